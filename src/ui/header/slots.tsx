@@ -1,19 +1,17 @@
 /**
  * What shows in the header and in the tool rows, but whose code stands elsewhere. What only shows after a drawing is open
- * comes `later`. The place of a `missing` view stays empty.
+ * comes `later`.
  */
-import type { LiveSaving } from "@app/state/engine-access";
-import { later, missing } from "@app/ui/shell/frame/later";
-import type { ComponentType } from "react";
+import { later } from "@app/ui/shell/frame/later";
 
 // In the header
 
 /** Starts a comparison, or closes the one that is running. */
 export { CompareButton } from "@app/search/compare/view/CompareButton";
 /** Who works on the drawing at the same time. */
-export const SessionChip: ComponentType = missing;
+export const SessionChip = later(async () => (await import("@app/collab/session/view/SessionChip")).SessionChip);
 /** How a live session keeps the drawing in front; null outside one. */
-export const useLiveSaving: () => LiveSaving | null = () => null;
+export { useIsInSession, useLiveSaving } from "@app/collab/session/client/forPanels";
 /** Ends the comparison that is running. */
 export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 

@@ -8,7 +8,7 @@ import { chooseTool } from "@app/ui/shell/frame/commands";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { LibrarySaveButton, SaveStateChip } from "../save-state";
-import { CompareButton, SessionChip } from "../slots";
+import { CompareButton, SessionChip, useIsInSession } from "../slots";
 import { useIsReady } from "../useIsReady";
 import { PageLayoutSwitch } from "./PageLayoutSwitch";
 import { Ribbon } from "./Ribbon";
@@ -18,6 +18,7 @@ import { ZoomBox } from "./ZoomBox";
 /** The bar under the menus: how the drawing is shown, which tools are at hand, how safe it is, and what stands beside it. */
 export function AppHeader() {
   const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isInSession = useIsInSession();
   return (
     <section className="header" aria-label="View and toolbars">
       <div className="header-group" role="toolbar" aria-label="View">
@@ -38,7 +39,7 @@ export function AppHeader() {
       </div>
       <Ribbon />
       <span className="fill" />
-      <SessionChip />
+      {isInSession && <SessionChip />}
       <SaveStateChip />
       <div className="header-group" role="toolbar" aria-label="Search and comments">
         <LibrarySaveButton />

@@ -38,8 +38,9 @@ export function ToolsRow() {
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
   const { id, label, tools, trailing } = tab;
+  const activeTool = useAppStore(({ tool }) => tool);
   return (
-    <Toolbar label={`${label} tools`} wraps={id === "measure"} end={trailing && <LastTools />}>
+    <Toolbar label={`${label} tools`} wraps={id === "measure"} holds={activeTool} end={trailing && <LastTools />}>
       {id === "measure" ? <MeasureTools /> : tools.map((tool) => <TabTool key={tool} tool={tool} />)}
       <slots.ScaleControl />
       <slots.MeasureToolOptions />

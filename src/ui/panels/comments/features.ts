@@ -1,8 +1,2 @@
-/** What the comments ask of live sessions. There are none: the answers say that nothing is new. */
-
-const NONE: readonly string[] = [];
-
-/** The markups and replies that are new to this person. */
-export const useUnreadIds: () => readonly string[] = () => NONE;
-export const markRead: (ids: readonly string[]) => void = () => {};
-export const markAllRead: () => void = () => {};
+/** What the comments ask of live sessions. */
+export { markAllRead, markRead, shareStatus, useUnreadIds } from "@app/collab/session/client/forPanels";

@@ -25,6 +25,7 @@ import { Popup } from "@app/widgets/popup";
 import { StatusDot } from "@app/widgets/status";
 import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
 import { type RefObject, useEffect, useRef, useState } from "react";
+import { shareStatus } from "../features";
 
 function recordsOf(id: string): StatusRecord[] {
   return readStatusRecords(currentAdapter().annotationStore()?.get(id)?.data[statusRecordsKey]);
@@ -101,6 +102,7 @@ function StatusMenu({ row, records, anchor, onClose }: StatusMenuProps) {
         store: adapter.annotationStore(),
         author: appStore.get().author,
         setReviewStatus: setMarkupStatus,
+        shareStatus,
       }),
     );
   };

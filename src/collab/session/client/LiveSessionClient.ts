@@ -1,0 +1,428 @@
+import { openBytes } from "@app/drawings/opening";
+import { draftKeyForOpening, refreshSaveTarget } from "@app/drawings/save-state";
+import { activate } from "@app/drawings/tabs";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import {
+  currentAdapter,
+  hiddenMarkupHooks,
+  liveSessionHooks,
+  setSessionNotice,
+  setSessionPermissions,
+} from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { recordOrigin } from "../../library/store/origins";
+import { normaliseEmail } from "../../namesAndJoinCodes";
+import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
+import { outbox } from "../outbox";
+import {
+  endingText,
+  type OwnerMessage,
+  type PermissionId,
+  type ReadMark,
+  type ReportFormat,
+  type ServerMessage,
+  type SessionDocument,
+  type SessionMarkup,
+  type SessionServerApi,
+} from "../protocol";
+import { type KeptChange, LiveSessionState, type RemoteChange } from "../shared-markups";
+import { liveSavingOf } from "./forPanels";
+import { currentLiveClient, liveStore, setCurrentLiveClient } from "./liveStore";
+import { MarkupAlerts } from "./markupAlerts";
+import { ReadRevisions } from "./readMarks";
+import { SessionConnection } from "./SessionConnection";
+import { SharedSheets } from "./SharedSheets";
+
+/** Changes go out once the person rests for so many milliseconds. */
+const QUIET_MS = 120;
+
+const NOT_CONNECTED = "Not connected to the session; try again in a moment.";
+const OUTBOX_FULL =
+  "Too many changes are waiting offline to keep them all if this tab closes. Keep it open until you are back online.";
+
+/** Takes part in one live session. A page is in one at most. */
+export class LiveSessionClient {
+  readonly #state: LiveSessionState;
+  readonly #connection: SessionConnection;
+  readonly #alerts: MarkupAlerts;
+  readonly #reads = new ReadRevisions();
+  /** The session's documents that are open here, or were. */
+  readonly #sheets = new Map<Drawing, SharedSheets>();
+  #isStopped = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #presence: string | null = null;
+  #offs: readonly (() => void)[] = [];
+
+  /** Joins a session. The one that the person was in is left without a word. */
+  static start(server: SessionServerApi, sessionId: string): LiveSessionClient {
+    currentLiveClient()?.leave(false);
+    const client = new LiveSessionClient(server, sessionId);
+    setCurrentLiveClient(client);
+    const nobody = { endedReason: null, snapshot: null, you: null, docId: null };
+    liveStore.set({ sessionId, status: "connecting", ...nobody, pending: 0, unread: [], unreadByDoc: {} });
+    client.#watch();
+    client.#connection.start();
+    return client;
+  }
+
+  private constructor(
+    readonly server: SessionServerApi,
+    readonly sessionId: string,
+  ) {
+    this.#state = new LiveSessionState({
+      send: (message) => void this.#connection.send(message),
+      keep: (change) => void this.#keep(change),
+      settled: (rid) =>
+        void outbox()
+          .done(rid)
+          .catch(() => {}), // the session goes on without
+      apply: (change) => this.#apply(change),
+      notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
+      changed: () => this.#publish(),
+      ended: (reason) => this.#end(reason),
+    });
+    this.#connection = new SessionConnection(server.server, {
+      opened: () => {
+        const { email, name } = server.person;
+        this.#connection.send({ t: "hello", v: 1, session: sessionId, email, name });
+      },
+      heard: (message) => this.#hear(message),
+      lost: () => liveStore.patch({ status: "offline", pending: this.#state.pending }),
+    });
+    this.#alerts = new MarkupAlerts({
+      person: this.nameOf,
+      drawing: (docId) => this.#document(docId)?.name,
+      docInFront: () => this.#inFront?.docId ?? null,
+    });
+  }
+
+  // ---- Who may do what
+
+  /** An attendee's id. */
+  me(): string {
+    return this.#state.you?.id ?? normaliseEmail(this.server.person.email);
+  }
+
+  canDo(id: PermissionId): boolean {
+    return this.#state.hasPermission(id);
+  }
+
+  canAdmin(): boolean {
+    return this.canDo("fullControl");
+  }
+
+  readonly nameOf = (id: string): string =>
+    this.#state.session?.attendees.find((attendee) => attendee.id === id)?.name ?? id;
+
+  // ---- What the owner can do
+
+  admit(email: string, allow: boolean): void {
+    this.#say({ t: "admit", email, allow });
+  }
+
+  remove(email: string): void {
+    this.#say({ t: "remove", email });
+  }
+
+  invite(emails: readonly string[]): void {
+    this.#say({ t: "invite", emails });
+  }
+
+  setPermissions(email: string, permissions: readonly PermissionId[]): void {
+    this.#say({ t: "permissions", email, permissions });
+  }
+
+  rename(name: string): void {
+    this.#say({ t: "rename", name });
+  }
+
+  setRestricted(restricted: boolean): void {
+    this.#say({ t: "restricted", restricted });
+  }
+
+  removeDocument(docId: string): void {
+    this.#say({ t: "remove-document", docId });
+  }
+
+  finish(): void {
+    this.#say({ t: "finish" });
+  }
+
+  #say(message: OwnerMessage): void {
+    if (!this.#connection.send(message)) showToast(NOT_CONNECTED, "error");
+  }
+
+  async addDocument(name: string, bytes: Uint8Array): Promise<void> {
+    await this.server.addDocument(this.sessionId, name, bytes);
+  }
+
+  // ---- Drawings of the session
+
+  #document(docId: string): SessionDocument | undefined {
+    return this.#state.session?.documents.find(({ id }) => id === docId);
+  }
+
+  get #inFront(): SharedSheets | null {
+    const drawing = frontDrawing();
+    return (drawing && this.#sheets.get(drawing)) ?? null;
+  }
+
+  /** Shows a drawing of the session, in the tab that has it already or in a new one. Fails with a sentence. */
+  async openDocument(docId: string): Promise<void> {
+    const document = this.#document(docId);
+    if (!document) throw new Error("That document is no longer in the session.");
+    const isOpen = ({ drawing }: { readonly drawing: Drawing }) => this.#sheets.get(drawing)?.docId === docId;
+    const tab = viewerStore.get().tabs.tabs.find(isOpen);
+    if (tab) {
+      await activate(tab.id);
+      return;
+    }
+    const [bytes, map] = await Promise.all([
+      this.server.document(this.sessionId, docId),
+      document.revit ? this.server.revitMap(this.sessionId, docId) : null,
+    ]);
+    if (this.#isStopped) return;
+    const drawing = await openBytes(bytes, document.name, { hasDrafts: false });
+    if (!drawing || this.#isStopped) return;
+    this.#sheets.set(drawing, new SharedSheets(docId, drawing, this.#state, this.#sendSoon));
+    recordOrigin(drawing, { kind: "session", id: docId, name: document.name });
+    this.#permit();
+    this.#follow();
+    if (map && frontDrawing() === drawing) await addRevitViews(map, drawing.pageIds.length);
+  }
+
+  /** What is in front has changed, or its markups are there by now. */
+  readonly #follow = (): void => {
+    const sheets = this.#inFront;
+    const open = new Set(viewerStore.get().tabs.tabs.map(({ drawing }) => drawing));
+    for (const [drawing, closed] of this.#sheets) {
+      if (open.has(drawing) || closed === sheets) continue;
+      closed.release();
+      this.#sheets.delete(drawing);
+    }
+    const docId = sheets?.docId ?? null;
+    if (liveStore.get()?.docId !== docId) liveStore.patch({ docId });
+    this.#tellPresence();
+    this.#send();
+    if (sheets) this.#state.catchUp(sheets.docId);
+    this.#refreshUnread();
+  };
+
+  #apply(change: RemoteChange): void {
+    const sheets = this.#inFront;
+    if (sheets?.docId === change.docId) sheets.apply(change, this.nameOf);
+  }
+
+  // ---- What the person does
+
+  #watch(): void {
+    liveSessionHooks.savingOf = (drawing) => {
+      const view = liveStore.get();
+      return view && this.#sheets.has(drawing) ? liveSavingOf(view) : null;
+    };
+    setSessionNotice((text) => showToast(text, "error"));
+    let { page, doc } = appStore.get();
+    let hidesAll = hiddenMarkupHooks.hideMarkups?.();
+    this.#offs = [
+      onFrontChange(({ before }) => {
+        const left = before && this.#sheets.get(before);
+        if (left && !this.#isEnded) left.send(appStore.get().author);
+        this.#follow();
+      }),
+      appStore.subscribe(() => {
+        const now = appStore.get();
+        const hides = hiddenMarkupHooks.hideMarkups?.();
+        const isNews = now.page !== page || now.doc !== doc;
+        const isHiding = hides !== hidesAll;
+        ({ page, doc } = now);
+        hidesAll = hides;
+        if (isNews) this.#tellPresence();
+        if (isHiding || this.#inFront?.isReadyToJoin) this.#send();
+      }),
+    ];
+    globalThis.addEventListener?.("pagehide", this.#send);
+  }
+
+  get #isEnded(): boolean {
+    return this.#isStopped || liveStore.get()?.status === "ended";
+  }
+
+  readonly #sendSoon = (): void => {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(this.#send, QUIET_MS);
+  };
+
+  readonly #send = (): void => {
+    clearTimeout(this.#timer);
+    if (this.#isEnded) return;
+    this.#inFront?.send(appStore.get().author);
+    const { pending } = this.#state;
+    if (liveStore.get()?.pending !== pending) liveStore.patch({ pending });
+  };
+
+  async #keep(change: KeptChange): Promise<void> {
+    const isKept = await outbox()
+      .add(this.sessionId, change)
+      .catch(() => true); // the session goes on without
+    if (!isKept && !this.#connection.isOpen) showToast(OUTBOX_FULL, "error");
+  }
+
+  statusOp(docId: string, id: string, model: string, value: string): void {
+    this.#send(); // the server has to know the markup first
+    this.#state.setStatus(docId, id, model, value);
+  }
+
+  #tellPresence(isForced = false): void {
+    const docId = this.#inFront?.docId ?? null;
+    const page = docId && appStore.get().page;
+    const presence = `${page} ${docId}`;
+    if (!isForced && presence === this.#presence) return;
+    if (this.#connection.send({ t: "presence", docId, page: page || null })) this.#presence = presence;
+  }
+
+  // ---- What the server tells
+
+  #hear(message: ServerMessage): void {
+    // What was just drawn counts as drawn before this message: nothing in it may replace it unseen.
+    this.#send();
+    this.#state.receive(message);
+    if (message.t === "welcome") void this.#welcomed();
+    else if (message.t === "reads") this.#reads.mergeAll(message.reads);
+    else if (message.t === "markup") this.#alert(message.markup, message.by);
+    if (message.t === "reads" || message.t === "markup" || message.t === "ack") this.#refreshUnread();
+  }
+
+  async #welcomed(): Promise<void> {
+    this.#tellPresence(true);
+    const kept = await outbox()
+      .pending(this.sessionId)
+      .catch(() => []);
+    if (!this.#isEnded) this.#state.resume(kept);
+  }
+
+  #publish(): void {
+    const { session, you, isWaiting, pending } = this.#state;
+    const view = liveStore.get();
+    if (!view || currentLiveClient() !== this) return;
+    const isEnded = view.status === "ended";
+    const status = isEnded ? "ended" : isWaiting ? "waiting" : this.#connection.isOpen ? "open" : view.status;
+    liveStore.patch({ snapshot: session, you, status, pending });
+    if (you?.status === "allowed") this.#permit();
+    for (const sheets of this.#sheets.values()) sheets.noteKept();
+    this.#refreshUnread();
+  }
+
+  #permit(): void {
+    const permissions = {
+      ...{ saveCopy: this.canDo("saveCopy"), print: this.canDo("print"), markupAlert: this.canDo("markupAlert") },
+    };
+    for (const drawing of this.#sheets.keys()) setSessionPermissions(drawing, permissions);
+  }
+
+  /** The session's drawings can become the person's own. */
+  get #mayKeep(): boolean {
+    return this.canDo("saveCopy") && this.canDo("print");
+  }
+
+  #end(reason: string): void {
+    this.#connection.stop();
+    liveStore.patch({ status: "ended", endedReason: reason });
+    if (this.#mayKeep) for (const sheets of this.#sheets.values()) void keepDrafts(sheets);
+    showToast(endingText(reason));
+  }
+
+  // ---- What is new
+
+  #refreshUnread(): void {
+    const view = liveStore.get();
+    if (!view || currentLiveClient() !== this) return;
+    const unreadOf = (docId: string) => this.#reads.unreadOf(docId, this.#state.liveMarkups(docId), this.me());
+    const counts = (view.snapshot?.documents ?? []).map(({ id }) => [id, unreadOf(id).length] as const);
+    const unreadByDoc = Object.fromEntries(counts);
+    const unread = view.docId ? unreadOf(view.docId) : [];
+    const isNews = JSON.stringify([unread, unreadByDoc]) !== JSON.stringify([view.unread, view.unreadByDoc]);
+    if (isNews) liveStore.patch({ unread, unreadByDoc });
+  }
+
+  markRead(ids: readonly string[]): void {
+    const docId = liveStore.get()?.docId;
+    if (!docId) return;
+    const marks = ids.map((id): ReadMark => ({ id, rev: this.#state.serverMarkup(docId, id)?.rev ?? 0 }));
+    const moved = this.#reads.merge(docId, marks);
+    if (moved.length === 0) return;
+    this.#connection.send({ t: "read", docId, marks: moved });
+    this.#refreshUnread();
+  }
+
+  markAllRead(): void {
+    this.markRead(liveStore.get()?.unread ?? []);
+  }
+
+  #alert({ docId, page, parentId, rev, deleted }: SessionMarkup, by: string): void {
+    const isNew = !deleted && rev === 1 && by !== this.me();
+    if (isNew && this.canDo("markupAlert")) this.#alerts.add({ by, docId, page, isReply: parentId !== null });
+  }
+
+  // ---- What the person takes along
+
+  /** Gives how many drawings were saved. */
+  downloadAll(onProgress: (progress: DownloadProgress) => void = () => {}): Promise<number> {
+    return downloadSessionZip(this.server, this.sessionId, onProgress, this.nameOf);
+  }
+
+  downloadReport(format: ReportFormat): Promise<void> {
+    return saveReport(this.server, this.sessionId, format, this.#state.session?.info.name || "session");
+  }
+
+  /** The drawings stay open: as the person's own copies where the session allows those. */
+  leave(showMessage = true): void {
+    this.#send();
+    const mayKeep = this.#mayKeep;
+    this.#isStopped = true;
+    clearTimeout(this.#timer);
+    this.#alerts.stop();
+    this.#connection.stop();
+    for (const off of this.#offs) off();
+    globalThis.removeEventListener?.("pagehide", this.#send);
+    const left = [...this.#sheets.values()];
+    for (const sheets of left) sheets.release();
+    this.#sheets.clear();
+    if (currentLiveClient() === this) {
+      setCurrentLiveClient(null);
+      liveStore.set(null);
+      liveSessionHooks.savingOf = undefined;
+    }
+    if (mayKeep) for (const sheets of left) void makeOwnCopy(sheets);
+    refreshSaveTarget();
+    const own = mayKeep ? " The drawing stays open here as your own copy." : "";
+    if (showMessage) showToast(`You left the session.${own}`);
+  }
+}
+
+async function makeOwnCopy(sheets: SharedSheets): Promise<void> {
+  setSessionPermissions(sheets.drawing, null);
+  recordOrigin(sheets.drawing, null);
+  await keepDrafts(sheets);
+}
+
+/** No server keeps the drawing any more: it has drafts as any other from now on. */
+async function keepDrafts(sheets: SharedSheets): Promise<void> {
+  const { drawing } = sheets;
+  const isOpen = viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing);
+  const file = drawing.disk?.bytes ?? drawing.bytes;
+  if (isOpen && file) sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
+}
+
+/** The views are a help: the drawing is open without them. */
+async function addRevitViews(map: unknown, pageCount: number): Promise<void> {
+  try {
+    const viewports = revitViewports(map, pageCount);
+    const element = makeElement("quorvel-viewports", [], [JSON.stringify(viewports)]);
+    if (viewports.length > 0) await currentAdapter().importXfdf(writeXfdf([], { other: [element] }));
+  } catch (error) {
+    console.warn("The Revit views of the drawing could not be read:", error);
+  }
+}

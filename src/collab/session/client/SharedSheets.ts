@@ -1,0 +1,146 @@
+import { type PageWay, pageWay } from "@app/drawings/drafts";
+import { type Drawing, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
+import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
+import {
+  applyRemoteMarkups,
+  collectLocalMarkups,
+  type LiveSessionState,
+  type RemoteChange,
+  statusOpsSince,
+} from "../shared-markups";
+
+interface PageWays {
+  /** Those of the drawing that the ways were made for. */
+  readonly pageIds: readonly string[];
+  readonly toSession: PageWay;
+  readonly toDrawing: PageWay;
+}
+
+/** A drawing here that shows a document of the session. */
+export class SharedSheets {
+  /** The pages of the session's document. */
+  readonly #pageIds: readonly string[];
+  readonly #fileIds = new Set<string>();
+  readonly #deletedIds = new Set<string>();
+  readonly #statusLengths = new Map<string, number>();
+  readonly #unfollow: () => void;
+  /** The drawing holds its file's markups and the session's. Before that, nothing that is missing counts as deleted. */
+  #isInStep = false;
+  /** How many of the drawing's changes were such that the session keeps them. */
+  #sharedChanges: number;
+  /** Every markup that was drawn here went out with the last `send`. */
+  #isAllSent = false;
+  #isApplying = false;
+  #ways: PageWays;
+
+  constructor(
+    readonly docId: string,
+    readonly drawing: Drawing,
+    private readonly state: LiveSessionState,
+    onEdit: () => void,
+  ) {
+    this.#pageIds = drawing.pageIds;
+    this.#sharedChanges = drawing.changes;
+    this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page };
+    for (const { id } of drawing.store.all()) this.#fileIds.add(id);
+    state.forgetSheets(docId);
+    this.#unfollow = drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
+      for (const { id } of added) this.#deletedIds.delete(id);
+      if (origin === "import") {
+        // Later ones were brought in by the person.
+        if (!this.#isInStep) for (const { id } of added) this.#fileIds.add(id);
+        return;
+      }
+      const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
+      if (touched.every(({ type }) => type !== "unknown")) this.#sharedChanges++;
+      if (origin === "remote") return;
+      for (const { id } of removed) this.#deletedIds.add(id);
+      onEdit();
+    });
+  }
+
+  release(): void {
+    this.#unfollow();
+  }
+
+  /** The drawing has read its file's markups by now: those of the session can follow. */
+  get isReadyToJoin(): boolean {
+    return !this.#isInStep && this.drawing.ownMarkups !== "unread";
+  }
+
+  /**
+   * Sends what the person did. To be called before anything of the server's is applied: that would replace what was just
+   * drawn.
+   */
+  send(author: string): void {
+    const { state, docId, drawing } = this;
+    if (drawing.ownMarkups === "unread" || this.#isApplying) return;
+    if (!this.#isInStep) {
+      this.#isInStep = true;
+      state.catchUp(docId);
+    }
+    const markups = drawing.store.all();
+    const local = collectLocalMarkups(markups, {
+      sharedIds: state.sharedIds(docId),
+      hidesAll: hiddenMarkupHooks.hideMarkups?.() ?? false,
+      way: this.#pageWays().toSession,
+    });
+    const sent = new Set(local.map(({ id }) => id));
+    this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
+    state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#fileIds });
+    for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
+      state.setStatus(docId, id, model, value);
+    }
+    this.noteKept();
+  }
+
+  /** The drawing must be in front. */
+  apply(change: RemoteChange, nameOf: (id: string) => string): void {
+    if (!this.#isInStep) return; // it catches up later
+    this.#isApplying = true; // views that follow the change may ask to send
+    try {
+      this.#applyNow(change, nameOf);
+    } finally {
+      this.#isApplying = false;
+    }
+  }
+
+  #applyNow(change: RemoteChange, nameOf: (id: string) => string): void {
+    const applied = applyRemoteMarkups(this.drawing.store, change, {
+      nameOf,
+      prepare: (markup) => currentAdapter().prepareIncomingMarkup(markup),
+      ...this.#pageWays(),
+    });
+    this.state.noteApplied(this.docId, applied);
+    const { store } = this.drawing;
+    const changed = change.put.flatMap(({ markup }) => store.get(markup.id) ?? []);
+    for (const { id } of changed) this.#statusLengths.delete(id);
+    statusOpsSince(changed, "", this.#statusLengths); // what others gave isn't news of this person's
+  }
+
+  /**
+   * Nobody else keeps the drawing from now on: it is unsaved, and has drafts as any other. `draftKey` is the place for them.
+   */
+  makeOwn(draftKey: string): void {
+    const { drawing } = this;
+    if (drawing.drafts.length === 0) drawing.drafts = [{ key: draftKey, pageIds: this.#pageIds }];
+    if (drawing.changes > 0) noteChange(drawing);
+  }
+
+  /** Once the server has all markups, nothing is unsaved but what no session keeps, as page scales. */
+  noteKept(): void {
+    const { drawing, state } = this;
+    const isKept = this.#isAllSent && state.pending === 0 && drawing.changes === this.#sharedChanges;
+    if (isKept && isUnsaved(drawing)) noteSaved(drawing, drawing.changes);
+  }
+
+  /** Pages may have been moved, put in or taken out here. */
+  #pageWays(): PageWays {
+    const { pageIds } = this.drawing;
+    if (this.#ways.pageIds !== pageIds) {
+      const back = pageWay(this.#pageIds, pageIds);
+      this.#ways = { pageIds, toSession: pageWay(pageIds, this.#pageIds), toDrawing: back };
+    }
+    return this.#ways;
+  }
+}

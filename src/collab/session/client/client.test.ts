@@ -1,0 +1,220 @@
+import { openBytes } from "@app/drawings/opening";
+import { saveState } from "@app/drawings/save-state";
+import { activate, installTabs } from "@app/drawings/tabs";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
+import { liveSessionHooks, sessionAllows, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { playInPage } from "../../test-server/playInPage";
+import { TestSessionServer } from "../../test-server/TestSessionServer";
+import { SessionServerApi } from "../protocol";
+import { square, TestPerson } from "../testPerson";
+import { currentLiveClient, LiveSessionClient, liveStore } from ".";
+import { alertText } from "./markupAlerts";
+import { SessionConnection } from "./SessionConnection";
+
+const SERVER = "http://sessions.example";
+const [ANN, BOB] = ["ann@site.example", "bob@site.example"];
+const PDF = new TextEncoder().encode("%PDF-1.7");
+const settle = (milliseconds = 1000) => vi.advanceTimersByTimeAsync(milliseconds);
+
+let server: TestSessionServer;
+let session: string;
+let docId: string;
+let bob: TestPerson;
+let uninstallTabs: () => void;
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  const plain = fakeAdapter();
+  const open: typeof plain.open = async (...request) => {
+    const drawing = await plain.open(...request);
+    drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(drawing));
+    drawing.ownMarkups = "read";
+    return drawing;
+  };
+  setCurrentAdapter(fakeAdapter({ open }));
+  uninstallTabs = installTabs();
+  server = new TestSessionServer();
+  playInPage(server, SERVER);
+  const api = new SessionServerApi(SERVER, { email: ANN, name: "Ann" });
+  ({ id: session } = await api.create({ name: "Level 2: walls", invite: [BOB], restricted: true }));
+  docId = (await api.addDocument(session, "plan.pdf", PDF))!.id;
+  bob = new TestPerson(SERVER, session, BOB, docId);
+  LiveSessionClient.start(api, session);
+  await settle();
+});
+afterEach(async () => {
+  currentLiveClient()?.leave(false);
+  bob.connection.stop();
+  await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  uninstallTabs();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const client = () => currentLiveClient()!;
+const view = () => liveStore.get()!;
+const ids = (drawing: Drawing) =>
+  drawing.store
+    .all()
+    .map(({ id }) => id)
+    .sort()
+    .join(" ");
+async function openPlan(): Promise<Drawing> {
+  await client().openDocument(docId);
+  await settle();
+  return frontDrawing()!;
+}
+
+test("a drawing of the session shows what everybody draws, and which of it is new", async () => {
+  bob.draw("b");
+  const plan = await openPlan();
+  expect([view().status, view().docId, ids(plan), view().unread]).toEqual(["open", docId, "b", ["b"]]);
+  plan.store.add(square("a"));
+  expect(isUnsaved(plan)).toBe(true);
+  await settle();
+  expect([bob.sheet, isUnsaved(plan), view().pending]).toEqual(["a b", false, 0]);
+
+  bob.draw("c");
+  await settle();
+  expect(appStore.get().toast?.text).toBe(`${BOB} added a markup on page 1.`);
+  client().markRead(["b", "gone"]);
+  expect([view().unread, view().unreadByDoc]).toEqual([["c"], { [docId]: 1 }]);
+  bob.draw("b", "changed");
+  await settle();
+  expect(view().unread).toEqual(["b", "c"]);
+  client().markAllRead();
+  expect(view().unread).toEqual([]);
+  await expect(client().openDocument("gone")).rejects.toThrow("That document is no longer in the session.");
+});
+
+test("other tabs have nothing to do with the session, and its drawing catches up when it returns", async () => {
+  const plan = await openPlan();
+  plan.store.add([square("a"), square("page gone")]);
+  await settle();
+  plan.store.add(square("last moment"));
+  const own = (await openBytes(PDF, "own.pdf"))!;
+  own.store.add(square("private"));
+  bob.draw("b");
+  await settle();
+  expect([view().docId, bob.sheet, ids(plan)]).toEqual([null, "a b last moment page gone", "a last moment page gone"]);
+  expect([liveSessionHooks.savingOf?.(own), liveSessionHooks.savingOf?.(plan)?.status]).toEqual([null, "open"]);
+
+  await client().openDocument(docId);
+  await settle();
+  expect([frontDrawing() === plan, viewerStore.get().tabs.tabs.length]).toEqual([true, 2]);
+  // A page goes, here alone, and takes its markups along.
+  plan.store.remove("page gone", { origin: "import" });
+  plan.store.add(square("z"));
+  await settle();
+  expect([ids(plan), bob.sheet]).toEqual(["a b last moment z", "a b last moment page gone z"]);
+});
+
+test("whoever leaves keeps an own copy where the session allows copies, and only there", async () => {
+  const plan = await openPlan();
+  plan.store.add(square("a"));
+  await settle();
+  expect([plan.drafts.length, isUnsaved(plan)]).toEqual([0, false]);
+  client().leave();
+  await settle(0);
+  expect(appStore.get().toast?.text).toBe("You left the session. The drawing stays open here as your own copy.");
+  expect([plan.drafts.length, isUnsaved(plan), liveStore.get()]).toEqual([1, true, null]);
+  expect(saveState.get().target).toBe("browser");
+
+  const guest = new SessionServerApi(SERVER, { email: "cat@site.example", name: "Cat" });
+  LiveSessionClient.start(guest, session);
+  await settle();
+  expect(view().status).toBe("waiting");
+  const owner = new SessionConnection(SERVER, {
+    opened: () => owner.send({ t: "hello", v: 1, session, email: ANN, name: "Ann" }),
+    heard: () => {},
+    lost: () => {},
+  });
+  owner.start();
+  await settle();
+  owner.send({ t: "admit", email: "cat@site.example", allow: true });
+  owner.send({ t: "permissions", email: "cat@site.example", permissions: ["markup"] });
+  await settle();
+  const copy = await openPlan();
+  expect([ids(copy), sessionAllows("saveCopy")]).toEqual(["a", false]);
+  await activate(plan.id);
+  expect(sessionAllows("saveCopy")).toBe(true);
+  client().leave();
+  await activate(copy.id);
+  expect([sessionAllows("saveCopy"), appStore.get().toast?.text]).toEqual([false, "You left the session."]);
+  owner.stop();
+});
+
+test("what is drawn when the session has finished is the person's own to keep", async () => {
+  const plan = await openPlan();
+  plan.store.add(square("a"));
+  await settle();
+  client().finish();
+  await settle();
+  plan.store.add(square("late"));
+  await settle();
+  expect([view().status, view().endedReason, bob.sheet]).toEqual(["ended", "finished", "a"]);
+  expect([ids(plan), isUnsaved(plan), plan.drafts.length]).toEqual(["a late", true, 1]);
+  client().rename("Too late");
+  expect(appStore.get().toast?.text).toBe("Not connected to the session; try again in a moment.");
+});
+
+test("the connection is tried again, less and less often, and at once when the browser is back", async () => {
+  vi.stubGlobal("navigator", { onLine: true });
+  const page = new EventTarget();
+  vi.stubGlobal("addEventListener", page.addEventListener.bind(page));
+  vi.stubGlobal("removeEventListener", page.removeEventListener.bind(page));
+  const tries: number[] = [];
+  const start = Date.now();
+  class DeadSocket {
+    onclose: (() => void) | null = null;
+    constructor() {
+      tries.push(Date.now() - start);
+      queueMicrotask(() => this.onclose?.());
+    }
+    close(): void {}
+  }
+  vi.stubGlobal("WebSocket", DeadSocket);
+  const connection = new SessionConnection(SERVER, { opened() {}, heard() {}, lost() {} });
+  connection.start();
+  await settle(28_500);
+  expect(tries).toEqual([0, 1000, 3000, 8000, 18_000, 28_000]);
+  vi.stubGlobal("navigator", { onLine: false });
+  page.dispatchEvent(new Event("offline"));
+  await settle(60_000);
+  expect(tries).toHaveLength(6);
+  vi.stubGlobal("navigator", { onLine: true });
+  page.dispatchEvent(new Event("online"));
+  expect(tries).toHaveLength(7);
+  connection.stop();
+  await settle(60_000);
+  expect(tries).toHaveLength(7);
+});
+
+test("what others did within a moment is told in one sentence", () => {
+  const names = {
+    person: (id: string) => id,
+    drawing: (id: string) => (id === "x" ? undefined : `${id}.pdf`),
+    docInFront: () => "plan",
+  };
+  const by = (person: string, more = {}) => ({ by: person, docId: "plan", page: 2, isReply: false, ...more });
+  expect(
+    [
+      [by("Ann")],
+      [by("Ann", { docId: "roof", isReply: true })],
+      [by("Ann", { docId: "x" })],
+      [by("Ann"), by("Bob"), by("Ann")],
+      [by("Ann"), by("Bob"), by("Cat")],
+    ].map((markups) => alertText(markups, names)),
+  ).toEqual([
+    "Ann added a markup on page 2.",
+    "Ann replied on roof.pdf, page 2.",
+    "Ann added a markup on another drawing, page 2.",
+    "Ann and Bob added 3 markups.",
+    "Ann and 2 others added 3 markups.",
+  ]);
+});

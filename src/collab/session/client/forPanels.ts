@@ -1,0 +1,42 @@
+import type { LiveSaving } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
+import { currentLiveClient, type LiveView, liveStore } from "./liveStore";
+
+/** What panels outside the session ask of it. Without a session nothing is new. */
+
+const NONE: readonly string[] = [];
+
+/** The markups and answers that are new to this person. */
+export function useUnreadIds(): readonly string[] {
+  return useStore(liveStore, (view) => view?.unread ?? NONE);
+}
+
+export function markRead(ids: readonly string[]): void {
+  currentLiveClient()?.markRead(ids);
+}
+
+export function markAllRead(): void {
+  currentLiveClient()?.markAllRead();
+}
+
+/** Tells the others of a status that the person gave. */
+export function shareStatus(markupId: string, setId: string, value: string): void {
+  const docId = liveStore.get()?.docId;
+  if (docId) currentLiveClient()?.statusOp(docId, markupId, setId, value);
+}
+
+export function liveSavingOf({ status, pending }: Pick<LiveView, "status" | "pending">): LiveSaving {
+  return { status: status === "connecting" ? "offline" : status, pending };
+}
+
+/** How the session keeps the drawing in front; null when it doesn't. */
+export function useLiveSaving(): LiveSaving | null {
+  const status = useStore(liveStore, (view) => (view?.docId ? view.status : null));
+  const pending = useStore(liveStore, (view) => view?.pending ?? 0);
+  return status && liveSavingOf({ status, pending });
+}
+
+/** Whether the person takes part in a live session, or did until it ended. */
+export function useIsInSession(): boolean {
+  return useStore(liveStore, (view) => view !== null);
+}

@@ -1,0 +1,44 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
+import type { SessionMarkup } from "../protocol";
+import { withSessionData } from "../shared-markups/applyRemoteMarkups";
+
+/** By an attendee's id. */
+export type NameOf = (id: string) => string;
+
+/** The markups as records of the drawing. What can't be read, or was deleted, is left out. */
+export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): Annotation[] {
+  return markups.flatMap((markup): Annotation[] => {
+    const read = markup.deleted ? null : readMarkup(markup);
+    if (!read) return [];
+    const data = withSessionData(read.data, undefined, markup, nameOf);
+    return [{ ...read, author: read.author || nameOf(markup.owner), data }];
+  });
+}
+
+function readMarkup({ id, payload }: SessionMarkup): Annotation | null {
+  try {
+    const { add, modify } = readXfdfCommands(payload);
+    return [...add, ...modify].find((read) => read.id === id && read.type !== "unknown") ?? null;
+  } catch (error) {
+    console.warn(`The session's markup ${id} could not be read:`, error);
+    return null;
+  }
+}
+
+/** A drawing of the session with its markups in it. Those that the file brought along stay, unless the session has them. */
+export function drawingWithMarkups(
+  file: Uint8Array,
+  markups: readonly SessionMarkup[],
+  records: readonly Annotation[],
+): Promise<Uint8Array> {
+  const deleted = markups.filter((markup) => markup.deleted).map(({ id }) => id);
+  const heldIds = new Set([...deleted, ...records.map(({ id }) => id)]);
+  return pdfWithMarkups(file, records, {
+    heldIds,
+    status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),
+  });
+}

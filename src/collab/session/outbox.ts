@@ -1,0 +1,184 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+import type { KeptChange } from "./shared-markups";
+
+/** A change that a session's server hasn't answered, as the browser's database keeps it. */
+interface OutboxEntry extends KeptChange {
+  /** The order of writing. */
+  readonly seq: number;
+  readonly sessionId: string;
+  /** The length of its JSON text. */
+  readonly bytes: number;
+}
+
+export interface OutboxStorage {
+  all(): Promise<readonly unknown[]>;
+  put(entry: OutboxEntry): Promise<void>;
+  remove(rid: string): Promise<void>;
+}
+
+const DATABASE = "quorvel-outbox";
+const STORE = "ops";
+const LIMITS = { entries: 2000, bytes: 4 * 1024 * 1024 } as const;
+
+/** One object store of the browser's own database. */
+export class OutboxStore implements OutboxStorage {
+  #opening: Promise<IDBDatabase> | null = null;
+
+  /** Tried again after a failure. */
+  open(): Promise<IDBDatabase> {
+    this.#opening ??= this.#request().catch((error) => {
+      this.#opening = null;
+      throw error;
+    });
+    return this.#opening;
+  }
+
+  all(): Promise<readonly unknown[]> {
+    return this.#run("readonly", (store) => store.getAll());
+  }
+
+  async put(entry: OutboxEntry): Promise<void> {
+    await this.#run("readwrite", (store) => store.put(entry));
+  }
+
+  async remove(rid: string): Promise<void> {
+    await this.#run("readwrite", (store) => store.delete(rid));
+  }
+
+  #request(): Promise<IDBDatabase> {
+    return new Promise((resolve, reject) => {
+      if (!globalThis.indexedDB) throw new Error("This browser has no local database.");
+      const request = indexedDB.open(DATABASE, 1);
+      request.onupgradeneeded = () => {
+        const { result } = request;
+        if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "rid" });
+      };
+      request.onerror = () => reject(request.error ?? new Error("Could not open the outbox."));
+      request.onblocked = () => reject(new Error("Could not open the outbox."));
+      request.onsuccess = () => {
+        request.result.onclose = () => {
+          this.#opening = null; // as when the browser's storage is cleared
+        };
+        resolve(request.result);
+      };
+    });
+  }
+
+  /** Done once it is on the disk: the computer may be closed at any moment. */
+  async #run<Result>(
+    mode: "readonly" | "readwrite",
+    ask: (store: IDBObjectStore) => IDBRequest<Result>,
+  ): Promise<Result> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const transaction = database.transaction(STORE, mode, { durability: "strict" });
+      const request = ask(transaction.objectStore(STORE));
+      const fail = () => reject(request.error ?? transaction.error ?? new Error("Outbox request failed."));
+      transaction.oncomplete = () => resolve(request.result);
+      transaction.onerror = fail;
+      transaction.onabort = fail;
+      transaction.commit(); // now, so that it also goes through when the page is closing
+    });
+  }
+}
+
+/**
+ * Keeps what the person did in live sessions until its server has answered: also while there is no connection, and when
+ * the page is closed before. Calls run one after another.
+ */
+export class Outbox {
+  /** By request. Other pages may have more there. */
+  readonly #kept = new Map<string, Pick<OutboxEntry, "seq" | "bytes">>();
+  #seq = Date.now() * 1000;
+  #last: Promise<unknown>;
+
+  constructor(private readonly storage: OutboxStorage = new OutboxStore()) {
+    this.#last = this.#load().catch(() => {}); // the session goes on without
+  }
+
+  get count(): number {
+    return this.#kept.size;
+  }
+
+  get bytes(): number {
+    return [...this.#kept.values()].reduce((sum, { bytes }) => sum + bytes, 0);
+  }
+
+  /** Keeps a change in place of what was kept of the same request. False when there is no room for it. */
+  add(sessionId: string, { rid, op, next }: KeptChange): Promise<boolean> {
+    return this.#inOrder(async () => {
+      const bytes = (JSON.stringify(op) ?? "null").length + (next ? JSON.stringify(next).length : 0);
+      const before = this.#kept.get(rid);
+      const count = this.count + (before ? 0 : 1);
+      if (count > LIMITS.entries || this.bytes - (before?.bytes ?? 0) + bytes > LIMITS.bytes) return false;
+      const seq = before?.seq ?? this.#seq++;
+      await this.storage.put({ seq, sessionId, rid, op, next, bytes });
+      this.#kept.set(rid, { seq, bytes });
+      return true;
+    });
+  }
+
+  /** The server has answered, also when another page or an earlier visit had sent it. */
+  done(rid: string): Promise<void> {
+    return this.#inOrder(async () => {
+      await this.storage.remove(rid);
+      this.#kept.delete(rid);
+    });
+  }
+
+  /** What is left of a session, the oldest first. */
+  pending(sessionId: string): Promise<readonly KeptChange[]> {
+    return this.#inOrder(async () => {
+      const entries = (await this.storage.all()).filter(isEntry);
+      return entries.filter((entry) => entry.sessionId === sessionId).sort((a, b) => a.seq - b.seq);
+    });
+  }
+
+  /** How many changes are left of each session. */
+  left(): Promise<ReadonlyMap<string, number>> {
+    return this.#inOrder(async () => {
+      const counts = new Map<string, number>();
+      for (const { sessionId } of (await this.storage.all()).filter(isEntry)) {
+        counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1);
+      }
+      return counts;
+    });
+  }
+
+  async #load(): Promise<void> {
+    for (const entry of (await this.storage.all()).filter(isPlainObject)) {
+      const { rid, seq, bytes } = entry;
+      if (typeof rid !== "string" || typeof seq !== "number") continue;
+      this.#kept.set(rid, { seq, bytes: typeof bytes === "number" ? bytes : 0 });
+      if (seq >= this.#seq) this.#seq = seq + 1;
+    }
+  }
+
+  #inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.#last.then(work);
+    this.#last = done.catch(() => {}); // whoever asked is told; the next one has its turn all the same
+    return done;
+  }
+}
+
+function isEntry(value: unknown): value is OutboxEntry {
+  if (!isPlainObject(value)) return false;
+  const { rid, seq, op, next, sessionId } = value;
+  const isOp = (candidate: unknown) =>
+    isPlainObject(candidate) && typeof candidate.docId === "string" && typeof candidate.id === "string";
+  return (
+    typeof rid === "string" &&
+    typeof sessionId === "string" &&
+    Number.isFinite(seq) &&
+    isOp(op) &&
+    (next == null || isOp(next))
+  );
+}
+
+let pageOutbox: Outbox | null = null;
+
+/** One for the page, made when a live session first needs it. */
+export function outbox(): Outbox {
+  pageOutbox ??= new Outbox();
+  return pageOutbox;
+}

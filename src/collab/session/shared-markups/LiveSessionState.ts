@@ -1,0 +1,401 @@
+import { groupBy } from "@quorvel/core/groupBy";
+import { isSameList } from "@quorvel/core/isSameList";
+import { randomBelow } from "../../namesAndJoinCodes";
+import {
+  type AckMessage,
+  type Attendee,
+  type ClientMessage,
+  type MarkupMessage,
+  type PermissionId,
+  type RefusedMessage,
+  refusalText,
+  type ServerMessage,
+  type SessionMarkup,
+  type SessionSnapshot,
+  type StatusOp,
+} from "../protocol";
+import { type AppliedMarkup, type LocalMarkup, SharedDocument, type SheetFacts } from "./SharedDocument";
+import { type SessionFacts, withNews } from "./sessionFacts";
+import type { KeptChange, MarkupOp, UnansweredChange } from "./unansweredChange";
+
+/** What has to change in one drawing. */
+export interface RemoteChange {
+  readonly docId: string;
+  readonly put: readonly RemoteMarkup[];
+  /** Ids of markups. */
+  readonly remove: readonly string[];
+}
+
+export interface RemoteMarkup {
+  readonly markup: SessionMarkup;
+  /** False when at most its review states are news. */
+  readonly payloadChanged: boolean;
+}
+
+export interface SessionHooks {
+  /** Without a connection the message may be dropped: what matters is sent again after the next welcome. */
+  send(message: ClientMessage): void;
+  /** To be kept until `settled`, in place of what was kept under the same name. */
+  keep(change: KeptChange): void;
+  settled(rid: string): void;
+  apply(change: RemoteChange): void;
+  notice(text: string, kind: "conflict" | "info"): void;
+  changed(): void;
+  ended(reason: string): void;
+}
+
+const WHOLE_DRAWING: SheetFacts = { isDeleted: () => true, fileIds: new Set() };
+
+/** Somebody else's version holds, which the person is told of as an error. */
+const CONFLICTS: readonly string[] = ["conflict", "deleted"];
+/** The server takes no such change, whatever others did. What was drawn stays on the person's own sheet. */
+const NOT_TAKEN: readonly string[] = ["session-finished", "not-in-session", "unknown-document", "too-large"];
+
+/**
+ * What one page knows of a live session: the server's copy of each markup, what of it is on the sheets here, and which
+ * changes the server hasn't answered. Of each markup one change at most is on its way, so that the next one can tell on
+ * which revision it was made.
+ */
+export class LiveSessionState {
+  session: SessionFacts | null = null;
+  /** This person as the server sees them. */
+  you: Attendee | null = null;
+  /** The owner hasn't let them in yet. */
+  isWaiting = false;
+
+  readonly #documents = new Map<string, SharedDocument>();
+  /** By the name of the request, in the order in which they were first sent. */
+  readonly #changes = new Map<string, UnansweredChange>();
+  readonly #ridPrefix = `${Array.from({ length: 6 }, () => randomBelow(36).toString(36)).join("")}-`;
+  #requests = 0;
+
+  constructor(private readonly hooks: SessionHooks) {}
+
+  get takesChanges(): boolean {
+    return this.you?.status === "allowed" && this.session?.info.state === "open";
+  }
+
+  /** How many changes of the person's the server doesn't have. */
+  get pending(): number {
+    const changes = [...this.#changes.values()].map(({ isOffer, next }) => (isOffer ? 0 : 1) + (next ? 1 : 0));
+    const unshared = [...this.#documents.values()].map((document) => document.unshared.size);
+    return [...changes, ...unshared].reduce((sum, count) => sum + count, 0);
+  }
+
+  serverMarkup(docId: string, id: string): SessionMarkup | null {
+    return this.#of(docId).confirmed.get(id) ?? null;
+  }
+
+  /** The server's copies, without deleted ones. */
+  liveMarkups(docId: string): readonly SessionMarkup[] {
+    return [...this.#of(docId).confirmed.values()].filter(({ deleted }) => !deleted);
+  }
+
+  /** The markups that others see, or will. They stay with them when they are hidden here. */
+  sharedIds(docId: string): ReadonlySet<string> {
+    const { seen } = this.#of(docId);
+    return new Set([...seen.keys(), ...this.liveMarkups(docId).map(({ id }) => id)]);
+  }
+
+  hasPermission(id: PermissionId): boolean {
+    const { you } = this;
+    if (you?.status !== "allowed") return false;
+    return you.id === this.session?.info.owner || you.permissions.some((held) => held === "fullControl" || held === id);
+  }
+
+  // ---- What is done here
+
+  /** Sends what changed on the sheets of a drawing since the last time, and gives how many changes that were. */
+  syncLocal(docId: string, markups: readonly LocalMarkup[], facts = WHOLE_DRAWING): number {
+    if (!this.takesChanges) return 0;
+    const changes = this.#of(docId).changesTo(markups, facts);
+    for (const { op, isOffer } of changes) this.#enqueue(op, isOffer);
+    return changes.length;
+  }
+
+  /** To be told what now stands on the sheets because the server said so: it isn't sent back. */
+  noteApplied(docId: string, applied: readonly AppliedMarkup[]): void {
+    this.#of(docId).noteApplied(applied);
+  }
+
+  setStatus(docId: string, id: string, model: string, value: string): void {
+    this.#begin({ type: "status", docId, id, model, value }, false);
+  }
+
+  /** The document's sheets are new: nothing of the session is on them yet. */
+  forgetSheets(docId: string): void {
+    this.#of(docId).seen.clear();
+  }
+
+  /** Has everything applied in which the sheets of a document differ from what they should hold. */
+  catchUp(docId: string): void {
+    const document = this.#of(docId);
+    const ids = [...document.knownIds()];
+    const standing = ids.flatMap((id) => document.standing(id) ?? []);
+    const there = new Set(standing.map(({ id }) => id));
+    this.#apply(
+      docId,
+      standing,
+      ids.filter((id) => !there.has(id)),
+    );
+  }
+
+  /** Takes over what an earlier visit could not send any more, the oldest first. */
+  resume(kept: readonly KeptChange[]): void {
+    const touched = new Set<string>();
+    for (const { rid, op, next } of kept) {
+      if (rid.startsWith(this.#ridPrefix) || this.#changes.has(rid)) continue;
+      const before = this.#of(op.docId).waiting.get(op.id);
+      if (op.type === "status" || !before) this.#track({ rid, op, next, isOffer: false });
+      else {
+        // Two changes of one markup were left: the newer one follows the other. What was drawn in this visit is newest.
+        const isOwn = before.rid.startsWith(this.#ridPrefix);
+        if (!isOwn) this.#replace(before, next ?? op);
+        this.hooks.settled(rid);
+        continue;
+      }
+      touched.add(op.docId);
+      this.hooks.send({ t: "op", rid, op });
+    }
+    for (const docId of touched) this.catchUp(docId);
+    this.hooks.changed();
+  }
+
+  // ---- Sending
+
+  #of(docId: string): SharedDocument {
+    const document = this.#documents.get(docId) ?? new SharedDocument(docId);
+    this.#documents.set(docId, document);
+    return document;
+  }
+
+  #enqueue(op: MarkupOp, isOffer = false): void {
+    const { waiting, unshared, confirmed } = this.#of(op.docId);
+    const before = waiting.get(op.id);
+    const refused = unshared.get(op.id);
+    unshared.delete(op.id);
+    // Nobody else ever saw a markup that the server refused: there is nothing to delete.
+    const isUnknown = refused && !before && !confirmed.has(op.id);
+    if (before) this.#replace(before, op);
+    else if (op.type === "put" || !isUnknown) this.#begin(this.#rebased(op, isOffer), isOffer);
+    if (refused) this.hooks.settled(refused.rid);
+  }
+
+  /**
+   * Says which revision the change was made on. To be asked at the moment of sending. Revision 0 brings back a markup that
+   * was deleted, as undoing does. An offer must not: it names the first revision, and is refused where there is none.
+   */
+  #rebased(op: MarkupOp, isOffer: boolean): MarkupOp {
+    const confirmed = this.#of(op.docId).confirmed.get(op.id);
+    const isBase = confirmed && (op.type === "delete" || !confirmed.deleted);
+    return { ...op, baseRev: isBase ? confirmed.rev : isOffer ? 1 : 0 };
+  }
+
+  #begin(op: UnansweredChange["op"], isOffer: boolean): void {
+    const change = { rid: `${this.#ridPrefix}${++this.#requests}`, op, next: null, isOffer };
+    this.#track(change);
+    if (!isOffer) this.hooks.keep(change);
+    this.hooks.send({ t: "op", rid: change.rid, op });
+  }
+
+  #replace(change: UnansweredChange, next: MarkupOp): void {
+    const changed = { ...change, next };
+    this.#track(changed);
+    this.hooks.keep(changed);
+  }
+
+  #track(change: UnansweredChange): void {
+    const { rid, op } = change;
+    this.#changes.set(rid, change);
+    if (op.type !== "status") this.#of(op.docId).waiting.set(op.id, change);
+  }
+
+  #forget(rid: string): UnansweredChange | null {
+    const change = this.#changes.get(rid) ?? null;
+    this.#changes.delete(rid);
+    if (change && change.op.type !== "status") this.#of(change.op.docId).waiting.delete(change.op.id);
+    return change;
+  }
+
+  // ---- What the server tells
+
+  receive(message: ServerMessage): void {
+    const before = this.session;
+    if (before) this.session = withNews(before, message);
+    switch (message.t) {
+      case "welcome":
+        this.#welcome(message.you, message.snapshot);
+        break;
+      case "waiting":
+        this.you = message.you;
+        this.isWaiting = true;
+        break;
+      case "ack":
+        this.#acknowledged(message);
+        break;
+      case "refused":
+        this.#refused(message);
+        break;
+      case "markup":
+        this.#othersChanged(message);
+        break;
+      case "attendee":
+        this.#attendeeChanged(message.attendee);
+        break;
+      case "ended":
+        this.hooks.ended(message.reason);
+        break;
+      case "error":
+        this.hooks.notice(message.message, "info");
+        return;
+      default:
+        if (this.session === before) return;
+    }
+    this.hooks.changed();
+  }
+
+  #welcome(you: Attendee, { markups, ...session }: SessionSnapshot): void {
+    this.you = you;
+    this.session = session;
+    this.isWaiting = false;
+    const told = groupBy(markups, ({ docId }) => docId);
+    for (const docId of told.keys()) this.#of(docId);
+    const person = this.takesChanges ? you.id : null;
+    const lost = [...this.#documents.values()].flatMap((document) =>
+      document.takeCopies(told.get(document.docId) ?? [], person),
+    );
+    for (const { rid, op } of [...this.#changes.values()]) {
+      if (op.type === "status" && this.#hasStatus(op)) {
+        this.#forget(rid);
+        this.hooks.settled(rid);
+      } else this.hooks.send({ t: "op", rid, op });
+    }
+    for (const op of lost) this.#enqueue(op);
+    this.#shareRest();
+    for (const docId of this.#documents.keys()) this.catchUp(docId);
+  }
+
+  /** The server took it, and its answer was lost with the connection: sent again, it would stand there twice. */
+  #hasStatus({ docId, id, model, value }: StatusOp): boolean {
+    const last = this.serverMarkup(docId, id)?.statuses.findLast((status) => status.model === model);
+    return last?.value === value && last.author === this.you?.id;
+  }
+
+  /** Tries once more what the server could not take. */
+  #shareRest(): void {
+    if (!this.takesChanges) return;
+    for (const { unshared } of this.#documents.values()) for (const { op } of [...unshared.values()]) this.#enqueue(op);
+  }
+
+  #acknowledged({ rid, markup, removed }: AckMessage): void {
+    const change = this.#forget(rid);
+    if (markup) this.#of(markup.docId).confirmed.set(markup.id, markup);
+    this.#settle(rid, change);
+    const docId = markup?.docId ?? change?.op.docId;
+    if (docId === undefined) return;
+    this.#settleRemoved(docId, removed);
+    if (markup) this.#applyFree(docId, [markup]);
+  }
+
+  /** What waited for the answer goes out now. It is kept before the change that it follows is let go of. */
+  #settle(rid: string, change: UnansweredChange | null): void {
+    if (change?.next) this.#enqueue(change.next);
+    this.hooks.settled(rid);
+  }
+
+  /** They went with another markup, whatever was done to them here. */
+  #settleRemoved(docId: string, removed: readonly SessionMarkup[]): void {
+    if (removed.length === 0) return;
+    for (const markup of removed) this.#of(markup.docId).confirmed.set(markup.id, markup);
+    const ids = removed.filter((markup) => markup.docId === docId).map(({ id }) => id);
+    this.hooks.apply({ docId, put: [], remove: ids });
+  }
+
+  #refused({ rid, reason, current }: RefusedMessage): void {
+    const change = this.#forget(rid);
+    if (current) this.#of(current.docId).confirmed.set(current.id, current);
+    const notice = () => this.hooks.notice(refusalText(reason), CONFLICTS.includes(reason) ? "conflict" : "info");
+    if (!change || change.op.type === "status") {
+      notice();
+      this.hooks.settled(rid);
+      if (current) this.#applyFree(current.docId, [current]);
+      return;
+    }
+    const { op, next } = change;
+    const { confirmed } = this.#of(op.docId);
+    const known = confirmed.get(op.id);
+    const isLost = reason === "unknown-markup" && !current;
+    if (isLost) confirmed.delete(op.id);
+    if (reason === "deleted" && known) confirmed.set(op.id, { ...known, deleted: true });
+    const copy = confirmed.get(op.id);
+    const newest = next ?? op;
+    // The server may have taken the change before, and its answer was lost with the connection.
+    if (hasHappened(newest, copy)) this.hooks.settled(rid);
+    else if (hasHappened(op, copy)) this.#settle(rid, change);
+    // It has lost a markup that it knew, and gets it back.
+    else if (isLost && newest.type === "put" && op.baseRev > 0) this.#settle(rid, { ...change, next: newest });
+    else {
+      const isNews = op.type === "delete" || known?.payload !== op.payload;
+      if (!change.isOffer && isNews) notice();
+      this.#giveUp(change, newest, reason);
+    }
+  }
+
+  /** Shows the server's copy in place of a refused change; what nobody else has a copy of stays. */
+  #giveUp({ rid, isOffer, next }: UnansweredChange, op: MarkupOp, reason: string): void {
+    const { docId, id } = op;
+    const { confirmed, unshared } = this.#of(docId);
+    const copy = confirmed.get(id);
+    const isThere = copy !== undefined && !copy.deleted;
+    const staysHere = op.type === "put" && reason !== "deleted" && (!copy || (isThere && NOT_TAKEN.includes(reason)));
+    if (staysHere) {
+      if (isOffer && !next) return;
+      unshared.set(id, { rid, op });
+      this.hooks.keep({ rid, op, next: null });
+      return;
+    }
+    this.hooks.settled(rid);
+    const put = isThere ? [{ markup: copy, payloadChanged: true }] : [];
+    this.hooks.apply({ docId, put, remove: isThere ? [] : [id] });
+  }
+
+  #othersChanged({ markup, removed }: MarkupMessage): void {
+    const changed = [markup, ...removed];
+    for (const one of changed) this.#of(one.docId).confirmed.set(one.id, one);
+    this.#applyFree(
+      markup.docId,
+      changed.filter(({ docId }) => docId === markup.docId),
+    );
+  }
+
+  /** A markup that is being changed here stays as it is: the server will take that change, or refuse it. */
+  #applyFree(docId: string, markups: readonly SessionMarkup[]): void {
+    const { waiting, unshared } = this.#of(docId);
+    const free = markups.filter(({ id }) => !waiting.has(id) && !unshared.has(id));
+    this.#apply(
+      docId,
+      free.filter(({ deleted }) => !deleted),
+      free.filter(({ deleted }) => deleted).map(({ id }) => id),
+    );
+  }
+
+  #apply(docId: string, markups: readonly SessionMarkup[], remove: readonly string[]): void {
+    const document = this.#of(docId);
+    const put = markups.map((markup) => ({ markup, payloadChanged: document.differsFromSheet(markup) }));
+    if (put.length + remove.length > 0) this.hooks.apply({ docId, put, remove });
+  }
+
+  #attendeeChanged(attendee: Attendee): void {
+    const before = this.you;
+    if (attendee.id !== before?.id) return;
+    this.you = attendee;
+    if (attendee.status === "allowed") this.isWaiting = false;
+    if (!isSameList(attendee.permissions, before.permissions)) this.#shareRest(); // they may have the right by now
+  }
+}
+
+/** The server's copy is as the change wants it. */
+function hasHappened(op: MarkupOp, copy: SessionMarkup | undefined): boolean {
+  const isThere = copy !== undefined && !copy.deleted;
+  return op.type === "put" ? isThere && copy.payload === op.payload : !isThere;
+}

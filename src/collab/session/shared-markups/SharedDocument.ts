@@ -1,0 +1,124 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PutOp, SessionMarkup } from "../protocol";
+import type { MarkupOp, UnansweredChange } from "./unansweredChange";
+
+/** A markup of the drawing as it is sent. */
+export interface LocalMarkup {
+  readonly id: string;
+  readonly page: PageNumber;
+  readonly parentId: string | null;
+  readonly payload: string;
+}
+
+/** What stands on the sheet because the server told of it; a null payload for what was taken away. */
+export interface AppliedMarkup {
+  readonly id: string;
+  readonly payload: string | null;
+  /** The server's own text. The sheet's can differ from it, as in the label of a measurement. */
+  readonly told: string;
+}
+
+export interface SheetFacts {
+  /** The person deleted the markup. What is gone for other reasons, as with its page, stays with the others. */
+  readonly isDeleted: (id: string) => boolean;
+  /** Markups that the file brought along. */
+  readonly fileIds: ReadonlySet<string>;
+}
+
+export interface UnsharedMarkup {
+  /** The request that was refused: the markup is kept under its name. */
+  readonly rid: string;
+  readonly op: PutOp;
+}
+
+/** One drawing of a session. All maps are by the markups' ids. */
+export class SharedDocument {
+  /** The server's latest copies, deleted ones included. */
+  readonly confirmed = new Map<string, SessionMarkup>();
+  /** What was last sent from the sheet, or put there. */
+  readonly seen = new Map<string, { readonly payload: string; readonly told: string }>();
+  readonly waiting = new Map<string, UnansweredChange>();
+  /** The server can't take them. They stay on the sheet, and are sent again after the next welcome. */
+  readonly unshared = new Map<string, UnsharedMarkup>();
+
+  constructor(readonly docId: string) {}
+
+  /** What has to be sent since the last call, each with whether it is only an offer. */
+  changesTo(markups: readonly LocalMarkup[], { isDeleted, fileIds }: SheetFacts): { op: MarkupOp; isOffer: boolean }[] {
+    const changes: { op: MarkupOp; isOffer: boolean }[] = [];
+    const { docId } = this;
+    const present = new Set<string>();
+    for (const { id, page, parentId, payload } of markups) {
+      present.add(id);
+      const before = this.seen.get(id);
+      if (before?.payload === payload) continue;
+      this.seen.set(id, { payload, told: payload });
+      if (before && withoutDate(before.payload) === withoutDate(payload)) continue;
+      const confirmed = this.confirmed.get(id);
+      const isKnown = confirmed && !confirmed.deleted && confirmed.payload === payload;
+      if (isKnown && !this.waiting.has(id)) continue;
+      const op = { type: "put", docId, id, page, parentId, payload, baseRev: 0 } as const;
+      changes.push({ op, isOffer: !before && fileIds.has(id) });
+    }
+    for (const id of [...this.seen.keys()].filter((seen) => !present.has(seen) && isDeleted(seen))) {
+      this.seen.delete(id);
+      const confirmed = this.confirmed.get(id);
+      const isKnown = (confirmed && !confirmed.deleted) || this.waiting.has(id) || this.unshared.has(id);
+      if (isKnown) changes.push({ op: { type: "delete", docId, id, baseRev: 0 }, isOffer: false });
+    }
+    return changes;
+  }
+
+  /**
+   * Takes the server's copies in place of those of before. What it no longer tells of was deleted meanwhile, or the server
+   * has lost it. Of the person's own markups that is asked, by sending those that are given once more, on the revision that
+   * they had. Null for a person who may change nothing.
+   */
+  takeCopies(markups: readonly SessionMarkup[], person: string | null): PutOp[] {
+    const before = [...this.confirmed.values()];
+    this.confirmed.clear();
+    for (const markup of markups) this.confirmed.set(markup.id, markup);
+    return before.flatMap((markup): PutOp[] => {
+      const { docId, id, page, parentId, owner, deleted } = markup;
+      if (this.confirmed.has(id)) return [];
+      const seen = this.seen.get(id);
+      const isAsked = seen !== undefined && !deleted && owner === person && !this.waiting.has(id);
+      this.confirmed.set(id, isAsked ? markup : { ...markup, deleted: true });
+      return isAsked ? [{ type: "put", docId, id, page, parentId, payload: seen.payload, baseRev: 0 }] : [];
+    });
+  }
+
+  noteApplied(applied: readonly AppliedMarkup[]): void {
+    for (const { id, payload, told } of applied) {
+      if (payload === null) this.seen.delete(id);
+      else this.seen.set(id, { payload, told });
+    }
+  }
+
+  /** The markup as it has to be on the sheet: the person's own changes count before the server's copy. */
+  standing(id: string): SessionMarkup | null {
+    const confirmed = this.confirmed.get(id) ?? null;
+    const change = this.waiting.get(id);
+    const op = change?.next ?? change?.op ?? this.unshared.get(id)?.op;
+    if (op?.type === "delete") return null;
+    if (op?.type !== "put") return confirmed?.deleted ? null : confirmed;
+    const { docId, page, parentId, payload } = op;
+    const { rev, owner, statuses } = confirmed ?? { rev: 0, owner: "", statuses: [] };
+    return { docId, id, page, parentId, payload, rev, owner, statuses, deleted: false };
+  }
+
+  /** The sheet shows another content than this markup has. */
+  differsFromSheet({ id, payload }: SessionMarkup): boolean {
+    const seen = this.seen.get(id);
+    return seen?.payload !== payload && seen?.told !== payload;
+  }
+
+  knownIds(): Set<string> {
+    return new Set([...this.confirmed.keys(), ...this.waiting.keys(), ...this.unshared.keys()]);
+  }
+}
+
+/** A review state changes the date of its markup. It is sent by itself, also by people who may not change the markup. */
+function withoutDate(payload: string): string {
+  return payload.replace(/ date="[^"]*"/, "");
+}

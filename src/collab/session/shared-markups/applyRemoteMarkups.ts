@@ -1,0 +1,110 @@
+import { reviewStatusId, reviewStatusSet, STATUS_LIMITS } from "@app/model/review-statuses";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { MARKUP_LIMITS } from "@quorvel/annotations/model/reviewData";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { SessionMarkup, SessionStatus } from "../protocol";
+import type { RemoteChange, RemoteMarkup } from "./LiveSessionState";
+import { payloadOf, withoutSessionData } from "./localMarkups";
+import type { AppliedMarkup } from "./SharedDocument";
+
+/** The drawing that other people's markups go into. */
+export interface SheetsOfSession {
+  /** By an attendee's id. */
+  readonly nameOf: (id: string) => string;
+  /** Makes a markup from elsewhere ready for the store. */
+  readonly prepare: (markup: Annotation) => Annotation;
+  /** Where a page of the session's document stands in the drawing, and the other way round; -1 where it isn't there. */
+  readonly toDrawing: (page: PageIndex) => PageIndex;
+  readonly toSession: (page: PageIndex) => PageIndex;
+  readonly pageIds: readonly string[];
+}
+
+const REMOTE = { origin: "remote", source: "session", keepDates: true } as const;
+const { status, history, statuses, source } = MARKUP_DATA_KEYS;
+
+/** Brings a drawing in line with the session, as one change that isn't the person's own. Gives what stands there now. */
+export function applyRemoteMarkups(
+  store: AnnotationStore,
+  { put, remove }: RemoteChange,
+  sheets: SheetsOfSession,
+): AppliedMarkup[] {
+  const puts = put.flatMap((remote) => {
+    const record = recordOf(remote, store.get(remote.markup.id), sheets);
+    return record ? [{ remote, record }] : [];
+  });
+  const removed = store.transaction(() => {
+    const gone = store.remove(remove);
+    store.put(puts.map(({ record }) => record));
+    return gone;
+  }, REMOTE);
+  return [
+    ...removed.map(({ id }) => ({ id, payload: null, told: "" })),
+    ...puts.flatMap(({ remote: { markup, payloadChanged }, record }) =>
+      payloadChanged ? [{ id: markup.id, payload: payloadOf(record, sheets.toSession), told: markup.payload }] : [],
+    ),
+  ];
+}
+
+/** Null for what can't be read, or has no place in the drawing. */
+function recordOf(
+  { markup, payloadChanged }: RemoteMarkup,
+  local: Annotation | undefined,
+  sheets: SheetsOfSession,
+): Annotation | null {
+  const isSame = local && (!payloadChanged || payloadOf(local, sheets.toSession) === markup.payload);
+  const record = isSame ? local : readPayload(markup, sheets);
+  if (!record) return null;
+  const data = withSessionData(record.data, local?.data, markup, sheets.nameOf);
+  return JSON.stringify(data) === JSON.stringify(record.data) ? record : { ...record, data };
+}
+
+function readPayload(
+  { id, payload }: SessionMarkup,
+  { prepare, toDrawing, pageIds }: SheetsOfSession,
+): Annotation | null {
+  try {
+    const { add, modify } = readXfdfCommands(payload);
+    const read = [...add, ...modify].find((candidate) => candidate.id === id);
+    // Unknown kinds are never sent from here either. They would be taken for deleted ones.
+    if (!read || read.type === "unknown" || read.inReplyTo === id) return null;
+    if (toDrawing(read.page) >= pageIds.length) return null;
+    const placed = markupOnMovedPages(read, toDrawing);
+    return placed && prepare(placed);
+  } catch (error) {
+    console.warn(`The session's markup ${id} could not be read:`, error);
+    return null;
+  }
+}
+
+/** What the session tells of a markup beside its payload. Where it tells nothing, the review states here stay. */
+export function withSessionData(
+  data: MarkupData,
+  local: MarkupData | undefined,
+  markup: SessionMarkup,
+  nameOf: (id: string) => string,
+): MarkupData {
+  const kept = [status, history, statuses].flatMap((key) => (local?.[key] === undefined ? [] : [[key, local[key]]]));
+  const isReview = ({ model }: SessionStatus) => model === reviewStatusSet.id;
+  const others = markup.statuses.filter((entry) => !isReview(entry));
+  const reviews = markup.statuses.filter(isReview);
+  const author = (entry: SessionStatus) => nameOf(entry.author);
+  const changes = reviews.map((entry) => ({
+    ...{ status: reviewStatusId(entry.value), author: author(entry), date: entry.date },
+  }));
+  const newest = changes.reduce((latest, change) => (change.date >= latest.date ? change : latest), changes[0]);
+  return {
+    ...withoutSessionData(data),
+    ...Object.fromEntries(kept),
+    ...(others.length > 0 && {
+      [statuses]: others
+        .slice(-STATUS_LIMITS.records)
+        .map((entry) => ({ model: entry.model, value: entry.value, author: author(entry), date: entry.date })),
+    }),
+    ...(newest && { [history]: changes.slice(-MARKUP_LIMITS.history), [status]: newest.status }),
+    ...(markup.source === "revit" && { [source]: "revit" }),
+  };
+}

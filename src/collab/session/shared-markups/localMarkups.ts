@@ -1,0 +1,61 @@
+import { leftOutIds } from "@app/model/measuring/rules";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { writeXfdfCommands } from "@quorvel/annotations/xfdf/documents";
+import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import type { LocalMarkup } from "./SharedDocument";
+
+/** Review states are changes of their own, and where a markup came from is the server's to say. */
+const NOT_SENT: readonly string[] = [
+  MARKUP_DATA_KEYS.status,
+  MARKUP_DATA_KEYS.history,
+  MARKUP_DATA_KEYS.statuses,
+  MARKUP_DATA_KEYS.source,
+];
+
+/** Records never change: each is written once. */
+const written = new WeakMap<Annotation, { readonly page: PageIndex; readonly payload: string }>();
+
+export interface CollectOptions {
+  /** Those stay in when they are hidden. */
+  readonly sharedIds: ReadonlySet<string>;
+  readonly hidesAll: boolean;
+  /** Where a page of the drawing stands in the session's document; -1 when it isn't there. */
+  readonly way?: (page: PageIndex) => PageIndex;
+}
+
+/** The markups of a drawing as a session sends them, each before the answers to it. */
+export function collectLocalMarkups(
+  markups: readonly Annotation[],
+  { sharedIds, hidesAll, way = (page) => page }: CollectOptions,
+): LocalMarkup[] {
+  const leftOut = leftOutIds(markups, hidesAll);
+  const collected = markups.flatMap((markup): LocalMarkup[] => {
+    const { id, type } = markup;
+    if (type === "unknown" || (leftOut.has(id) && !sharedIds.has(id))) return [];
+    const page = way(markup.page);
+    if (page < 0) return [];
+    const parentId = isCommentReply(markup) ? markup.inReplyTo : null;
+    return [{ id, page: pageNumberOf(page), parentId, payload: payloadOf(markup, way) }];
+  });
+  return [...collected.filter(({ parentId }) => !parentId), ...collected.filter(({ parentId }) => parentId)];
+}
+
+/** The XFDF text that stands for a markup in a session. */
+export function payloadOf(markup: Annotation, way: (page: PageIndex) => PageIndex = (page) => page): string {
+  const page = way(markup.page);
+  const known = written.get(markup);
+  if (known?.page === page) return known.payload;
+  const moved = markupOnMovedPages(markup, way) ?? markup;
+  const isSent = NOT_SENT.every((key) => moved.data[key] === undefined);
+  const sent = isSent ? moved : { ...moved, data: withoutSessionData(moved.data) };
+  const payload = writeXfdfCommands({ add: [sent], modify: [], delete: [] });
+  written.set(markup, { page, payload });
+  return payload;
+}
+
+export function withoutSessionData(data: Annotation["data"]): Annotation["data"] {
+  return Object.fromEntries(Object.entries(data).filter(([key]) => !NOT_SENT.includes(key)));
+}

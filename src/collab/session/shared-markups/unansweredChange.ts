@@ -1,0 +1,17 @@
+import type { DeleteOp, PutOp, SessionOp } from "../protocol";
+
+export type MarkupOp = PutOp | DeleteOp;
+
+/** A change that the server hasn't answered yet. Without a connection it is sent later. */
+export interface UnansweredChange {
+  /** The name of the request. However often it is sent, it keeps that. */
+  readonly rid: string;
+  readonly op: SessionOp;
+  /** What became of the markup since. It waits for the answer; of several changes only the newest does. */
+  readonly next: MarkupOp | null;
+  /** The markup came with the file, as everybody has it: nobody need know when the session doesn't take it. */
+  readonly isOffer: boolean;
+}
+
+/** What is kept of one for another visit. */
+export type KeptChange = Pick<UnansweredChange, "rid" | "op" | "next">;
