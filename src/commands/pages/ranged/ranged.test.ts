@@ -18,6 +18,7 @@ import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/fil
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { faultsOf } from "@quorvel/pdf/testFaults";
@@ -132,6 +133,32 @@ test("blank pages and those of another file come with bookmarks, fields and laye
   const layers = catalog.dict(catalog.dict(catalog.trailer?.entries.get("Root"))?.entries.get("OCProperties"))?.entries;
   expect(catalog.array(layers?.get("OCGs"))).toHaveLength(3);
   expect(catalog.array(catalog.dict(layers?.get("D"))?.entries.get("OFF"))).toHaveLength(2);
+});
+
+test("fields of inserted pages keep the fonts that their own form gave them", async () => {
+  const sheetWith = (font: string) => {
+    const file = new TestFile()
+      .object(1, `<< /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DA (/${font} 9 Tf) /DR << /Font 5 0 R >> >> >>`)
+      .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+      .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [4 0 R] >>")
+      .object(4, `<< /Subtype /Widget /FT /Tx /T (${font}) /Rect [0 0 9 9] >>`)
+      .object(5, `<< /${font} << /Type /Font /Subtype /Type1 /BaseFont /${font} >> >>`);
+    return file.table([1, 2, 3, 4, 5], "/Size 6 /Root 1 0 R").bytes();
+  };
+  const insert = (count: number, font: string) =>
+    planToAppendEdit(planInsertFrom(count, 0, 0, [0]), [{ bytes: sheetWith(font), name: "sheet.pdf" }]);
+  const first = await edited(insert(4, "Courier"));
+  const { bytes } = await edited(insert(5, "Symbol"), first.bytes);
+  const pdf = PdfObjects.open(bytes);
+  const form = pdf.dict(pdf.dict(pdf.trailer?.entries.get("Root"))?.entries.get("AcroForm"))?.entries;
+  const fonts = pdf.dict(pdf.dict(form?.get("DR"))?.entries.get("Font"))?.entries;
+  expect([...(fonts?.keys() ?? [])].sort()).toEqual(["Courier", "Symbol"]);
+  const fields = pdf.array(form?.get("Fields"))?.map((field) => pdf.dict(field)!.entries);
+  expect(fields?.map((field) => [field.get("T"), field.get("DA")].map((value) => pdf.text(value)))).toEqual([
+    ["owner", null],
+    ["Courier", "/Courier 9 Tf"],
+    ["Symbol", "/Symbol 9 Tf"],
+  ]);
 });
 
 test("a page that takes the place of another takes over its marks and its label", async () => {

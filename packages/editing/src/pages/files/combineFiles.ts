@@ -30,7 +30,7 @@ import {
 } from "../navigation/destinations";
 import { makeOutlineItem, type OutlineItem, writeOutlineTo } from "../navigation/outlines";
 import { completeWebAddresses } from "../navigation/webAddresses";
-import { CarriedLayers, fileBaseKey, forgetStructure, settleCopiedFields } from "../sequence/apply-plan";
+import { CarriedLayers, fileBaseKey, forgetStructure, JoinedForm, settleCopiedFields } from "../sequence/apply-plan";
 import {
   hasCustomLabels,
   type LabelRange,
@@ -40,7 +40,6 @@ import {
 } from "../sequence/pageLabels";
 import { encodePdfText } from "../standards/document-properties/metadataText";
 import { EmbeddedFiles } from "./attachments";
-import { CombinedForm } from "./combinedForm";
 import { DestNameAllocator } from "./destinationKeys";
 import { hasSignature } from "./document-facts";
 import { type PdfSink, SINK_PART_BYTES, StreamedPdfWriter, writeLargeStreamsEarly } from "./pdfWriter";
@@ -136,7 +135,7 @@ async function combined(entries: readonly CombineEntry[], options: CombineOption
     onProgress?.(index + 1, entries.length, entry.name);
     await new Promise((resolve) => setTimeout(resolve, 0));
   }
-  combination.finish();
+  await combination.finish();
   const { starts, renamed, signed } = combination;
   options.complete?.(document, starts);
   if (!sink || !writer) {
@@ -166,7 +165,7 @@ class Combination {
   readonly #filesByName = new Map<string, CombinedFile>();
   readonly #names = new DestNameAllocator();
   readonly #layers: CarriedLayers;
-  readonly #form: CombinedForm;
+  readonly #form: JoinedForm;
   readonly #attachments: EmbeddedFiles;
   readonly #outline: OutlineItem[] = [];
   #pageCount = 0;
@@ -175,7 +174,7 @@ class Combination {
 
   constructor(private readonly document: PDFDocument) {
     this.#layers = new CarriedLayers(document);
-    this.#form = new CombinedForm(document);
+    this.#form = new JoinedForm(document);
     this.#attachments = new EmbeddedFiles(document);
   }
 
@@ -240,13 +239,13 @@ class Combination {
     this.#outline.push({ ...top, children: items.map(moved) });
   }
 
-  finish(): void {
+  async finish(): Promise<void> {
     const { document } = this;
     setPages(
       document,
       this.#files.flatMap(({ pages }) => pages),
     );
-    this.#form.write();
+    await this.#form.write();
     this.#layers.write();
     if (this.#attachments.entries.length > 0) this.#attachments.write();
     for (const file of this.#files) this.#remapLinks(file);

@@ -29,6 +29,7 @@ export { clearSignatures, hasSignatureObjects, isSignatureField, isSignedPdf } f
 export {
   addressEntry,
   arrayEntry,
+  bytesString,
   dictEntry,
   dictsEntry,
   entryOf,

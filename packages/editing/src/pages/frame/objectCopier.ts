@@ -90,6 +90,12 @@ export class ObjectCopier {
     return copy;
   }
 
+  /** The copy that an object has by now, if it came along with something else. */
+  copyMade(value: PDFObject): PDFRef | null {
+    const copy = this.#copies.get(value);
+    return copy instanceof PDFRef ? copy : null;
+  }
+
   #copyOf(value: PDFObject): PDFObject {
     const known = this.#copies.get(value);
     if (known) return known;

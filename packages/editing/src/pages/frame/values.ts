@@ -62,3 +62,8 @@ export function literalString(text: string): PDFString {
   });
   return PDFString.of(escaped.join(""));
 }
+
+/** A string of bytes that are no text: codes of a font and the like. */
+export function bytesString(bytes: Uint8Array): PDFHexString {
+  return PDFHexString.of(Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join(""));
+}

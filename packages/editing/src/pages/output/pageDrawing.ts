@@ -158,14 +158,14 @@ export async function embedPicture(document: PDFDocument, { type, data }: Pictur
   }
 }
 
-/** Adds to what a page draws with, and leaves alone what other pages share with it. */
+/** Adds to what a page or a form draws with, and leaves alone what others share with it. */
 export class PageResources {
   readonly #resources: PDFDict;
   readonly #own = new Map<string, PDFDict>();
   readonly #lastNumbers = new Map<string, number>();
   readonly #fonts = new Map<PDFRef, string>();
 
-  constructor(page: PDFPageLeaf) {
+  constructor(page: PDFDict) {
     const present = inheritedEntry(page, "Resources");
     this.#resources = present instanceof PDFDict ? present.clone() : page.context.obj({});
     page.set(PDFName.of("Resources"), this.#resources);

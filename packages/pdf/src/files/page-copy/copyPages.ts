@@ -17,8 +17,11 @@ import { type PageLeaf, pageTreeLeaves } from "./pageTree";
 const FORM_DEFAULTS = ["DR", "DA", "Q", "NeedAppearances"];
 
 export interface PageCopyOptions {
-  /** Brings form fields along. `usedNames` are the target's top-level ones, and the names taken are added to it. */
-  readonly fields?: { readonly usedNames: Set<string> };
+  /**
+   * Brings form fields along. `usedNames` are the target's top-level ones, and the names taken are added to it. For a target
+   * with a form of its own, the fields say themselves what their form said for them.
+   */
+  readonly fields?: { readonly usedNames: Set<string>; readonly joinForm?: boolean };
 }
 
 export interface PageCopyResult {
@@ -79,10 +82,14 @@ export async function copyPages(
   const acro = new Map<string, PdfValue>();
   for (const key of FORM_DEFAULTS) {
     const value = isDictValue(form) ? form.entries.get(key) : undefined;
-    if (value !== undefined) acro.set(key, copier.rewrite(value));
+    if (value !== undefined) acro.set(key, copier.rewrite(key === "DR" ? await withFonts(source, value) : value));
   }
   await copier.drain();
-  const fieldsRenamed = fields ? copier.finishFields(fields.usedNames) : 0;
+  const own = new Map([
+    ["DA", acro.get("DA")],
+    ["Q", acro.get("Q") ?? 0],
+  ]);
+  const fieldsRenamed = fields ? copier.finishFields(fields.usedNames, fields.joinForm ? own : undefined) : 0;
   return {
     objects: [...objects, ...copier.objects],
     leafNums: pageIndexes.map((index) => pages.get(leaves[index].num)!.num),
@@ -94,6 +101,15 @@ export async function copyPages(
     acro,
     fieldsRenamed,
   };
+}
+
+/** Resources that list their fonts in place, so that others can be added. */
+async function withFonts(source: PageCopySource, stored: PdfValue): Promise<PdfValue> {
+  const resources = await resolveValue(source, stored);
+  const fonts = isDictValue(resources) ? await resolveValue(source, resources.entries.get("Font")) : undefined;
+  return isDictValue(resources) && isDictValue(fonts)
+    ? dictValue(new Map(resources.entries).set("Font", fonts))
+    : stored;
 }
 
 /** A page's entries, inherited ones included, without its place in the tree and without links to pages left behind. */

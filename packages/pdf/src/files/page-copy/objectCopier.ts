@@ -85,8 +85,11 @@ export class ValueCopier {
     }
   }
 
-  /** Writes the fields gathered, under names that are free in the target. Gives the number that got a new one. */
-  finishFields(usedNames: Set<string>): number {
+  /**
+   * Writes the fields gathered, under names that are free in the target. Gives the number that got a new one. `defaults` are
+   * for those that don't say it themselves.
+   */
+  finishFields(usedNames: Set<string>, defaults: ReadonlyMap<string, PdfValue | undefined> = new Map()): number {
     if (!this.fields) return 0;
     const { tops, groups, topWidgets } = this.fields;
     const places = new Map(this.objects.map(({ num }, place) => [num, place]));
@@ -94,14 +97,17 @@ export class ValueCopier {
     for (const num of tops) {
       const widget = topWidgets.get(num);
       const entries = widget ?? groups.get(num)!.entries;
+      const missing = [...defaults].filter(([key, value]) => value !== undefined && !entries.has(key));
+      for (const [key, value] of missing) entries.set(key, value!);
       const name = pdfStringText(entries.get("T"));
-      if (name === null) continue;
-      const free = freeFieldName(name, usedNames);
-      usedNames.add(free);
-      if (free === name) continue;
-      renamed += 1;
-      entries.set("T", pdfTextString(free));
-      if (widget) this.objects[places.get(num)!] = { num, text: objectText(num, dictValue(widget)) };
+      const free = name === null ? null : freeFieldName(name, usedNames);
+      if (free !== null) usedNames.add(free);
+      if (free !== null && free !== name) {
+        renamed += 1;
+        entries.set("T", pdfTextString(free));
+      }
+      const isChanged = missing.length > 0 || free !== name;
+      if (widget && isChanged) this.objects[places.get(num)!] = { num, text: objectText(num, dictValue(widget)) };
     }
     for (const { num, entries, kids } of groups.values()) {
       if (kids.length > 0)

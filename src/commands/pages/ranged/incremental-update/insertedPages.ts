@@ -39,6 +39,7 @@ export class InsertedPages {
   readonly #fields: number[] = [];
   /** What the forms of the sources give to all their fields; the first one counts. */
   readonly #formEntries = new Map<string, PdfValue>();
+  readonly #fonts = new Map<string, PdfValue>();
   #fieldNames: Set<string> | null = null;
 
   constructor(
@@ -81,7 +82,9 @@ export class InsertedPages {
     if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree) || pages.length === 0) return null;
     const source = await withOwnLinks(opened.source, catalog);
     const usedNames = await this.#usedNames();
-    const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, { fields: { usedNames } });
+    const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, {
+      fields: { usedNames, joinForm: true },
+    });
     if (!copy) return null;
     objects.addCopies(copy.objects);
     objects.next = copy.next;
@@ -96,6 +99,10 @@ export class InsertedPages {
     if (layers) this.#layers.push({ copied: layers, title: pdfTextString(title) });
     this.#fields.push(...copy.fieldTops);
     for (const [key, value] of copy.acro) if (!this.#formEntries.has(key)) this.#formEntries.set(key, value);
+    const resources = copy.acro.get("DR");
+    const fonts = isDict(resources) ? resources.entries.get("Font") : undefined;
+    for (const [name, font] of isDict(fonts) ? fonts.entries : [])
+      if (!this.#fonts.has(name)) this.#fonts.set(name, font);
 
     const texts = new Map(copy.objects.map(({ num, text }) => [num, text]));
     for (const [index, carried] of carries.entries()) {
@@ -169,7 +176,17 @@ export class InsertedPages {
     const brought = this.#fields.map((num) => refValue(num));
     objects.setWithin(form, "Fields", [...(Array.isArray(before) ? before : []), ...brought]);
     for (const [key, value] of this.#formEntries) if (!form.has(key)) form.set(key, value);
+    await this.#joinFonts(form);
     objects.setWithin(catalog, "AcroForm", dictValue(form));
+  }
+
+  async #joinFonts(form: Map<string, PdfValue>): Promise<void> {
+    const { objects } = this;
+    if (this.#fonts.size === 0) return;
+    const resources = (await objects.entriesOf(form.get("DR"))) ?? new Map<string, PdfValue>();
+    const own = (await objects.entriesOf(resources.get("Font"))) ?? new Map<string, PdfValue>();
+    objects.setWithin(resources, "Font", dictValue(new Map([...this.#fonts, ...own])));
+    objects.setWithin(form, "DR", dictValue(resources));
   }
 }
 

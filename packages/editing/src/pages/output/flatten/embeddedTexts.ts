@@ -12,7 +12,7 @@ import { colourFromPdf, inflateRect } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFont } from "../pageDrawing";
-import type { FieldLines } from "./fieldLooks";
+import type { FieldLines } from "./fieldDrawing";
 
 /** Draws the texts of fields whose letters the standard fonts don't have, with fonts that come into the file. */
 export class EmbeddedTexts {
@@ -66,15 +66,15 @@ export class EmbeddedTexts {
   }
 }
 
-function itemOf({ lines, rect, size, align, colour }: FieldLines): TextItem {
+function itemOf({ kind, lines, rect, border, size, align, colour }: FieldLines): TextItem {
   return {
     kind: "text",
     text: lines.join("\n"),
-    box: inflateRect(rect, -2, 0),
+    box: inflateRect(rect, -2 - border, -border),
     rotation: 0,
     font: { family: "Helvetica", size, colour: colourFromPdf(colour) },
     align,
-    verticalAlign: lines.length > 1 ? "top" : "middle",
+    verticalAlign: kind === "line" ? "middle" : "top",
     opacity: 1,
   };
 }

@@ -1,28 +1,45 @@
 /** A simple look for form fields that a file gives none, so that what was filled in shows. */
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
+import { type Matrix, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, inheritedEntry, nameOrText, textEntry } from "../../frame";
-import type { StandardFont } from "../pageDrawing";
+import {
+  arrayEntry,
+  dictEntry,
+  entryOf,
+  inheritedEntry,
+  nameEntry,
+  nameOrText,
+  numberEntry,
+  textEntry,
+} from "../../frame";
 import { placedNumbers } from "./placement";
 
-/** A text in a field, which may need more letters than the standard fonts have. */
-export interface FieldLines {
-  /** More than one only where the field takes several. */
+/** A text in a field. */
+export interface FieldText {
+  /** One line stands in the middle; a text of several and the options of a list begin at the top. */
+  readonly kind: "line" | "text" | "list";
   readonly lines: readonly string[];
+  /** In a list. */
+  readonly chosen: ReadonlySet<number>;
   readonly rect: Rect;
-  readonly size: number;
+  readonly border: number;
+  /** What the form calls its font. */
+  readonly font: string | null;
+  /** Null for one that fits. */
+  readonly size: number | null;
   readonly align: "left" | "centre" | "right";
   /** The operands of its colour: grey, RGB or CMYK. */
   readonly colour: readonly number[];
   /** Of equal width, for one letter each. */
-  readonly cells?: number;
+  readonly cells: number;
 }
 
 export interface FieldLook {
+  /** Brings what is drawn from the lower left corner on into a field that is turned. */
+  readonly turn: Matrix | null;
   /** The operators of the background and the border. */
   readonly box: string;
-  readonly text: FieldLines | null;
+  readonly text: FieldText | null;
   readonly mark: FieldMark | null;
 }
 
@@ -35,39 +52,58 @@ export interface FieldMark {
   readonly colour: readonly number[];
 }
 
-const [MULTILINE, PASSWORD, RADIO, PUSH_BUTTON, COMB] = [4096, 8192, 32_768, 65_536, 16_777_216];
+const [MULTILINE, PASSWORD, RADIO, PUSH_BUTTON, DROP_DOWN, COMB] = [4096, 8192, 32_768, 65_536, 131_072, 16_777_216];
 const OFF = "Off";
 
 const MAX_TEXT_CHARACTERS = 2000;
 const MAX_CAPTION_CHARACTERS = 200;
 const MAX_APPEARANCE_CHARACTERS = 512;
-const [MIN_SIZE, MAX_FITTING_SIZE, MAX_SIZE] = [4, 12, 200];
-const SIDE_ROOM = 2;
-const FLATTENED_LINE_HEIGHT = 1.2;
+/** More than any list shows at once. */
+const MAX_OPTIONS = 200;
+const MAX_SIZE = 200;
 
-/** The height of capital letters and of signs, as parts of the font's size. */
-const CAPITAL_HEIGHT = 0.72;
-const MARK_HEIGHT = 0.7;
-
-const [CHECK, DISC] = ["4", "l"];
+/** What stands for these signs in their font. */
+export const CHECK = "3";
+const DISC = "l";
 
 export function fieldType(widget: PDFDict): string | null {
   return nameOrText(inheritedEntry(widget, "FT"));
 }
 
-/** Null when there is nothing to draw. */
-export function flatFieldLook(widget: PDFDict, rect: Rect): FieldLook | null {
-  if (!(rectWidth(rect) > 0 && rectHeight(rect) > 0)) return null;
+/** A check box or a radio button. */
+export function isToggle(widget: PDFDict): boolean {
+  return fieldType(widget) === "Btn" && (flagsOf(widget) & PUSH_BUTTON) === 0;
+}
+
+/** Null when there is nothing to draw. `form` has what the field doesn't say itself. */
+export function flatFieldLook(widget: PDFDict, place: Rect, form: PDFDict | null = null): FieldLook | null {
+  if (!(rectWidth(place) > 0 && rectHeight(place) > 0)) return null;
   const type = fieldType(widget);
-  const look = { box: boxOperators(widget, rect), text: null, mark: null };
-  if (type === "Tx" || type === "Ch") return shown({ ...look, text: valueText(widget, rect) });
+  const { turn, rect } = uprightPlace(widget, place);
+  const look = { turn, box: boxOperators(widget, rect), text: null, mark: null };
+  const style = textStyle(widget, rect, form);
+  if (type === "Tx") return shown({ ...look, text: valueText(widget, style) });
+  if (type === "Ch") return shown({ ...look, text: choiceText(widget, style) });
   if (type !== "Btn") return null;
-  const isPushButton = (flagsOf(widget) & PUSH_BUTTON) !== 0;
-  return shown(isPushButton ? { ...look, text: captionText(widget, rect) } : { ...look, mark: markOf(widget, rect) });
+  return shown(
+    isToggle(widget) ? { ...look, mark: markOf(widget, style) } : { ...look, text: captionText(widget, style) },
+  );
 }
 
 function shown(look: FieldLook): FieldLook | null {
   return look.box || look.text || look.mark ? look : null;
+}
+
+function uprightPlace(widget: PDFDict, rect: Rect): { readonly turn: Matrix | null; readonly rect: Rect } {
+  const looks = dictEntry(widget, "MK");
+  const turns = ((Math.round(((looks && numberEntry(looks, "R")) ?? 0) / 90) % 4) + 4) % 4;
+  const [width, height] = [rectWidth(rect), rectHeight(rect)];
+  const { x1, y1, x2, y2 } = rect;
+  const own = (w: number, h: number) => ({ x1: 0, y1: 0, x2: w, y2: h });
+  if (turns === 1) return { turn: [0, 1, -1, 0, x2, y1], rect: own(height, width) };
+  if (turns === 2) return { turn: [-1, 0, 0, -1, x2, y2], rect: own(width, height) };
+  if (turns === 3) return { turn: [0, -1, 1, 0, x1, y2], rect: own(height, width) };
+  return { turn: null, rect };
 }
 
 function flagsOf(widget: PDFDict): number {
@@ -78,15 +114,33 @@ function numberOf(value: PDFObject | undefined): number | null {
   return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? value.asNumber() : null;
 }
 
-/** The size and colour that a field's texts are to have. A size of 0 stands for one that fits. */
-function defaultAppearance(widget: PDFDict): { readonly size: number | null; readonly colour: readonly number[] } {
-  const text = nameOrText(inheritedEntry(widget, "DA")) ?? "";
-  const size = Number(/([\d.]+)\s+Tf\b/.exec(text)?.[1]);
-  return { size: size > 0 ? Math.min(size, MAX_SIZE) : null, colour: daColour(text) };
+/** What the texts of a field have in common. A size of 0 stands for one that fits. */
+function textStyle(widget: PDFDict, rect: Rect, form: PDFDict | null) {
+  const shared = (key: string) => inheritedEntry(widget, key) ?? (form ? entryOf(form, key) : undefined);
+  const appearance = (nameOrText(shared("DA")) ?? "").slice(0, MAX_APPEARANCE_CHARACTERS);
+  const [, font = null, size = "0"] = /\/(\S+)\s+([\d.]+)\s+Tf\b/.exec(appearance) ?? [];
+  const looks = dictEntry(widget, "MK");
+  return {
+    rect,
+    border: borderWidth(widget) ?? (looks && coloursOf(looks, "BC") ? 1 : 0),
+    font,
+    size: Number(size) > 0 ? Math.min(Number(size), MAX_SIZE) : null,
+    align: ({ 1: "centre", 2: "right" } as const)[numberOf(shared("Q")) ?? 0] ?? ("left" as const),
+    colour: daColour(appearance),
+    kind: "line" as const,
+    chosen: new Set<number>(),
+    cells: 0,
+  };
 }
 
-function fittingSize(rect: Rect): number {
-  return Math.min(Math.max(rectHeight(rect) - 4, MIN_SIZE), MAX_FITTING_SIZE);
+type TextStyle = ReturnType<typeof textStyle>;
+
+/** Null where the field doesn't say. */
+function borderWidth(widget: PDFDict): number | null {
+  const style = dictEntry(widget, "BS");
+  const list = arrayEntry(widget, "Border");
+  const width = style ? numberEntry(style, "W") : list && list.size() > 2 ? numberOf(list.lookup(2)) : null;
+  return width === null ? null : Math.max(width, 0);
 }
 
 /** The colour that a default appearance fills letters with. */
@@ -112,13 +166,29 @@ export function fillOperator(colour: readonly number[]): string {
   return `${placedNumbers(colour)} ${{ 1: "g", 3: "rg" }[colour.length] ?? "k"}`;
 }
 
-function boxOperators(widget: PDFDict, { x1, y1, x2, y2 }: Rect): string {
+function boxOperators(widget: PDFDict, rect: Rect): string {
   const looks = dictEntry(widget, "MK");
-  const [background, border] = ["BG", "BC"].map((key) => (looks ? coloursOf(looks, key) : null));
-  const fill = background && `${fillOperator(background)} ${placedNumbers([x1, y1, x2 - x1, y2 - y1])} re f`;
-  const edge = placedNumbers([x1 + 0.5, y1 + 0.5, x2 - x1 - 1, y2 - y1 - 1]);
-  const stroke = border && `${fillOperator(border).toUpperCase()} 1 w ${edge} re S`;
-  return [fill, stroke].filter((operators) => operators !== null).join("\n");
+  const [background, colour] = ["BG", "BC"].map((key) => (looks ? coloursOf(looks, key) : null));
+  const { x1, y1 } = rect;
+  const [width, height] = [rectWidth(rect), rectHeight(rect)];
+  const fill = background && `${fillOperator(background)} ${placedNumbers([x1, y1, width, height])} re f`;
+  const line = borderWidth(widget) ?? 1;
+  const style = dictEntry(widget, "BS");
+  const kind = style && nameEntry(style, "S");
+  const edge =
+    kind === "U"
+      ? `${placedNumbers([x1, y1 + line / 2])} m ${placedNumbers([x1 + width, y1 + line / 2])} l`
+      : `${placedNumbers([x1 + line / 2, y1 + line / 2, width - line, height - line])} re`;
+  const dashes = kind === "D" && style ? `${dashOperator(style)} ` : "";
+  const stroke =
+    colour && line > 0 && `${fillOperator(colour).toUpperCase()} ${placedNumbers([line])} w ${dashes}${edge} S`;
+  return [fill, stroke].filter((operators) => operators).join("\n");
+}
+
+function dashOperator(style: PDFDict): string {
+  const lengths = (arrayEntry(style, "D")?.asArray() ?? []).map((value) => numberOf(style.context.lookup(value)) ?? 0);
+  const isPattern = lengths.some((length) => length > 0) && lengths.every((length) => length >= 0);
+  return `[${placedNumbers(isPattern ? lengths : [3])}] 0 d`;
 }
 
 function coloursOf(looks: PDFDict, key: string): readonly number[] | null {
@@ -128,60 +198,62 @@ function coloursOf(looks: PDFDict, key: string): readonly number[] | null {
   return isColour ? numbers : null;
 }
 
-function valueText(widget: PDFDict, rect: Rect): FieldLines | null {
+function valueText(widget: PDFDict, style: TextStyle): FieldText | null {
   const flags = flagsOf(widget);
-  const isText = fieldType(widget) === "Tx";
-  const text = isText ? (nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "") : chosenText(widget);
-  if (!text.trim() || (isText && (flags & PASSWORD) !== 0)) return null;
-  const { size, colour } = defaultAppearance(widget);
-  const align = { 1: "centre", 2: "right" }[numberOf(inheritedEntry(widget, "Q")) ?? 0] ?? "left";
-  const common = { rect, colour, align: align as FieldLines["align"] };
-  const cut = text.slice(0, MAX_TEXT_CHARACTERS);
-  if (isText && (flags & MULTILINE) !== 0) return { ...common, ...fittedLines(cut, rect, size) };
-  const line = { ...common, lines: [cut.replace(/[\r\n\t]+/g, " ")], size: size ?? fittingSize(rect) };
-  const cells = isText && (flags & COMB) !== 0 ? (numberOf(inheritedEntry(widget, "MaxLen")) ?? 0) : 0;
-  return cells >= 1 ? { ...line, cells } : line;
+  const text = (nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "").slice(0, MAX_TEXT_CHARACTERS);
+  if (!text.trim() || (flags & PASSWORD) !== 0) return null;
+  if ((flags & MULTILINE) !== 0) return { ...style, kind: "text", lines: hardLines(text.replaceAll("\t", " ")) };
+  const cells = (flags & COMB) !== 0 ? (numberOf(inheritedEntry(widget, "MaxLen")) ?? 0) : 0;
+  return { ...style, lines: [onOneLine(text)], cells: Math.max(cells, 0) };
+}
+
+function onOneLine(text: string): string {
+  return text.replace(/[\r\n\t]+/g, " ");
 }
 
 function firstOf(value: PDFObject | undefined): PDFObject | undefined {
   return value instanceof PDFArray ? (value.size() > 0 ? value.lookup(0) : undefined) : value;
 }
 
-/** What a list shows for the value that is chosen in it. */
-function chosenText(widget: PDFDict): string {
-  const value = nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "";
-  const options = inheritedEntry(widget, "Opt");
-  if (!(options instanceof PDFArray)) return value;
-  for (let index = 0; index < options.size(); index++) {
-    const option = options.lookup(index);
-    const isPair = option instanceof PDFArray && option.size() >= 2;
-    if (isPair && nameOrText(option.lookup(0)) === value) return nameOrText(option.lookup(1)) ?? value;
+/** The value of a field that drops down; the options of another, from the first one that is seen. */
+function choiceText(widget: PDFDict, style: TextStyle): FieldText | null {
+  const value = inheritedEntry(widget, "V");
+  const values = value instanceof PDFArray ? value.asArray().map((item) => widget.context.lookup(item)) : [value];
+  const chosen = new Set(values.map(nameOrText));
+  const options = optionsOf(widget);
+  const isDropDown = (flagsOf(widget) & DROP_DOWN) !== 0;
+  if (isDropDown || options.length === 0) {
+    const [first = ""] = [...chosen].map((text) => options.find(({ value }) => value === text)?.text ?? text ?? "");
+    const line = onOneLine(first.slice(0, MAX_TEXT_CHARACTERS));
+    return line.trim() ? { ...style, lines: [line] } : null;
   }
-  return value;
+  const seen = options.slice(Math.max(numberOf(inheritedEntry(widget, "TI")) ?? 0, 0)).slice(0, MAX_OPTIONS);
+  return {
+    ...style,
+    kind: "list",
+    lines: seen.map(({ text }) => onOneLine(text.slice(0, MAX_CAPTION_CHARACTERS))),
+    chosen: new Set(seen.flatMap((option, index) => (chosen.has(option.value) ? [index] : []))),
+  };
 }
 
-/** The lines of a text, made smaller until all of them are seen. */
-function fittedLines(
-  text: string,
-  rect: Rect,
-  wanted: number | null,
-): { readonly lines: readonly string[]; readonly size: number } {
-  const width = rectWidth(rect) - 2 * SIDE_ROOM;
-  const wrapped = (size: number) => wrapText(text.replaceAll("\t", " "), width, { family: "Helvetica", size });
-  let size = wanted ?? MAX_FITTING_SIZE;
-  while (size > MIN_SIZE && wrapped(size).length * size * FLATTENED_LINE_HEIGHT > rectHeight(rect)) size -= 0.5;
-  return { lines: wrapped(size), size };
+function optionsOf(widget: PDFDict): { readonly value: string; readonly text: string }[] {
+  const options = inheritedEntry(widget, "Opt");
+  if (!(options instanceof PDFArray)) return [];
+  return options.asArray().flatMap((stored) => {
+    const option = widget.context.lookup(stored);
+    const isPair = option instanceof PDFArray && option.size() >= 2;
+    const value = nameOrText(isPair ? option.lookup(0) : option);
+    return value === null ? [] : [{ value, text: (isPair && nameOrText(option.lookup(1))) || value }];
+  });
 }
 
-function captionText(widget: PDFDict, rect: Rect): FieldLines | null {
+function captionText(widget: PDFDict, style: TextStyle): FieldText | null {
   const looks = dictEntry(widget, "MK");
-  const caption = (looks && textEntry(looks, "CA"))?.replace(/[\r\n\t]+/g, " ").slice(0, MAX_CAPTION_CHARACTERS);
-  if (!caption?.trim()) return null;
-  const { size, colour } = defaultAppearance(widget);
-  return { lines: [caption], rect, size: size ?? fittingSize(rect), align: "centre", colour };
+  const caption = onOneLine((looks && textEntry(looks, "CA")) ?? "").slice(0, MAX_CAPTION_CHARACTERS);
+  return caption.trim() ? { ...style, lines: [caption], align: "centre" } : null;
 }
 
-function markOf(widget: PDFDict, rect: Rect): FieldMark | null {
+function markOf(widget: PDFDict, { rect, size, colour }: TextStyle): FieldMark | null {
   const isRadio = (flagsOf(widget) & RADIO) !== 0;
   const state = textEntry(widget, "AS");
   const value = nameOrText(inheritedEntry(widget, "V")) ?? "";
@@ -189,55 +261,5 @@ function markOf(widget: PDFDict, rect: Rect): FieldMark | null {
   if (!isOn) return null;
   const looks = dictEntry(widget, "MK");
   const caption = (looks && textEntry(looks, "CA")) || (isRadio ? DISC : CHECK);
-  return { rect, code: caption.charCodeAt(0), ...defaultAppearance(widget) };
-}
-
-/** Draws a text with a standard font, which has to have its letters. */
-export function textContent(text: FieldLines, font: StandardFont, name: string): string {
-  const { lines, rect, size, align, colour, cells } = text;
-  const width = rectWidth(rect);
-  const widest = Math.max(...lines.map((line) => font.width(line, size)));
-  // A caption that is too wide for its button gets smaller.
-  const shrunk = align === "centre" && widest > width - 4 ? Math.max(((width - 4) * size) / widest, 1) : size;
-  const drawn = lines.map((line, index) => {
-    const free = width - font.width(line, shrunk);
-    const x = rect.x1 + { left: SIDE_ROOM, centre: free / 2, right: free - SIDE_ROOM }[align];
-    const y =
-      lines.length === 1
-        ? rect.y1 + (rectHeight(rect) - CAPITAL_HEIGHT * shrunk) / 2
-        : rect.y2 - shrunk * (1 + index * FLATTENED_LINE_HEIGHT);
-    if (cells) return lettersInCells(line, cells, text, shrunk, y, font);
-    return `1 0 0 1 ${placedNumbers([x, y])} Tm ${font.encoded(line)} Tj`;
-  });
-  const clip = `${placedNumbers([rect.x1, rect.y1, width, rectHeight(rect)])} re W n`;
-  return `${clip}\nBT ${fillOperator(colour)} /${name} ${placedNumbers([shrunk])} Tf ${drawn.join(" ")} ET`;
-}
-
-function lettersInCells(
-  line: string,
-  cells: number,
-  { rect, align }: FieldLines,
-  size: number,
-  y: number,
-  font: StandardFont,
-): string {
-  const cell = rectWidth(rect) / cells;
-  const letters = [...line].slice(0, cells);
-  const first = align === "right" ? cells - letters.length : 0;
-  const drawn = letters.map((letter, index) => {
-    const x = rect.x1 + (first + index) * cell + (cell - font.width(letter, size)) / 2;
-    return `1 0 0 1 ${placedNumbers([x, y])} Tm ${font.encoded(letter)} Tj`;
-  });
-  return drawn.join(" ");
-}
-
-/** Draws a sign with the font of signs. */
-export function markContent({ rect, code, size, colour }: FieldMark, signs: StandardFont, name: string): string {
-  const sign = signs.characterOf(code) ?? signs.characterOf(CHECK.charCodeAt(0))!;
-  const [width, height] = [rectWidth(rect), rectHeight(rect)];
-  const largest = Math.min(0.8 * height, (0.9 * width) / signs.width(sign, 1));
-  const drawn = Math.min(size ?? largest, largest);
-  const x = rect.x1 + (width - signs.width(sign, drawn)) / 2;
-  const y = rect.y1 + (height - MARK_HEIGHT * drawn) / 2;
-  return `BT ${fillOperator(colour)} /${name} ${placedNumbers([drawn])} Tf ${placedNumbers([x, y])} Td ${signs.encoded(sign)} Tj ET`;
+  return { rect, code: caption.charCodeAt(0), size, colour };
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
-import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { decodeStream, PDFDict, PDFName, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { listAttachments } from "../../files/attachments";
@@ -7,6 +8,7 @@ import { annotationsOf, dictEntry, loadPdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
 import { daFill, flattenPdf, noRotateMatrix, placementMatrix } from ".";
+import { giveLooks } from "./givenLooks";
 
 const LOOK = testStream("0 0 5 5 re f", "/BBox [0 0 10 10] /Resources << >>");
 const markup = (entries: string) => `<< /Type /Annot /Rect [20 20 40 30] ${entries} >>`;
@@ -68,7 +70,7 @@ test("a note that stays keeps its replies and their windows", async () => {
 
 test("fields without a look show their values", async () => {
   const cases: [entries: string, shown: RegExp | null][] = [
-    ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 6 Tf .*\(a b\) Tj/],
+    ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 7.4 Tf .*\(a b\) Tj/],
     ["/FT /Tx /V (one two three four) /Ff 4096 /DA (/Helv 4 Tf)", /\(one two\) Tj .*\(three\) Tj .*\(four\) Tj/],
     ["/FT /Tx /V (secret) /Ff 8192", null],
     [
@@ -76,10 +78,15 @@ test("fields without a look show their values", async () => {
       / 24.445 \S+ Tm \(i\) Tj 1 0 0 1 34.445 \S+ Tm \(i\) Tj ET/,
     ],
     ["/FT /Ch /V (3) /Opt [[(3) (March)]]", /\(March\) Tj/],
-    ["/FT /Btn /V /Yes", /\(4\) Tj/],
+    ["/FT /Ch /V (b) /Opt [(a) (b)] /DA (/Helv 3 Tf)", / re f\nBT .*\(a\) Tj .*\(b\) Tj/],
+    ["/FT /Tx /V (a) /MK << /R 90 >>", /^q 0 1 -1 0 40 20 cm\n/m],
+    ["/FT /Btn /V /Yes", /\(3\) Tj/],
     ["/FT /Btn /V /Yes /Ff 32768", null],
     ["/FT /Btn /AS /Off /MK << /BG [0.5] >>", /0.5 g 20 20 20 10 re f/],
-    ["/FT /Btn /Ff 65536 /MK << /CA (Send this away) /BC [1 0 0] >>", /1 0 0 RG 1 w .*\n.*\n.*\(Send this away\) Tj/],
+    [
+      "/FT /Btn /Ff 65536 /MK << /CA (Send this away) /BC [1 0 0] >> /BS << /W 2 >>",
+      /1 0 0 RG 2 w .*\n.*\n.*\(Send this away\) Tj/,
+    ],
   ];
   for (const [entries, shown] of cases) {
     const { bytes, drawn, dropped } = await flattenPdf(drawingWith([field(entries)]));
@@ -88,6 +95,15 @@ test("fields without a look show their values", async () => {
     expect(faultsOf(bytes)).toBe("");
     expect(dictEntry((await loadPdf(bytes)).catalog, "AcroForm")).toBeNull();
   }
+  const courier = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier /Encoding /WinAnsiEncoding >>";
+  const styled = drawingWith(
+    [field("/FT /Tx /V (ab)"), field("/FT /Tx /V (ab) /DA (/Lost 5 Tf) /Q 0")],
+    "",
+    `/DR << /Font << /Cour ${courier} >> >> /DA (/Cour 5 Tf) /Q 2`,
+  );
+  const [own] = await drawnContents((await flattenPdf(styled)).bytes);
+  expect(own).toContain("/QvFlatFont 5 Tf 1 0 0 1 32 23 Tm (ab) Tj");
+  expect(own).toContain("/QvFlatHelv 5 Tf 1 0 0 1 22 23 Tm (ab) Tj");
   const outdated = drawingWith([field("/FT /Tx /V (new) /AP << /N 9 0 R >>")], "", "/NeedAppearances true");
   expect((await drawnContents((await flattenPdf(outdated)).bytes))[0]).toContain("(new) Tj");
   const boxless = field("/FT /Btn /V /Yes /AS /Yes /AP << /N << /Yes 11 0 R >> >>");
@@ -95,6 +111,20 @@ test("fields without a look show their values", async () => {
   expect(await flattenPdf(drawingWith(parts, "", "/NeedAppearances true"))).toMatchObject({ drawn: 1, dropped: 0 });
   expect(await flattenPdf(drawingWith(parts))).toMatchObject({ drawn: 0, dropped: 1 });
   expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daFill)).toEqual(["0 g", "1 g", "0 0 1 0 k", "0 g"]);
+});
+
+test("check boxes get a look for each of their states, as long as these are known", async () => {
+  const parts = [field("/FT /Btn /AS /Yes /AP << /N << /Yes 12 0 R >> >>"), field("/FT /Btn"), testStream("")];
+  const document = await loadPdf(drawingWith(parts));
+  const refs = annotationsOf(document.getPages()[0].node).slice(0, 2);
+  const [box, unknown] = refs.map((ref) => document.context.lookup(ref, PDFDict));
+  expect([await giveLooks(document, [box]), await giveLooks(document, [unknown])]).toEqual([true, false]);
+  const states = dictEntry(dictEntry(box, "AP")!, "N")!;
+  const contents = states.keys().map((state) => latin1Text(decodeStream(states.lookup(state) as PDFRawStream, 999)));
+  expect([states.keys().map(String), contents]).toEqual([
+    ["/Yes", "/Off"],
+    [expect.stringContaining("Tj"), ""],
+  ]);
 });
 
 test("letters that no standard font has are drawn with a font of their own, or the field stays", async () => {
@@ -119,9 +149,9 @@ test("appearances are placed on the rectangles of their annotations", () => {
   expect(placementMatrix({ ...box, x2: 1e-8 }, [1, 0, 0, 1, 0, 0], rect)).toBeNull();
   expect([0, 90, 180, 270, -90].map((rotation) => noRotateMatrix(rotation, rect))).toEqual([
     null,
-    [0, 1, -1, 0, 70, 10],
-    [-1, 0, 0, -1, 40, 80],
-    [0, -1, 1, 0, -30, 70],
-    [0, -1, 1, 0, -30, 70],
+    [0, 1, -1, 0, 70, 50],
+    [-1, 0, 0, -1, 20, 120],
+    [0, -1, 1, 0, -50, 70],
+    [0, -1, 1, 0, -50, 70],
   ]);
 });

@@ -1,5 +1,5 @@
 /** Draws markups and form fields into their pages, where everybody sees the same and nobody can change them. */
-import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearanceFonts";
 import type { Rect } from "@quorvel/core/geometry";
 import {
   PDFDict,
@@ -29,9 +29,9 @@ import {
 import { fileSpecificationPath } from "../../navigation/destinations";
 import { pruneEmptyFields } from "../../sequence/apply-plan";
 import { pageInfoOf } from "../../sequence/pageGeometry";
-import { drawOver, PageResources, StandardFont } from "../pageDrawing";
-import { EmbeddedTexts } from "./embeddedTexts";
-import { type FieldLines, type FieldLook, fieldType, flatFieldLook, markContent, textContent } from "./fieldLooks";
+import { drawOver, PageResources } from "../pageDrawing";
+import { type FieldLook, fieldType, flatFieldLook } from "./fieldLooks";
+import { FieldPainter } from "./fieldPainter";
 import { noRotateMatrix, placedNumbers, placementMatrix } from "./placement";
 
 export interface FlattenOptions {
@@ -94,10 +94,10 @@ export async function flattenDoc(document: PDFDocument, options: FlattenOptions 
     const fates = new Map(entries.map((entry) => [entry, fateOf(document, entry, rotation, options)]));
     return { page: pages[index].node, fates: entries.map((entry) => [entry, withOwner(document, entry, fates)]) };
   });
-  const flattener = new Flattener(
-    document,
-    await FieldPainter.for(document, plans, options.loadFont ?? pdfFontFetcher()),
+  const looks = plans.flatMap(({ fates }) =>
+    fates.flatMap(([, fate]) => (typeof fate === "object" && "look" in fate ? [fate.look] : [])),
   );
+  const flattener = new Flattener(document, await FieldPainter.for(document, looks, options.loadFont));
   for (const plan of plans) await flattener.flatten(plan);
   return flattener.finish(options);
 }
@@ -164,7 +164,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   }
   // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
   if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
-  const look = isSeen && rect ? flatFieldLook(annotation, rect) : null;
+  const look = isSeen && rect ? flatFieldLook(annotation, rect, dictEntry(document.catalog, "AcroForm")) : null;
   return look ? { look } : "dropped";
 }
 
@@ -192,56 +192,6 @@ function normalAppearance(annotation: PDFDict): PDFRef | null {
 function placeOf({ dict }: PDFStream, rect: Rect) {
   const box = boxEntry(dict, "BBox");
   return box && placementMatrix(box, matrixEntry(dict), rect);
-}
-
-/** Draws fields that have no look of their own. */
-class FieldPainter {
-  readonly #letters: StandardFont;
-  #signs: StandardFont | undefined;
-
-  private constructor(
-    private readonly document: PDFDocument,
-    private readonly embedded: EmbeddedTexts,
-    letters: StandardFont,
-  ) {
-    this.#letters = letters;
-  }
-
-  static async for(document: PDFDocument, plans: readonly PagePlan[], load: FontFileLoader | null) {
-    const letters = new StandardFont(document, "Helvetica");
-    const texts = plans.flatMap(({ fates }) =>
-      fates.flatMap(([, fate]) => {
-        const text = typeof fate === "object" && "look" in fate ? fate.look.text : null;
-        return text && !isStandardText(text, letters) ? [text] : [];
-      }),
-    );
-    return new FieldPainter(document, await EmbeddedTexts.for(document, texts, load), letters);
-  }
-
-  /** Null when no font has the letters of the field's value. */
-  async draw({ box, text, mark }: FieldLook, resources: () => PageResources): Promise<string | null> {
-    const pieces = [box];
-    if (text && isStandardText(text, this.#letters)) {
-      pieces.push(textContent(text, this.#letters, resources().font("QvFlatHelv", this.#letters.ref)));
-    } else if (text) {
-      const form = await this.embedded.draw(text, this.#letters);
-      if (!form) return null;
-      pieces.push(`/${resources().add("XObject", "QvFlat", form, true)} Do`);
-    }
-    if (mark) {
-      this.#signs ??= new StandardFont(this.document, "ZapfDingbats");
-      pieces.push(markContent(mark, this.#signs, resources().font("QvFlatZaDb", this.#signs.ref)));
-    }
-    return `q ${pieces.filter((piece) => piece !== "").join("\n")} Q`;
-  }
-
-  finish(): void {
-    this.embedded.write();
-  }
-}
-
-function isStandardText({ lines }: FieldLines, font: StandardFont): boolean {
-  return lines.every((line) => [...line].every((letter) => font.has(letter)));
 }
 
 class Flattener {

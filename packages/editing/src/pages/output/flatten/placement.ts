@@ -17,21 +17,21 @@ export function placementMatrix(box: Rect, matrix: Matrix, rect: Rect): Matrix |
   return placement.every((value) => Math.abs(value) <= MAX_PLACEMENT) ? placement : null;
 }
 
-/** Keeps an annotation upright on a turned page, about its corner that is the upper left one when nothing is turned. */
+/** For each quarter turn of a page, what turns an annotation back. */
+const TURNS_BACK = [
+  [1, 0, 0, 1],
+  [0, 1, -1, 0],
+  [-1, 0, 0, -1],
+  [0, -1, 1, 0],
+] as const;
+
+/** Keeps an annotation upright on a turned page. The corner that is its upper left one on an unturned page stays in its place. */
 export function noRotateMatrix(pageRotation: number, rect: Rect): Matrix | null {
-  const rotation = ((Math.round(pageRotation / 90) % 4) + 4) % 4;
-  if (rotation === 0) return null;
-  const { x1, y1, x2, y2 } = rectFromCoords(rect.x1, rect.y1, rect.x2, rect.y2);
-  const turns = [
-    { linear: [0, 1, -1, 0], corner: [x1, y1] },
-    { linear: [-1, 0, 0, -1], corner: [x2, y1] },
-    { linear: [0, -1, 1, 0], corner: [x2, y2] },
-  ];
-  const {
-    linear: [a, b, c, d],
-    corner: [x, y],
-  } = turns[rotation - 1];
-  return [a, b, c, d, x - a * x1 - c * y2, y - b * x1 - d * y2];
+  const turns = ((Math.round(pageRotation / 90) % 4) + 4) % 4;
+  if (turns === 0) return null;
+  const { x1: x, y2: y } = rectFromCoords(rect.x1, rect.y1, rect.x2, rect.y2);
+  const [a, b, c, d] = TURNS_BACK[turns];
+  return [a, b, c, d, x - a * x - c * y, y - b * x - d * y];
 }
 
 export function placedNumbers(values: readonly number[]): string {

@@ -1,7 +1,7 @@
 import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { dictEntry, isSignedFile, loadPdf, textEntry } from "../../frame";
+import { dictEntry, dictsEntry, entryOf, isSignedFile, loadPdf, nameEntry, numberEntry, textEntry } from "../../frame";
 import { DestinationLookup, destinationPlace, resolveDest } from "../../navigation/destinations";
 import { flattenOutline, readOutline } from "../../navigation/outlines";
 import { testPage, testPdf, testStream } from "../../testPdfs";
@@ -149,6 +149,70 @@ test("pages of another file bring what belongs to them, and nothing else", async
   expect(String(layers && dictEntry(layers, "D")).replace(/\s+/g, " ")).toMatch(
     /^<< \/Order \[ \[ <\w+> (\d+ 0 R) \] \] \/OFF \[ \1 \] >>$/,
   );
+});
+
+/** Two pages with fields, some of which are calculated, in a form that says how they look. */
+const formSheet = (font: string, form: string) =>
+  testPdf(
+    {
+      3: testPage("/Annots [4 0 R 5 0 R]"),
+      4: "<< /Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx /T (name) /V (x) /DA (/Helv 5 Tf) >>",
+      5: "<< /Type /Annot /Subtype /Widget /Rect [0 0 9 9] /Parent 6 0 R >>",
+      6: "<< /FT /Tx /T (sum) /Kids [5 0 R 7 0 R] >>",
+      7: "<< /Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx /T (elsewhere) /Parent 6 0 R >>",
+      8: `<< /Type /Font /Subtype /Type1 /BaseFont /${font} >>`,
+      9: testPage("/Annots [7 0 R]"),
+    },
+    `/AcroForm << /Fields [4 0 R 6 0 R] /CO [7 0 R 5 0 R] /DR << /Font << /Helv 8 0 R >> >> ${form} >>`,
+  );
+
+test("fields of inserted pages are fields of the document and look as they did", async () => {
+  const own = formSheet("Helvetica", "/DA (/Helv 9 Tf) /Q 2");
+  const other = formSheet("Courier", "/DA (/Helv 7 Tf) /NeedAppearances true");
+  const read = async (bytes: Uint8Array) => {
+    expect(faultsOf(bytes)).toBe("");
+    const form = dictEntry((await loadPdf(bytes)).catalog, "AcroForm")!;
+    const fonts = dictEntry(dictEntry(form, "DR")!, "Font")!;
+    return {
+      fields: Array.from(dictsEntry(form, "Fields"), (field) =>
+        ["T", "DA", "Q"].map((key) => textEntry(field, key) ?? numberEntry(field, key)),
+      ),
+      fonts: fonts.keys().map((name) => `${name}: ${nameEntry(fonts.lookup(name, PDFDict), "BaseFont")}`),
+      drawn: Array.from(dictsEntry(form, "Fields"), (field) => dictEntry(field, "AP") !== null),
+      calculated: [...dictsEntry(form, "CO")].length,
+      defaults: ["DA", "Q", "NeedAppearances"].map((key) => String(entryOf(form, key))),
+    };
+  };
+  const { bytes } = await applyPlan(own, planInsertFrom(2, 1, 0, [0]), [other]);
+  const joined = {
+    fields: [
+      ["name", "/Helv 5 Tf", null],
+      ["sum", null, null],
+      ["name_2", "/Helv_2 5 Tf", 0],
+      ["sum_2", "/Helv_2 7 Tf", 0],
+    ],
+    fonts: ["/Helv: Helvetica", "/Helv_2: Courier"],
+    // Those of the document don't ask for new looks, so the new ones that do have theirs.
+    drawn: [false, false, true, false],
+    calculated: 3,
+    defaults: ["(/Helv 9 Tf)", "2", "undefined"],
+  };
+  expect(await read(bytes)).toEqual(joined);
+  // A font that is there by now is used again.
+  const twice = await read((await applyPlan(bytes, planInsertFrom(3, 2, 0, [0]), [other])).bytes);
+  expect([twice.fonts, twice.fields.at(-1)]).toEqual([joined.fonts, ["sum_3", "/Helv_2 7 Tf", 0]]);
+
+  const replaced = await read((await applyPlan(own, planReplace(2, [0, 1], 0, [0], true), [other])).bytes);
+  expect(replaced).toEqual({
+    fields: [
+      ["name", "/Helv 5 Tf", null],
+      ["sum", null, null],
+    ],
+    fonts: ["/Helv: Courier"],
+    drawn: [false, false],
+    calculated: 1,
+    defaults: ["(/Helv 7 Tf)", "undefined", "true"],
+  });
 });
 
 test("configurations of layers keep names of their own", async () => {

@@ -38,6 +38,7 @@ import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../pageLabe
 import { mapOfPlan, type PageMap, type PagePlan, planSubset } from "../pagePlan";
 import { pruneEmptyFields } from "./formFields";
 import { type ImportedFile, importPages } from "./importedPages";
+import { JoinedForm } from "./joinedForm";
 
 /** What became of the names and bookmarks of the files that pages came from. */
 export interface PlanReport {
@@ -96,7 +97,8 @@ export async function applyPlanToDoc(
   if (plan.slots.length === 0) throw new PagesError("no-pages", "A document needs at least one page.");
   const labels = readLabelRanges(document);
   const oldPages = document.getPages().map(({ ref }) => ref);
-  const files = await importPages(document, plan, sources);
+  const form = new JoinedForm(document);
+  const files = await importPages(document, plan, sources, form);
   setPages(document, pagesOf(document, plan, oldPages, files));
 
   const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
@@ -104,6 +106,8 @@ export async function applyPlanToDoc(
   carryMarkups(document, plan, oldPages, kept);
   const map = mapOfPlan(plan);
   dropPages(document, oldPages, kept, map);
+  // The names of fields that went are free by now.
+  await form.write();
   bringOutlines(document, plan, files, options);
   if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, map));
   collectGarbage(document);

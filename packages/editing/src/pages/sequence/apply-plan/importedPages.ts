@@ -6,6 +6,7 @@ import { completeWebAddresses } from "../../navigation/webAddresses";
 import type { PagePlan } from "../pagePlan";
 import { CarriedLayers } from "./carriedLayers";
 import { settleCopiedFields } from "./formFields";
+import type { JoinedForm } from "./joinedForm";
 
 /** What came from one of the files that a plan takes pages of. Its pages are counted from 0. */
 export interface ImportedFile {
@@ -16,11 +17,12 @@ export interface ImportedFile {
   readonly outline: readonly OutlineItem[];
 }
 
-/** Copies the pages that a plan takes from other files. They aren't among the document's pages yet. */
+/** Copies the pages that a plan takes from other files. They and their fields aren't among the document's yet. */
 export async function importPages(
   document: PDFDocument,
   { slots }: PagePlan,
   sources: readonly Uint8Array[],
+  form: JoinedForm,
 ): Promise<ReadonlyMap<number, ImportedFile>> {
   const wanted = new Map<number, Set<number>>();
   for (const slot of slots) {
@@ -31,7 +33,7 @@ export async function importPages(
   const files = new Map<number, ImportedFile>();
   for (const [source, pages] of wanted) {
     if (!sources[source]) throw new PagesError("not-found", "A file to insert pages from is missing.");
-    files.set(source, importFrom(document, await loadPdf(sources[source]), source, pages, layers));
+    files.set(source, importFrom(document, await loadPdf(sources[source]), source, pages, layers, form));
   }
   layers.write();
   return files;
@@ -43,6 +45,7 @@ function importFrom(
   source: number,
   wanted: ReadonlySet<number>,
   layers: CarriedLayers,
+  form: JoinedForm,
 ): ImportedFile {
   const pageCount = file.getPageCount();
   const missing = [...wanted].find((index) => !file.getPages()[index]);
@@ -58,6 +61,7 @@ function importFrom(
   const nodes = Array.from(pages.values(), (ref) => pageNode(document, ref));
   settleCopiedFields(nodes);
   for (const node of nodes) forgetStructure(node);
+  form.add(file, copier, nodes);
   layers.add(file, copier, `Inserted file ${source + 1}`);
   return { source, pages, names, outline };
 }

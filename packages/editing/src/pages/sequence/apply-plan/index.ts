@@ -10,3 +10,4 @@ export {
 export { CarriedLayers, carryOptionalContent } from "./carriedLayers";
 export { pruneEmptyFields, settleCopiedFields } from "./formFields";
 export { forgetStructure } from "./importedPages";
+export { JoinedForm } from "./joinedForm";

@@ -1,0 +1,177 @@
+import {
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFNull,
+  PDFNumber,
+  type PDFObject,
+  type PDFPageLeaf,
+  PDFRef,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { arrayEntry, dictEntry, dictsEntry, nameEntry, type ObjectCopier, textEntry, textString } from "../../frame";
+import { joinFonts, renameFonts } from "./formFonts";
+
+const MAX_ANCESTORS = 32;
+const NEEDS_APPEARANCES = PDFName.of("NeedAppearances");
+
+/** What a form gives to those of its fields that don't say it themselves: the look of their texts and how these are aligned. */
+const DEFAULTS: ReadonlyMap<PDFName, PDFObject | undefined> = new Map([
+  [PDFName.of("DA"), undefined],
+  [PDFName.of("Q"), PDFNumber.of(0)],
+]);
+
+/** The fields that came from one file, and what they had from its form. */
+interface BroughtFields {
+  readonly fields: readonly PDFRef[];
+  readonly resources: PDFDict | null;
+  readonly defaults: ReadonlyMap<PDFName, PDFObject>;
+  /** Those that are calculated, in their order. */
+  readonly calculated: readonly PDFRef[];
+  readonly needsAppearances: boolean;
+}
+
+/**
+ * Makes the fields of pages from other files fields of a document's form. Fields of the same name would share their values,
+ * so those that come get new names.
+ */
+export class JoinedForm {
+  readonly renamed: [name: string, former: string][] = [];
+  readonly #brought: BroughtFields[] = [];
+
+  constructor(private readonly document: PDFDocument) {}
+
+  /** `pages` are the copies of the file's pages. */
+  add(file: PDFDocument, copier: ObjectCopier, pages: readonly PDFPageLeaf[]): void {
+    const lines = pages.flatMap(fieldLines);
+    if (lines.length === 0) return;
+    const living = new Set(lines.flat());
+    const form = dictEntry(file.catalog, "AcroForm") ?? file.context.obj({});
+    const resources = dictEntry(form, "DR");
+    const resourcesCopy = resources && copier.copy(resources);
+    const defaults = [...DEFAULTS.keys()].flatMap((key): [PDFName, PDFObject][] => {
+      const value = form.lookup(key);
+      return value && value !== PDFNull ? [[key, copier.copy(value)]] : [];
+    });
+    const calculated = (arrayEntry(form, "CO")?.asArray() ?? []).flatMap((field) => copier.copyMade(field) ?? []);
+    this.#brought.push({
+      fields: [...new Set(lines.map((line) => line.at(-1)!))],
+      resources: resourcesCopy instanceof PDFDict ? resourcesCopy : null,
+      defaults: new Map(defaults),
+      calculated: calculated.filter((field) => living.has(field)),
+      needsAppearances: needsAppearances(form),
+    });
+  }
+
+  /** Puts the fields behind those that the document has by then. */
+  async write(): Promise<void> {
+    if (this.#brought.length === 0) return;
+    const { catalog, context } = this.document;
+    const form = dictEntry(catalog, "AcroForm") ?? context.obj({});
+    const fields = listOf(form, "Fields");
+    const sides = [{ fields: [...dictsEntry(form, "Fields")], needsAppearances: needsAppearances(form) }];
+    const names = new Set(sides[0].fields.map((field) => textEntry(field, "T")));
+    for (const brought of this.#brought) {
+      const added = brought.fields.map((field) => context.lookup(field, PDFDict));
+      if (fields.size() === 0) takeDefaults(form, brought);
+      else keepDefaults(form, brought, added);
+      this.#giveNames(added, names);
+      for (const field of brought.fields) fields.push(field);
+      if (brought.calculated.length > 0) for (const field of brought.calculated) listOf(form, "CO").push(field);
+      sides.push({ fields: added, needsAppearances: brought.needsAppearances });
+    }
+    if (!dictEntry(catalog, "AcroForm")) catalog.set(PDFName.of("AcroForm"), context.register(form));
+    await this.#settleLooks(
+      form,
+      sides.filter((side) => side.fields.length > 0),
+    );
+  }
+
+  /** A form asks for new looks of all its fields or of none. Where only some need them, these get theirs here. */
+  async #settleLooks(form: PDFDict, sides: readonly { fields: readonly PDFDict[]; needsAppearances: boolean }[]) {
+    const inNeed = sides.filter((side) => side.needsAppearances);
+    const isMixed = inNeed.length > 0 && inNeed.length < sides.length;
+    const areDrawn = isMixed && (await this.#drawLooks(inNeed.flatMap(({ fields }) => fields)));
+    if (inNeed.length > 0 && !areDrawn) form.set(NEEDS_APPEARANCES, form.context.obj(true));
+    else form.delete(NEEDS_APPEARANCES);
+  }
+
+  /** False when some can't be drawn. */
+  async #drawLooks(fields: readonly PDFDict[]): Promise<boolean> {
+    // Few forms need what draws fields, and it is large.
+    const { giveLooks } = await import("../../output/flatten/givenLooks");
+    return giveLooks(this.document, widgetsBelow(fields));
+  }
+
+  #giveNames(fields: readonly PDFDict[], used: Set<string | null>): void {
+    const newNames = new Map<string, string>();
+    for (const field of fields) {
+      const name = textEntry(field, "T");
+      if (name === null) continue;
+      // Fields of one file that share a name go on sharing it.
+      const newName = newNames.get(name) ?? this.#freeName(name, used);
+      newNames.set(name, newName);
+      if (newName !== name) field.set(PDFName.of("T"), textString(newName));
+    }
+  }
+
+  #freeName(former: string, used: Set<string | null>): string {
+    let name = former;
+    for (let number = 2; used.has(name); number++) name = `${former}_${number}`;
+    used.add(name);
+    if (name !== former) this.renamed.push([name, former]);
+    return name;
+  }
+}
+
+/** For each place of a field on a page: itself and the fields above it, the topmost one last. */
+function fieldLines(page: PDFPageLeaf): PDFRef[][] {
+  const { context } = page;
+  return (arrayEntry(page, "Annots")?.asArray() ?? []).flatMap((widget) => {
+    const line = widget instanceof PDFRef ? [widget] : [];
+    let field = context.lookup(widget);
+    if (!(field instanceof PDFDict) || nameEntry(field, "Subtype") !== "Widget") return [];
+    while (field instanceof PDFDict && line.length <= MAX_ANCESTORS) {
+      const parent = field.get(PDFName.of("Parent"));
+      field = context.lookup(parent);
+      if (parent instanceof PDFRef && field instanceof PDFDict) line.push(parent);
+    }
+    return line.length > 0 ? [line] : [];
+  });
+}
+
+function needsAppearances(form: PDFDict): boolean {
+  return String(form.lookup(NEEDS_APPEARANCES)) === "true";
+}
+
+function widgetsBelow(fields: readonly PDFDict[]): PDFDict[] {
+  const found = new Set(fields);
+  // What is added to a set while it is gone through gets its turn as well.
+  for (const field of found) for (const kid of dictsEntry(field, "Kids")) found.add(kid);
+  return [...found].filter((field) => nameEntry(field, "Subtype") === "Widget");
+}
+
+function listOf(form: PDFDict, key: string) {
+  const list = arrayEntry(form, key) ?? form.context.obj([]);
+  if (!arrayEntry(form, key)) form.set(PDFName.of(key), list);
+  return list;
+}
+
+/** A form without fields becomes like that of the first ones. */
+function takeDefaults(form: PDFDict, { resources, defaults }: BroughtFields): void {
+  for (const key of DEFAULTS.keys()) form.delete(key);
+  for (const [key, value] of defaults) form.set(key, value);
+  // Its own, since fonts of other files are added to it.
+  if (resources) form.set(PDFName.of("DR"), resources.clone());
+}
+
+/** What the fields had from their own form, and this one says otherwise, they say themselves from now on. */
+function keepDefaults(form: PDFDict, { resources, defaults }: BroughtFields, fields: readonly PDFDict[]): void {
+  for (const [key, usual] of DEFAULTS) {
+    const value = defaults.get(key) ?? usual;
+    if (value === undefined || String(value) === String(form.lookup(key) ?? usual)) continue;
+    for (const field of fields) if (!field.has(key)) field.set(key, value);
+  }
+  const shared = (dictEntry(form, "DR") ?? form.context.obj({})).clone();
+  renameFonts(fields, joinFonts(shared, resources));
+  form.set(PDFName.of("DR"), shared);
+}
