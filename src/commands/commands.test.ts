@@ -64,6 +64,8 @@ test("what a browser remembers of tabs and tools is checked", () => {
 });
 
 test("stamps are picked in their panel, unless the tool chest shows one", () => {
+  chooseRibbonTab("insert");
+  expect([state().tool, state().panels.left]).toEqual(["select", null]);
   chooseTool("stamp");
   expect(state().panels.left).toBe("stamps");
   chooseTool("line");

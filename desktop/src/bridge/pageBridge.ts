@@ -69,6 +69,7 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     version: 1,
     info: Object.freeze({ ...NO_INFO, ...start.info }),
     settings: Object.freeze({ ...NO_SETTINGS, ...start.settings }),
+    opensDrawing: start.opensDrawing === true,
     openPicked(file) {
       const picked = host.pickedFile(file);
       if (picked !== null) send("desktop:open-picked", picked);

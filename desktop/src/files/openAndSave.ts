@@ -87,6 +87,11 @@ export class DrawingFiles {
     window.events.on("page-lost", (names) => this.#pending.push(...this.pathsOf(names)));
   }
 
+  /** Whether there are some that open as soon as there is a page for them. */
+  get areWaiting(): boolean {
+    return this.#pending.length > 0;
+  }
+
   /** Opens drawings in their order, once there is a page for them. The person is told when one can't be opened. */
   async open(...paths: readonly string[]): Promise<void> {
     for (const [index, path] of paths.entries()) {

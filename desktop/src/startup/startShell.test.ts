@@ -20,6 +20,7 @@ test("drawings of every start wait until the page is ready", async () => {
   startAgain("--flag", "notes.txt", "NEXT.PDF");
   await wait(50);
   expect(opened(page)).toEqual([]);
+  expect(host.askSync("desktop:start", [])).toMatchObject({ opensDrawing: true });
   host.send("desktop:ready", []);
   await vi.waitUntil(() => opened(page).length === 2);
   expect(opened(page)).toEqual(["first.pdf", "NEXT.PDF"]);
@@ -78,7 +79,10 @@ test("only the application's own page is answered", async () => {
   }
   expect(window.title).toBe("Quorvel PDF");
   expect(host.askSync("desktop:start", [], strangers[2])).toEqual({});
-  expect(host.askSync("desktop:start", [])).toMatchObject({ info: { frame: "overlay", dev: false, version: "1.2.3" } });
+  expect(host.askSync("desktop:start", [])).toMatchObject({
+    info: { frame: "overlay", dev: false, version: "1.2.3" },
+    opensDrawing: false,
+  });
 });
 
 test("a request whose handler fails is answered all the same, without the error's own words", async () => {

@@ -58,6 +58,7 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
       version: host.version,
     },
     settings: { theme: shell.theme },
+    opensDrawing: drawings.areWaiting,
   }));
   for (const begin of FEATURES) begin(shell);
   offerInspection(shell);

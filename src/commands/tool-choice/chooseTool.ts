@@ -24,8 +24,12 @@ export function chooseRibbonTab(tab: RibbonTab): void {
   const next = toolForTabSwitch(ribbon, tab, tool, lastToolsOfTabs());
   appStore.set({ ribbon: tab, popup: null });
   if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
-  if (next === "stamp") offerStamps();
-  else if (next) offerTool(next);
+  if (next) offerTool(unlessStamp(next));
+}
+
+/** The stamp tool opens its panel, which would push the drawing aside. That is for who asks for the tool. */
+function unlessStamp(tool: ToolKind): ToolKind {
+  return tool === "stamp" ? "select" : tool;
 }
 
 /** A stamp says "Approved" or worse: none is placed before the person has picked one. */
@@ -136,13 +140,18 @@ export function setSnapModes(change: Partial<SnapModes>): void {
   callEngine("Snapping", (adapter) => adapter.setSnap(snap));
 }
 
+/** Shows the tab of last time with its tool. */
+export function takeUpLastTool(): void {
+  const start = storedStartTab();
+  if (!start) return;
+  appStore.set({ ribbon: start.tab });
+  const tool = unlessStamp(start.tool);
+  if (tool !== appStore.get().tool) chooseTool(tool);
+}
+
 /** Starts with the tab and the tool of last time, and keeps them in mind. Gives the function that ends that. */
 export function installToolMemory(): () => void {
-  const start = storedStartTab();
-  if (start) {
-    appStore.set({ ribbon: start.tab });
-    if (start.tool !== appStore.get().tool) chooseTool(start.tool);
-  }
+  takeUpLastTool();
   let { tool, ribbon } = appStore.get();
   return appStore.subscribe(() => {
     const now = appStore.get();

@@ -8,6 +8,7 @@ export {
   setSnapModes,
   setTextFont,
   setToolStyle,
+  takeUpLastTool,
 } from "./chooseTool";
 export {
   isToolOfTab,

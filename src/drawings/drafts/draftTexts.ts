@@ -11,9 +11,9 @@ import { replayJournal } from "./records";
 export class DraftTexts {
   readonly #texts = new WeakMap<Annotation, { readonly page: number; readonly text: string }>();
 
-  /** One markup by itself; null when its page isn't in the file that the draft lies over. */
+  /** A document of one markup; null when its page is not in the file that the draft lies over. */
   one(markup: Annotation, way: PageWay): string | null {
-    const text = this.#textOf(markup, way);
+    const text = this.element(markup, way);
     return text && xfdfOfTexts([text]);
   }
 
@@ -27,7 +27,7 @@ export class DraftTexts {
   ): Promise<string> {
     const texts = placed.map(markupText);
     for (const markup of markups) {
-      const text = this.#textOf(markup, way);
+      const text = this.element(markup, way);
       if (text) texts.push(text);
       const pausing = pause();
       if (pausing) await pausing;
@@ -35,7 +35,8 @@ export class DraftTexts {
     return xfdfOfTexts(texts, { other: beside });
   }
 
-  #textOf(markup: Annotation, way: PageWay): string | null {
+  /** The same without the document around it. */
+  element(markup: Annotation, way: PageWay): string | null {
     const moved = markupOnMovedPages(markup, way);
     if (!moved) return null;
     const { page } = moved;

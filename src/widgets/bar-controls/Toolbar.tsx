@@ -1,3 +1,4 @@
+import { storedText, storeText } from "@app/state/browserStorage";
 import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../classNames";
 import { useDismiss } from "../popup";
@@ -10,15 +11,17 @@ interface ToolbarProps {
   readonly end?: ReactNode;
   /** Takes as many lines as it needs. Otherwise what doesn't fit on the one line stands behind "More tools". */
   readonly wraps?: boolean;
+  /** What the row holds now. One that wraps and held the same when the page was left has its lines from the start. */
+  readonly holds?: string;
 }
 
 /** A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. */
-export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
+export function Toolbar({ label, children, end, wraps = false, holds = "" }: ToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const tools = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const hidesTools = useOverflow(tools, wraps || isOpen);
-  useSteadyHeight(tools, wraps);
+  useSteadyHeight(tools, wraps, holds);
   const moreTools = useRef<HTMLButtonElement>(null);
   useDismiss(isOpen, bar, () => {
     // The focus must not stay on a tool that goes out of sight.
@@ -56,22 +59,32 @@ export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
 }
 
 /**
- * Keeps the lines that a row once took at its width. The sheet below would move else between two clicks on it, whenever
- * the tools for the selected markup come and go.
+ * Keeps the lines that a row once took at its width, for as long as it holds the same. The bars and panels below would move
+ * else between two clicks on the sheet, whenever the tools for the selected markup come and go.
  */
-function useSteadyHeight(tools: { readonly current: HTMLElement | null }, isWanted: boolean): void {
+function useSteadyHeight(tools: { readonly current: HTMLElement | null }, isWanted: boolean, holds: string): void {
   useLayoutEffect(() => {
     const element = tools.current;
     if (!element || !isWanted) return;
-    let width = 0;
+    let width = element.offsetWidth;
+    element.style.minHeight = lastHeight(holds, width);
     const resized = new ResizeObserver(() => {
       if (element.offsetWidth !== width) element.style.minHeight = "";
       width = element.offsetWidth;
       element.style.minHeight = `${element.offsetHeight}px`;
+      storeText(LAST_ROW, `${holds} ${width} ${element.offsetHeight}`);
     });
     resized.observe(element);
     return () => resized.disconnect();
-  }, [tools, isWanted]);
+  }, [tools, isWanted, holds]);
+}
+
+const LAST_ROW = "quorvel-markup.wrappedRow";
+
+/** Most of a row comes after the first picture of the drawing, which would be fitted to too much room. */
+function lastHeight(holds: string, width: number): string {
+  const [lastHeld, lastWidth, height] = storedText(LAST_ROW)?.split(" ") ?? [];
+  return lastHeld === holds && Number(lastWidth) === width && Number(height) < 200 ? `${height}px` : "";
 }
 
 function isOutOfSight(tools: HTMLElement, tool: HTMLElement): boolean {

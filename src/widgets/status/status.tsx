@@ -53,7 +53,7 @@ interface AvatarProps {
   readonly colour: string;
 }
 
-/** A person by the first letters of their first and last name. */
+/** A person by the first letters of their name. */
 export function Avatar({ name, colour }: AvatarProps) {
   return (
     <span className="avatar" style={{ "--person": colour } as CSSProperties} title={name}>
@@ -63,8 +63,12 @@ export function Avatar({ name, colour }: AvatarProps) {
   );
 }
 
+/** Those of its first two words. People without a name are known by their e-mail address. */
 function initials(name: string): string {
-  const words = name.trim().split(/\s+/);
-  const ends = words.length > 1 ? [words[0]!, words.at(-1)!] : words;
-  return ends.map((word) => [...word][0]?.toLocaleUpperCase() ?? "").join("");
+  const words = name
+    .replace(/@.*/s, "")
+    .split(/[\s._-]+/)
+    .filter(Boolean);
+  const letters = words.slice(0, 2).map((word) => [...word][0]!.toLocaleUpperCase());
+  return letters.join("") || "?";
 }

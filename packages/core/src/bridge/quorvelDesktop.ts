@@ -19,6 +19,8 @@ export interface QuorvelDesktop extends PageCalls {
   readonly version: 1;
   readonly info: Readonly<DesktopInfo>;
   readonly settings: Readonly<DesktopSettings>;
+  /** Whether the page starts with a drawing. */
+  readonly opensDrawing: boolean;
   /** Opens a picked or dropped file from the disk; false for a file that the page made itself. */
   openPicked(file: File): boolean;
   /** The token that a picked drawing has once it is open, or the one that a picked set file names; null for any other file. */

@@ -18,6 +18,8 @@ export interface DesktopSettings {
 export interface StartReply {
   info?: DesktopInfo;
   settings?: DesktopSettings;
+  /** Whether a drawing follows as soon as the page can open it. */
+  opensDrawing?: boolean;
 }
 
 /** The colours of the window buttons and of the bar that they stand on. */

@@ -142,3 +142,8 @@ test.each([
   [{ zoom: 0 }, "zoom must be positive, got 0"],
   [{ margin: -1 }, "margin must not be negative, got -1"],
 ])("refuses %o", (options, message) => expect(() => layout(sheets(1), options)).toThrow(new RangeError(message)));
+
+test("the surface reaches round what is asked for, beside the pages too", () => {
+  const { width, height, rows, pages } = layout(sheets(1), { reach: box(-30, -5, 100, 300) });
+  expect([width, height, rows[0].top, pages[0].bounds]).toEqual([150, 305, 5, box(40, 15, 140, 215)]);
+});

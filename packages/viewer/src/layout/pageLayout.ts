@@ -52,6 +52,8 @@ export interface LayoutOptions {
   readonly rtl?: boolean;
   /** The window's width: narrower content is centred in it. */
   readonly minWidth?: number;
+  /** What the surface covers at least, seen from where it begins without this: there may be blank room round the pages. */
+  readonly reach?: Rect;
   /** Picks the row of the modes that show just one. */
   readonly currentPage?: number;
 }
@@ -85,6 +87,7 @@ export interface ViewportMargin {
 
 const HALF_A_VIEWPORT: ViewportMargin = { x: 0.5, y: 0.5 };
 const NO_MARGIN: ViewportMargin = { x: 0, y: 0 };
+const NO_REACH: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
 
 /** Where the pages lie. Pages that a one-row mode leaves out have no place. */
 export class PageLayout {
@@ -183,7 +186,7 @@ export function visibleRowRange(
 
 /** Places the pages, given in page order, for one view mode. */
 export function layoutPages(geometries: readonly PageGeometry[], options: LayoutOptions): PageLayout {
-  const { zoom, rotation, margin = DEFAULT_MARGIN, minWidth = 0, rtl = false, mode } = options;
+  const { zoom, rotation, margin = DEFAULT_MARGIN, minWidth = 0, reach = NO_REACH, rtl = false, mode } = options;
   if (!(zoom > 0 && Number.isFinite(zoom))) throw new RangeError(`zoom must be positive, got ${zoom}`);
   if (!(margin >= 0)) throw new RangeError(`margin must not be negative, got ${margin}`);
   const settled = { ...options, margin };
@@ -198,11 +201,12 @@ export function layoutPages(geometries: readonly PageGeometry[], options: Layout
     : Array.from({ length: columns }, (_, column) => columnWidth(slotRows, column, sizes));
   const contentWidth = columnWidths.reduce((sum, width) => sum + width + 2 * margin, 0);
   const surfaceWidth = Math.max(contentWidth, minWidth);
-  const lefts = columnLefts(columnWidths, (surfaceWidth - contentWidth) / 2, margin, rtl);
+  const lead = { x: Math.max(-reach.x1, 0), y: Math.max(-reach.y1, 0) };
+  const lefts = columnLefts(columnWidths, lead.x + (surfaceWidth - contentWidth) / 2, margin, rtl);
 
   const rows: LayoutRow[] = [];
   const pages: LaidOutPage[] = [];
-  let top = 0;
+  let top = lead.y;
   for (const slots of slotRows) {
     const indices = slots.filter(isPage);
     const tallest = indices.reduce((most, index) => Math.max(most, sizes[index].height), 0);
@@ -222,7 +226,8 @@ export function layoutPages(geometries: readonly PageGeometry[], options: Layout
     rows.push({ top, height, pages: indices });
     top += height;
   }
-  return new PageLayout(settled, surfaceWidth, top, rows, pages);
+  const width = lead.x + Math.max(surfaceWidth, reach.x2);
+  return new PageLayout(settled, width, Math.max(top, lead.y + reach.y2), rows, pages);
 }
 
 function gridColumns(cell: number, minWidth: number, pageCount: number): number {

@@ -85,10 +85,10 @@ export async function askAgain(
 }
 
 /** The key of somebody who takes part in a live session, for its owner to hand on. */
-export async function fetchSenderKey(server: string, sessionId: string, email: string): Promise<string> {
+export async function fetchSenderKey(owner: Sender, sessionId: string, email: string): Promise<string> {
   const path = `/api/sessions/${encodeURIComponent(sessionId)}/sender-key`;
   const { senderKey } = await readAnswer(
-    await askServer(server, path, { headers: authHeaders(server), body: { email } }),
+    await askServer(owner.server, path, { headers: authHeaders(owner.server, owner.email.trim()), body: { email } }),
   );
   if (typeof senderKey !== "string") throw new Error(UNREADABLE);
   return senderKey;

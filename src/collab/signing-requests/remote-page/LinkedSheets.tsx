@@ -19,6 +19,8 @@ const EDGES = 32;
 const NARROWEST = 280;
 const WIDEST = 1100;
 const AHEAD = 1200;
+/** That of the words in the field, in their own size. */
+const TEXT_WIDTH = 12.5;
 
 const widthNow = () => clamp(innerWidth - EDGES - (innerWidth >= WIDE_WINDOW ? PANEL : 0), NARROWEST, WIDEST);
 
@@ -92,6 +94,7 @@ function Sheet({ pdf, page, width, field, fieldRef }: SheetProps) {
   }, [pdf, page, width, isDrawn]);
 
   const box = field && transformRect(pageToViewMatrix(view), field.rect);
+  const fontSize = box ? Math.min(rectWidth(box) / TEXT_WIDTH, rectHeight(box) / 1.4, 13) : 0;
   return (
     <div ref={sheet} className="sheet" role="img" aria-label={`Page ${page + 1}`} style={{ height }}>
       <canvas ref={canvas} />
@@ -99,7 +102,7 @@ function Sheet({ pdf, page, width, field, fieldRef }: SheetProps) {
         <div
           ref={fieldRef}
           className="field-box"
-          style={{ left: box.x1, top: box.y1, width: rectWidth(box), height: rectHeight(box) }}
+          style={{ left: box.x1, top: box.y1, width: rectWidth(box), height: rectHeight(box), fontSize }}
         >
           Your signature goes here
         </div>

@@ -1,4 +1,6 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { firstDrawing } from "@app/state/firstDrawing";
+import { useStore } from "@app/state/useStore";
 import { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/ui/shell/frame/commands";
 import { RecentDrawings } from "@app/ui/shell/frame/slots";
 import { Button } from "@app/widgets/button";
@@ -16,6 +18,7 @@ const PLAIN_ERRORS = [
 /** What stands in the drawing's place while there is none: the ways to open one. */
 export function OpeningScreen() {
   const doc = useAppStore((state) => state.doc);
+  const isAwaited = useStore(firstDrawing, (state) => state.isAwaited);
   const [isOver, setIsOver] = useState(false);
   const onDragOver = (event: DragEvent) => {
     event.preventDefault();
@@ -33,7 +36,7 @@ export function OpeningScreen() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: files are dropped on it; the keyboard has the buttons
     <div className="opening" onDragOver={onDragOver} onDragLeave={onDragLeave} onDrop={onDrop}>
-      {doc.phase === "loading" ? <h2>Opening {doc.name}</h2> : <WaysToOpen isOver={isOver} />}
+      {doc.phase === "loading" ? <h2>Opening {doc.name}</h2> : !isAwaited && <WaysToOpen isOver={isOver} />}
     </div>
   );
 }

@@ -2,6 +2,8 @@ import "./stage.css";
 import type { ToolKind } from "@app/model/tool-registry";
 import type { DocPhase } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { firstDrawing } from "@app/state/firstDrawing";
+import { useStore } from "@app/state/useStore";
 import { installNoTextDragHint } from "@app/ui/shell/frame/commands";
 import { GeoReadout } from "@app/ui/shell/frame/slots";
 import { type Ref, useEffect } from "react";
@@ -21,7 +23,8 @@ export function Stage({ viewportRef }: StageProps) {
   const isLocalPreview = useAppStore(({ doc }) => doc.localPreview === true);
   const look = useAppStore(({ tool }) => viewportLook(tool));
   const surfaces = useSurfaces();
-  const bar = pageBarMode(phase, isLocalPreview, surfaces.includes("page-nav"));
+  const isAwaited = useStore(firstDrawing, (state) => state.isAwaited);
+  const bar = pageBarMode(isAwaited ? "loading" : phase, isLocalPreview, surfaces.includes("page-nav"));
   const isReady = phase === "ready";
   const showsSheets = isReady || phase === "preview";
   useEffect(() => (isReady ? installNoTextDragHint() : undefined), [isReady]);

@@ -2,6 +2,7 @@ import "@app/widgets/look";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -47,6 +48,21 @@ test("each phase has its own screen", async () => {
   appStore.set({ doc: READY });
   await expect.element(page.getByRole("region", { name: "Drawing" })).toHaveAttribute("tabindex", "-1");
   expect(host.querySelector(".opening")).toBeNull();
+});
+
+test("nobody is asked to open a drawing while one is on its way, unless it doesn't come", async () => {
+  setCurrentAdapter(fakeAdapter());
+  let giveUp = () => {};
+  awaitFirstDrawing(
+    new Promise<void>((resolve) => {
+      giveUp = resolve;
+    }),
+  );
+  root.render(<Stage viewportRef={null} />);
+  await expect.element(page.getByRole("region", { name: "Drawing", includeHidden: true })).toBeInTheDocument();
+  expect(host.querySelector(".opening")!.childElementCount).toBe(0);
+  giveUp();
+  await expect.element(page.getByRole("heading", { name: "Open a drawing" })).toBeVisible();
 });
 
 test("the page bar goes to the sheet whose name or number is typed", async () => {

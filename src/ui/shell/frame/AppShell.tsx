@@ -6,7 +6,7 @@ import { Stage } from "@app/ui/sheet/stage";
 import { AuthorNamePrompt, DiscardDrawingConfirm, SaveChangesDialog, ToastView } from "../prompts";
 import { EngineBanner } from "./EngineBanner";
 import { Guarded } from "./Guarded";
-import { LeftSlot, RightSlot } from "./panels";
+import { HubSlots, LeftSlot, RightSlot, SessionSlot } from "./panels";
 import * as slots from "./slots";
 import { useFrameServices } from "./useFrameServices";
 
@@ -39,7 +39,7 @@ export function AppShell() {
         <Guarded>
           <RightSlot />
         </Guarded>
-        <slots.SessionDock />
+        <SessionSlot />
         <slots.CompareView />
       </div>
 
@@ -50,8 +50,7 @@ export function AppShell() {
       <slots.SignatureDialog />
       <slots.SigningDialogs />
       <slots.CompareStartDialog />
-      <slots.HubDialogs />
-      <slots.HubRoot />
+      <HubSlots />
       <Guarded>
         <ToastView />
       </Guarded>

@@ -1,3 +1,5 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
@@ -21,11 +23,19 @@ interface KeyAction {
 
 /** The keys of the whole window, for what no focused control has taken. */
 export function onFrameKey(event: KeyboardEvent): void {
-  if (handleViewKey(event)) return;
-  const action = actionOf(event);
+  const isInHub = !showsDrawing(hubStore.get().route);
+  if (!isInHub && handleViewKey(event)) return;
+  const action = isInHub ? hubActionOf(event) : actionOf(event);
   if (!action) return;
   if (!action.leavesDefault) event.preventDefault();
   action.run();
+}
+
+/** Nobody sees the drawing that the others would change. */
+function hubActionOf({ ctrlKey, metaKey, key }: KeyboardEvent): KeyAction | null {
+  if (!ctrlKey && !metaKey) return null;
+  if (key.toLowerCase() === "o") return command("open");
+  return key.toLowerCase() === "s" ? command("save") : null;
 }
 
 function actionOf(event: KeyboardEvent): KeyAction | null {

@@ -1,6 +1,9 @@
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { useIsInSession } from "@app/collab/session/client/forPanels";
 import type { RightPanel } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
 import type { ReactNode } from "react";
 import * as slots from "./slots";
 
@@ -14,7 +17,10 @@ function useCommentsSide(): "left" | "right" {
 export function LeftSlot() {
   const { left, right } = useAppStore(({ panels }) => panels);
   const holdsComments = useCommentsSide() === "left" && right === "notes";
-  if (!holdsComments && left === null) return null;
+  const hasStyle = useStyleTarget();
+  // The style panel is gone while there is nothing to style.
+  const isOpen = left !== null && (left !== "style" || hasStyle);
+  if (!holdsComments && !isOpen) return null;
   return (
     <div className="beside left">{holdsComments ? <slots.CommentsPanel side="left" /> : <slots.LeftSidePanel />}</div>
   );
@@ -46,5 +52,28 @@ export function RightSlot() {
     <div className="beside right">
       <slots.CommentsPanel side="right" />
     </div>
+  );
+}
+
+/** The panel of the live session that the person is in. */
+export function SessionSlot() {
+  const isOpen = useHubStore(({ sessionPanel }) => sessionPanel);
+  if (!useIsInSession() || !isOpen) return null;
+  return (
+    <div className="beside right">
+      <slots.SessionDock />
+    </div>
+  );
+}
+
+/** The home area and its dialogs, whose code is fetched when the person first goes there. */
+export function HubSlots() {
+  const hasDialog = useHubStore(({ dialog }) => dialog !== null);
+  const isOpen = useHubStore(({ route }) => route.view !== "viewer");
+  return (
+    <>
+      {hasDialog && <slots.HubDialogs />}
+      {isOpen && <slots.HubRoot />}
+    </>
   );
 }

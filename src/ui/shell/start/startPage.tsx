@@ -31,7 +31,7 @@ import {
 import { AppShell } from "../frame/AppShell";
 import { firstPictureShown, putPictureFirst } from "../frame/firstPicture";
 import { RemoteSigningPage } from "../frame/slots";
-import { loadFontFaces } from "./fontFaces";
+import { loadFontFaces, registerFontFaces } from "./fontFaces";
 import { registerServiceWorker } from "./registerServiceWorker";
 import { servedDrawing } from "./servedDrawing";
 import { signTokenFromUrl } from "./signToken";
@@ -49,7 +49,7 @@ const PAGE_SERVICES: readonly (() => unknown)[] = [
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
-  ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, offerLibrary, registerServiceWorker],
+  ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, registerServiceWorker],
 ];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */
@@ -63,13 +63,15 @@ export function startPage(): void {
 
 /** The first picture waits neither for the fonts nor for the engine. */
 export function startApp(): void {
-  void loadFontFaces();
+  registerFontFaces();
   for (const start of PAGE_SERVICES) start();
   const opening = openFirstDrawings(checkEnginePackages());
   opening.catch((error) => console.error("The engine could not be started:", error));
   putPictureFirst(opening);
   expectFirstDrawing(opening);
+  void firstPictureShown().then(() => loadFontFaces()); // sixteen files, for which all others would have to wait
   void firstPictureShown().then(fetchEngineRest);
+  void firstPictureShown().then(offerLibrary);
   takeUpLastTool(); // the first frame shows it already
   createRoot(document.getElementById("root")!).render(<AppShell />);
 }

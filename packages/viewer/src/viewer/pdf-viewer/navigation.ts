@@ -13,7 +13,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
-import { emitLayout, emitPageChange, relayoutAt, zoomToFit } from "./relayout";
+import { emitLayout, emitPageChange, relayoutAt, spareHeight, zoomToFit } from "./relayout";
 import { scheduleUpdate, update } from "./updatePass";
 import type { PdfViewerState } from "./viewerState";
 
@@ -36,8 +36,9 @@ export function startOf({ layout, viewport, currentPage, fitKind }: PdfViewerSta
   const { row, bounds } = layout!.page(currentPage)!;
   if (fitKind === "page") {
     const { pages, top } = layout!.rows[row];
+    const y = top - spareHeight(viewport, layout!.rows[row]) / 2;
     const { x1, x2 } = rectUnionAll(pages.map((page) => layout!.page(page)!.bounds));
-    return { x: (x1 + x2 - rectWidth(viewport)) / 2, y: top };
+    return { x: (x1 + x2 - rectWidth(viewport)) / 2, y };
   }
   const { margin } = layout!.options;
   const left = bounds.x1 - margin;
@@ -74,7 +75,7 @@ function pageOf({ geometry }: PdfViewerState, index: number): number {
 function bringIntoLayout(state: PdfViewerState, index: number): void {
   state.currentPage = pageOf(state, index);
   const { layout } = state;
-  if (layout?.page(state.currentPage) && isContinuousMode(layout.options.mode)) return;
+  if (layout?.page(state.currentPage) && isContinuousMode(layout.options.mode) && !state.isFitLoose) return;
   const { zoom, fitKind } = state;
   relayoutAt(state, fitKind ? zoomToFit(state, fitKind) : zoom);
   if (state.zoom === zoom) emitLayout(state);

@@ -172,6 +172,31 @@ test("shows a fitted page in the middle, however wide the others are", async () 
   expect(middle()).toBeCloseTo(viewer.element.clientWidth / 2, -0.5);
 });
 
+test("a page that is fitted stands in the middle, and stays there when a bar takes room above it", async () => {
+  const viewer = await viewerOn(3);
+  await viewer.whenFirstPainted;
+  const place = () => {
+    const { bounds } = viewer.layout!.page(viewer.currentPage)!;
+    const top = viewer.element.getBoundingClientRect().top - viewer.element.scrollTop;
+    return [bounds.y1 + top, bounds.y2 + top];
+  };
+  host().style.width = "400px";
+  await vi.waitFor(() => expect(viewer.zoom).toBeLessThan(0.7));
+  for (const page of [0, 1, 2]) {
+    viewer.goToPage(page);
+    const [top, bottom] = place();
+    expect((top + bottom) / 2).toBeCloseTo(viewer.element.clientHeight / 2, -0.5);
+  }
+  const before = place();
+  Object.assign(host().style, { top: "60px", height: "740px" });
+  await vi.waitFor(() => expect(viewer.element.clientHeight).toBeLessThan(741));
+  await new Promise((done) => setTimeout(done, 100));
+  expect(place()[0]).toBeCloseTo(before[0], -0.5);
+  // The next page has the room that there is now.
+  viewer.goToPage(0);
+  expect(place()[0]).toBeCloseTo(before[0] + 30, -0.5);
+});
+
 test("brings a rectangle of a page to the middle, as large as it fits", async () => {
   const viewer = await viewerOn(3);
   viewer.scrollToRect(1, { x1: 100, y1: 300, x2: 200, y2: 350 }, { fit: true });

@@ -21,9 +21,10 @@ import { closeDocument, openDocument, refreshContent, setCacheBytes } from "./op
 import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
 import { type PageTurn, remapPages, removePages, setPageRotations } from "./pageChanges";
 import { followPixelRatio } from "./pixelRatio";
+import { followResize } from "./resizing";
 import { scheduleUpdate } from "./updatePass";
 import { PdfViewerState, type PointOnPage } from "./viewerState";
-import { fitPages, followResize, setMode, setRotation, setZoom } from "./zooming";
+import { fitPages, setMode, setRotation, setZoom } from "./zooming";
 
 /** Shows the pages of one open drawing at a time in a window that scrolls over them. Pages are counted from 0. */
 export class PdfViewer {

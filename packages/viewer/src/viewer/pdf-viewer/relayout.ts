@@ -2,6 +2,7 @@ import {
   addPoints,
   type Point,
   pageToView,
+  type Rect,
   rectCentre,
   rectHeight,
   rectWidth,
@@ -12,8 +13,10 @@ import {
   clampZoom,
   fitZoom,
   isContinuousMode,
+  type LayoutRow,
   layoutPages,
   oneRowMode,
+  type PageLayout,
   rowPages,
   type ViewMode,
 } from "../../layout/pageLayout";
@@ -21,10 +24,13 @@ import { destroyPages } from "../page-pictures";
 import type { FitKind } from "./options";
 import type { PdfViewerState } from "./viewerState";
 
-/** Lays the pages out anew. Elements of pages that stay are left where they are until the next update. */
-export function relayout(state: PdfViewerState): void {
+/**
+ * Lays the pages out anew, with the blank room round them that is asked for. Elements of pages that stay are left where
+ * they are until the next update.
+ */
+export function relayout(state: PdfViewerState, reach?: Rect): void {
   if (!state.document) return;
-  const layoutFor = (mode: ViewMode) =>
+  const layoutFor = (mode: ViewMode, reach?: Rect) =>
     layoutPages(state.geometry, {
       mode,
       zoom: state.zoom,
@@ -33,20 +39,38 @@ export function relayout(state: PdfViewerState): void {
       rtl: state.options.rtl,
       currentPage: state.currentPage,
       minWidth: rectWidth(state.viewport),
+      reach,
     });
-  let layout = layoutFor(state.mode);
-  if (isContinuousMode(state.mode) && layout.height > state.maxContentHeight) {
-    layout = layoutFor(oneRowMode(state.mode));
+  let { mode } = state;
+  let layout = layoutFor(mode, reach);
+  if (isContinuousMode(mode) && layout.height > state.maxContentHeight) {
+    mode = oneRowMode(mode);
+    layout = layoutFor(mode, reach);
   }
+  const spare = reach ? null : spareRoom(state, layout);
+  if (spare) layout = layoutFor(mode, spare);
   state.layout = layout;
   sizeContent(state, layout.width, layout.height);
   destroyPages(state, ({ index }) => !layout.page(index));
+}
+
+/** Lets the first and the last row stand in the middle of the window too while pages are fitted to it. */
+function spareRoom({ fitKind, viewport }: PdfViewerState, { rows, height }: PageLayout): Rect | null {
+  if (fitKind !== "page" || rows.length === 0) return null;
+  const [above, below] = [rows[0], rows[rows.length - 1]].map((row) => spareHeight(viewport, row) / 2);
+  return above + below > 0 ? { x1: 0, y1: -above, x2: 0, y2: height + below } : null;
+}
+
+/** How much higher the window is than the row. */
+export function spareHeight(viewport: Rect, row: LayoutRow): number {
+  return Math.max(rectHeight(viewport) - row.height, 0);
 }
 
 /** Lays out at another zoom, and tells of it. */
 export function relayoutAt(state: PdfViewerState, zoom: number): void {
   const previous = state.zoom;
   state.zoom = zoom;
+  state.isFitLoose = false;
   relayout(state);
   if (zoom === previous) return;
   state.events.emit("zoom-changed", { zoom, previous });

@@ -1,4 +1,4 @@
-import { type PageView, pointsEqual, type Rect } from "@quorvel/core/geometry";
+import { type PageView, pointsEqual, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import {
   currentPageOf,
   isContinuousMode,
@@ -96,9 +96,14 @@ function isSameView(a: PageView, b: PageView): boolean {
   );
 }
 
+function hasSameSize(a: Rect, b: Rect): boolean {
+  return rectWidth(a) === rectWidth(b) && rectHeight(a) === rectHeight(b);
+}
+
 function noteScrolling(state: PdfViewerState, viewport: Rect, reason: UpdateReason): void {
   const movement = viewport.y1 - state.lastViewport.y1;
   state.lastViewport = viewport;
+  if (hasSameSize(viewport, state.shownBefore)) state.shownBefore = viewport;
   if (reason === "zoom") state.prerenders = false;
   if (movement === 0) return;
   state.scrollDirection = movement > 0 ? 1 : -1;

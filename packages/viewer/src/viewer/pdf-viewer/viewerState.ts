@@ -10,6 +10,7 @@ import {
   type Rect,
   rectHeight,
   rectWidth,
+  type Size,
   viewToPage,
 } from "@quorvel/core/geometry";
 import type { PdfDocument } from "../../document/pdf-document";
@@ -30,6 +31,11 @@ import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./opt
 export interface PointOnPage {
   readonly page: number;
   readonly pdf: Point;
+}
+
+/** A corner on the screen, and the size of the browser's own window. */
+export interface Standing extends Point {
+  readonly browser: Size;
 }
 
 interface MissedScroll extends Point {
@@ -65,6 +71,8 @@ export class PdfViewerState {
   mode: ViewMode;
   currentPage = 0;
   fitKind: FitKind | null = null;
+  /** Bars above the window came or went since the pages were fitted: the next page gone to is fitted anew. */
+  isFitLoose = false;
 
   /** Pages near the window, by index: these have elements. */
   readonly built = new Map<number, BuiltPage>();
@@ -92,6 +100,10 @@ export class PdfViewerState {
   frozenViewport: Rect | null = null;
   /** What the window showed at the last update: it stands in for a window that has no size, because it is hidden. */
   lastViewport: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
+  /** What the window showed before it got the size that it has now, which `followResize` hasn't seen yet; else the same. */
+  shownBefore: Rect = this.lastViewport;
+  /** Where the window stood on the screen then. */
+  standing: Standing | null = null;
   /** What was left of the last scroll: the window ends with the pages, and moves by whole pixels. */
   #missed: MissedScroll | null = null;
   /** Where a hidden window was scrolled to, for when it comes back. */

@@ -1,5 +1,5 @@
 import { normaliseRotation, type Point } from "@quorvel/core/geometry";
-import { clampZoom, isGridMode, type ViewMode } from "../../layout/pageLayout";
+import { clampZoom, type ViewMode } from "../../layout/pageLayout";
 import { goToPage } from "./navigation";
 import type { FitKind } from "./options";
 import { emitLayout, keepingAnchor, relayout, relayoutAt, zoomToFit } from "./relayout";
@@ -14,7 +14,8 @@ export function setZoom(state: PdfViewerState, wanted: number, anchor?: Point): 
   else state.zoom = zoom;
 }
 
-function changeZoom(state: PdfViewerState, zoom: number, anchor?: Point): void {
+/** Leaves the fit as it is. */
+export function changeZoom(state: PdfViewerState, zoom: number, anchor?: Point): void {
   const previous = state.zoom;
   if (zoom === previous) return;
   const change = () => {
@@ -56,20 +57,6 @@ export function setMode(state: PdfViewerState, mode: ViewMode): void {
   relayout(state);
   emitLayout(state);
   refitOrGoToPage(state);
-}
-
-/** The window has another size. A hidden one leaves everything as it is. */
-export function followResize(state: PdfViewerState): void {
-  if (!state.layout || state.isHidden) return;
-  if (state.fitKind === "page") {
-    fitPages(state, state.fitKind);
-    return;
-  }
-  relayout(state);
-  if (isGridMode(state.layout.options.mode)) emitLayout(state);
-  update(state);
-  // A page as wide as the window is read in parts: the part in sight stays.
-  if (state.fitKind === "width") changeZoom(state, zoomToFit(state, state.fitKind));
 }
 
 /** After a change that may have made the pages' row larger or smaller. */

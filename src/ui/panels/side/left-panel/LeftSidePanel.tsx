@@ -4,7 +4,6 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { StylePanelBody } from "@app/ui/panels/style/properties";
-import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
 import { BarButton } from "@app/widgets/bar-controls";
 import { type Tab, Tabs } from "@app/widgets/tabs";
 import type { ComponentType } from "react";
@@ -71,10 +70,7 @@ export function LeftSidePanel() {
   );
 }
 
-/** Empty while there is nothing to style. */
 function StylePanel() {
-  const hasTarget = useStyleTarget();
-  if (!hasTarget) return null;
   return (
     <section className="panel" aria-label="Style">
       <ClosingHead title="Style" />

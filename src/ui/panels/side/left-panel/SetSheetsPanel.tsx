@@ -152,7 +152,7 @@ const SetRow = memo(function SetRow({ path, isCurrent, isEdited, total, onEdit, 
           }}
         >
           <span className="count">{setPage}</span>
-          <b>{number}</b>
+          {number && <b>{number}</b>}
           <span className="cut">{name}</span>
         </button>
       )}

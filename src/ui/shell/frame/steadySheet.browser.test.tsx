@@ -1,0 +1,95 @@
+import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { openBytes } from "@app/drawings/opening";
+import { appStore } from "@app/state/app-store";
+import { currentAdapter } from "@app/state/engine-access";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { beforeEach, expect, test } from "vitest";
+import { chooseTool } from "./commands";
+import { showFrame, soon } from "./testFrame";
+
+beforeEach(showFrame);
+
+const find = (selector: string) => document.querySelector<HTMLElement>(selector);
+const rowHeight = () => find(".tools-row")!.offsetHeight;
+
+/** Left edge, top edge and width of the sheet on the screen. */
+function sheetPlace(): readonly number[] {
+  const { left, top, width } = find(".viewport .page[data-page='0']")!.getBoundingClientRect();
+  return [left, top, width];
+}
+
+async function open(zoom: number | null): Promise<void> {
+  await openBytes(testDrawing(["50 50 300 400 re f", ""], { width: 1000, height: 700 }), "plan.pdf");
+  await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
+  if (zoom !== null) currentAdapter().setZoom(zoom);
+  await twoFrames();
+}
+
+async function twoFrames(): Promise<void> {
+  for (let frame = 0; frame < 2; frame++) await new Promise((done) => requestAnimationFrame(done));
+}
+
+/** All places that the sheet is painted at until the change is there and a little longer. */
+async function placesDuring(change: () => void, isThere: () => boolean): Promise<(readonly number[])[]> {
+  const places: (readonly number[])[] = [];
+  const pulse = document.body.appendChild(document.createElement("i"));
+  pulse.style.cssText = "position:fixed;width:1px;height:1px";
+  // Observers are told in the order in which they were made: the viewer has followed by now, and the frame is painted.
+  const painted = new ResizeObserver(() => {
+    places.push(sheetPlace());
+    pulse.style.height = `${places.length}px`;
+  });
+  painted.observe(pulse);
+  change();
+  await soon(() => expect(isThere()).toBe(true));
+  await new Promise((done) => setTimeout(done, 300));
+  painted.disconnect();
+  pulse.remove();
+  return places;
+}
+
+function distance(a: readonly number[], b: readonly number[]): number {
+  return Math.max(...a.map((value, index) => Math.abs(value - b[index])));
+}
+
+type Step = readonly [what: string, change: () => void, isThere: () => boolean];
+
+const bars: readonly Step[] = [
+  ["a tool with a second row of options", () => chooseTool("count"), () => rowHeight() > 50],
+  ["another ribbon tab", () => chooseRibbonTab("annotate"), () => rowHeight() < 50],
+  ["the Insert tab", () => chooseRibbonTab("insert"), () => appStore.get().ribbon === "insert"],
+];
+const panels: readonly Step[] = [
+  ["a left panel", () => showLeftPanel("thumbnails"), () => find(".beside.left .panel") !== null],
+  ["a right panel", () => showRightPanel("notes"), () => find(".beside.right .panel") !== null],
+  ["no left panel", () => showLeftPanel(null), () => find(".beside.left") === null],
+  ["no right panel", () => showRightPanel(null), () => find(".beside") === null],
+];
+
+test.each([
+  ["larger than the window", 2],
+  ["smaller than the window", 0.5],
+])("a sheet %s stays where it is while bars and panels come and go", async (_, zoom) => {
+  await open(zoom);
+  const before = sheetPlace();
+  for (const [what, change, isThere] of [...bars, ...panels]) {
+    const places = await placesDuring(change, isThere);
+    expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
+  }
+});
+
+test("a sheet fitted to the screen stays under bars, and is fitted anew beside panels in one step", async () => {
+  await open(null);
+  const before = sheetPlace();
+  for (const [what, change, isThere] of bars) {
+    const places = await placesDuring(change, isThere);
+    expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
+  }
+  for (const [what, change, isThere] of panels) {
+    const places = await placesDuring(change, isThere);
+    const steps = places.filter((place, index) => index > 0 && distance(place, places[index - 1]) > 0);
+    expect(steps.length, what).toBeLessThanOrEqual(1);
+  }
+  expect(distance(sheetPlace(), before)).toBeLessThanOrEqual(1);
+});
