@@ -47,6 +47,9 @@ const FILES = [
   ["fonts/sign/dancing.ttf", "@expo-google-fonts/dancing-script/400Regular/DancingScript_400Regular.ttf"],
   ["fonts/sign/vibes.ttf", "@expo-google-fonts/great-vibes/400Regular/GreatVibes_400Regular.ttf"],
   ["fonts/sign/caveat.ttf", "@expo-google-fonts/caveat/400Regular/Caveat_400Regular.ttf"],
+  // One of the typefaces for words on a scan; the others stand in public/fonts/
+  ["fonts/Nunito.woff2", "@fontsource-variable/nunito/files/nunito-latin-wght-normal.woff2"],
+  ["fonts/nunito-licence.txt", "@fontsource-variable/nunito/LICENSE"],
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
   ...Object.entries({ "en-GB": "dictionary-en-gb", "en-US": "dictionary-en" }).flatMap(([language, folder]) => [
@@ -64,6 +67,8 @@ const FILES = [
   ["ocr/lang/eng.traineddata.gz", "@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz"],
 ];
 
+const OAUTH_PAGE = fileURLToPath(new URL("../src/collab/cloud/sign-in/oauth.html", import.meta.url));
+
 export const PAGE_ASSETS = new Map([
   ...FOLDERS.flatMap(([address, folder]) =>
     existsSync(join(MODULES, folder))
@@ -72,9 +77,13 @@ export const PAGE_ASSETS = new Map([
   ),
   ...FILES.map(([address, file]) => [address, join(MODULES, file)]),
   ["samples/sample-plan.pdf", fileURLToPath(new URL("../samples/sample-plan.pdf", import.meta.url))],
+  // Services send people back to /oauth, which web servers look for in one of these.
+  ["oauth.html", OAUTH_PAGE],
+  ["oauth/index.html", OAUTH_PAGE],
 ]);
 
 const MIME_TYPES = {
+  html: "text/html; charset=utf-8",
   wasm: "application/wasm",
   js: "text/javascript",
   mjs: "text/javascript",
@@ -87,7 +96,8 @@ export function pageAssets() {
     name: "page-assets",
     configureServer(server) {
       server.middlewares.use((request, response, next) => {
-        const file = PAGE_ASSETS.get(decodeURIComponent((request.url ?? "").split("?")[0].slice(1)));
+        const address = decodeURIComponent((request.url ?? "").split("?")[0].slice(1));
+        const file = PAGE_ASSETS.get(address) ?? PAGE_ASSETS.get(`${address}.html`);
         if (!file) return next();
         response.setHeader("Content-Type", MIME_TYPES[basename(file).split(".").pop()] ?? "application/octet-stream");
         response.setHeader("Content-Length", statSync(file).size);

@@ -2,6 +2,7 @@ import { openPdfFile } from "@app/drawings/opening";
 import { appStore, recallFile, showToast } from "@app/state/app-store";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
+import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { type FileLink, viewerStore } from "@app/state/viewer-store";
 import { pickFiles } from "./pickFiles";
 
@@ -9,13 +10,14 @@ import { pickFiles } from "./pickFiles";
 
 const OPENING_MS = 30_000;
 const MAX_NAME_SHOWN = 80;
+const MAX_SHARED_BYTES = 512 * 2 ** 20;
 
 /** Opens the file that the link names, if it is at hand; else the person is asked to pick it. */
 export async function followFileLink(): Promise<void> {
   const link = viewerStore.get().fileLink;
   if (!link) return;
   const name = nameOf(link);
-  const file = recallFile(name);
+  const file = recallFile(name) ?? (await fileInReviewFolder(name));
   if (file) await openLinked(link, file);
   else if (await openBeside(name)) await goToLinkedPage(link);
   else if (viewerStore.get().fileLink === link) viewerStore.set({ fileLink: { ...link, missing: true } });
@@ -34,6 +36,14 @@ export function pickLinkedFile(): void {
 async function openLinked(link: FileLink, file: File): Promise<void> {
   viewerStore.set({ fileLink: null });
   if (await openPdfFile(file)) await goToLinkedPage(link);
+}
+
+/** The folder that the drawing in front is shared in can hold the file, too. */
+async function fileInReviewFolder(name: string): Promise<File | null> {
+  const bytes = await sharedReviewFolder()
+    ?.readBytes?.(name, MAX_SHARED_BYTES)
+    .catch(() => null);
+  return bytes ? new File([bytes as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" }) : null;
 }
 
 /** Asks the desktop's shell for a file in the folder of the drawing in front. */

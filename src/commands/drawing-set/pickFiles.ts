@@ -12,15 +12,20 @@ interface FilePick {
 export function pickFiles(
   { accept, multiple = false, isFolder = false }: FilePick,
   use: (files: readonly File[]) => void,
+  giveUp?: () => void,
 ): void {
   const field = document.createElement("input");
   Object.assign(field, { type: "file", accept, multiple, webkitdirectory: isFolder, hidden: true });
   field.dataset.testid = "set-pick";
-  field.addEventListener("cancel", () => field.remove());
+  field.addEventListener("cancel", () => {
+    field.remove();
+    giveUp?.();
+  });
   field.addEventListener("change", () => {
     field.remove();
     const files = [...(field.files ?? [])];
     if (files.length > 0) use(files);
+    else giveUp?.();
   });
   document.body.append(field);
   field.click();

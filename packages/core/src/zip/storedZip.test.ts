@@ -13,14 +13,14 @@ test("another program finds the files whole, in their order and under their name
       { name: "1", bytes: new Uint8Array() },
     ];
     const path = join(folder, "a.zip");
-    writeFileSync(path, Buffer.concat(storedZip(files, new Date(2024, 4, 6))));
+    writeFileSync(path, Buffer.concat(storedZip(files, new Date(1979, 0, 1))));
     const script =
       "import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); print(z.testzip(), [(i.filename, i.date_time[:3], z.read(i)) for i in z.infolist()])";
     const told = execFileSync("python3", ["-c", script, path], {
       encoding: "utf8",
       env: { ...process.env, PYTHONIOENCODING: "utf8" },
     });
-    expect(told.trim()).toBe("None [('Räume (2).pdf', (2024, 5, 6), b'rooms'), ('1', (2024, 5, 6), b'')]");
+    expect(told.trim()).toBe("None [('Räume (2).pdf', (1980, 1, 1), b'rooms'), ('1', (1980, 1, 1), b'')]");
   } finally {
     rmSync(folder, { recursive: true });
   }

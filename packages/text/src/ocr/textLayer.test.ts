@@ -45,11 +45,14 @@ test("a word's box ends at its line, whatever lies below, and unsure words are l
   expect(words[0]!.y).toBe(80);
 });
 
-test("words of a line that runs down the picture stand along it", () => {
-  const bbox = { x0: 50, y0: 10, x1: 60, y1: 40 };
-  const line = { baseline: { x0: 50, y0: 10, x1: 50, y1: 90 }, words: [{ text: "HALL", confidence: 95, bbox }] };
+test.each([
+  ["down", { y0: 10, y1: 90 }, { x0: 50, x1: 60 }, { y: 90, dy: -1 }],
+  ["up", { y0: 90, y1: 10 }, { x0: 40, x1: 50 }, { y: 60, dy: 1 }],
+])("words of a line that runs %s the picture stand along it", (_, ends, sides, place) => {
+  const bbox = { ...sides, y0: 10, y1: 40 };
+  const line = { baseline: { x0: 50, x1: 50, ...ends }, words: [{ text: "HALL", confidence: 95, bbox }] };
   const [word] = ocrWordsFromBlocks([{ paragraphs: [{ lines: [line] }] }], toPage);
-  expect(word).toMatchObject({ x: 50, y: 90, dx: 0, dy: -1, width: 30, size: expect.closeTo(10 / 0.718, 5) });
+  expect(word).toMatchObject({ x: 50, dx: 0, width: 30, size: expect.closeTo(10 / 0.718, 5), ...place });
 });
 
 const PAGE = { 3: testPage("/Contents 4 0 R"), 4: testStream("0 0 9 9 re f") };

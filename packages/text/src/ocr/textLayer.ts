@@ -5,7 +5,7 @@
 import { type Point, pointDistance } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
+import { contentBytes, contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
 import {
   contentEntries,
   contentNumber,
@@ -51,11 +51,12 @@ export function ocrWordsFromBlocks(
   minConfidence = LEAST_CONFIDENCE,
 ): OcrWord[] {
   const lines = blocks.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines));
-  return lines.flatMap((line) =>
-    isTurned(line)
-      ? wordsOfLine(levelled(line), (pixel) => toPage(fromLevelled(pixel)), minConfidence)
-      : wordsOfLine(line, toPage, minConfidence),
-  );
+  return lines.flatMap((line) => {
+    if (!isTurned(line)) return wordsOfLine(line, toPage, minConfidence);
+    const down = readsDown(line) ? 1 : -1;
+    const fromLevelled = ({ x, y }: Point): Point => ({ x: -down * y, y: down * x });
+    return wordsOfLine(levelled(line, down), (pixel) => toPage(fromLevelled(pixel)), minConfidence);
+  });
 }
 
 function wordsOfLine(line: RecognisedLine, toPage: ToPage, minConfidence: number): OcrWord[] {
@@ -68,22 +69,33 @@ function wordsOfLine(line: RecognisedLine, toPage: ToPage, minConfidence: number
   });
 }
 
-/** The engine also reads lines that run down the picture. */
+/** The engine also reads lines that run up or down the picture. */
 function isTurned({ baseline }: RecognisedLine): boolean {
   return !!baseline && Math.abs(baseline.y1 - baseline.y0) > Math.abs(baseline.x1 - baseline.x0);
 }
 
-/** Such a line turned to the left, so that it reads as others do. */
-function levelled({ baseline, words }: RecognisedLine): RecognisedLine {
-  const turned = ({ x0, y0, x1, y1 }: OcrBox): OcrBox => ({ x0: y0, x1: y1, y0: -x1, y1: -x0 });
-  return {
-    baseline: baseline && { x0: baseline.y0, y0: -baseline.x0, x1: baseline.y1, y1: -baseline.x1 },
-    words: words.map((word) => ({ ...word, bbox: turned(word.bbox) })),
-  };
+function readsDown({ baseline }: RecognisedLine): boolean {
+  return !baseline || baseline.y1 > baseline.y0;
 }
 
-function fromLevelled({ x, y }: Point): Point {
-  return { x: -y, y: x };
+/** Such a line turned so that it reads as others do. `down` is 1 for one that runs down, -1 for one that runs up. */
+function levelled({ baseline, words }: RecognisedLine, down: 1 | -1): RecognisedLine {
+  const turned = ({ x0, y0, x1, y1 }: OcrBox): OcrBox => ({
+    x0: down * y0,
+    y0: -down * x0,
+    x1: down * y1,
+    y1: -down * x1,
+  });
+  const upright = ({ x0, y0, x1, y1 }: OcrBox): OcrBox => ({
+    x0: Math.min(x0, x1),
+    y0: Math.min(y0, y1),
+    x1: Math.max(x0, x1),
+    y1: Math.max(y0, y1),
+  });
+  return {
+    baseline: baseline && turned(baseline),
+    words: words.map((word) => ({ ...word, bbox: upright(turned(word.bbox)) })),
+  };
 }
 
 /** Specks under a word make its box too tall: the line knows better where its letters stand. */
@@ -128,7 +140,7 @@ export function writeOcrTextLayer(
   const written = words.filter((word) => isWritable(word, font)).slice(0, MOST_WORDS);
   if (written.length === 0) return 0;
   const page = pageByIndex(document, index);
-  const fontName = new PageResources(page).font("QwOcr", font.ref);
+  const fontName = new PageResources(page).font(FONT_NAME, font.ref);
   drawOver(document, page, ocrLayerContent(written, fontName, font));
   return written.length;
 }
@@ -140,8 +152,6 @@ function isWritable({ text, x, y, dx, dy, width, size }: OcrWord, font: Standard
 
 const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
-const LAYER_START = "q\nBT\n3 Tr\n";
-
 function ocrLayerContent(words: readonly OcrWord[], fontName: string, font: StandardFont): string {
   const lines = words.map(({ text, x, y, dx, dy, width, size, space }) => {
     const shown = font.drawable(oneLine(text));
@@ -152,7 +162,7 @@ function ocrLayerContent(words: readonly OcrWord[], fontName: string, font: Stan
       `${font.encoded(space ? `${shown} ` : shown)} Tj\n`,
     ].join("\n");
   });
-  return `${LAYER_START}${lines.join("")}ET\nQ\n`;
+  return `q\nBT\n3 Tr\n${lines.join("")}ET\nQ\n`;
 }
 
 /** How much wider than by nature a text has to be drawn, in percent. */
@@ -160,10 +170,8 @@ function scalingFor(width: number, naturalWidth: number): number {
   return naturalWidth > 0 ? Math.min(1000, Math.max(1, (100 * width) / naturalWidth)) : 100;
 }
 
-/** Whether the decoded content was written by `writeOcrTextLayer`. */
-function isOcrLayerStream(text: string): boolean {
-  return text.startsWith(LAYER_START) && text.includes("/QwOcr");
-}
+/** The name of the layer's font on a page. Changes of a page join its layers with the rest of what it draws. */
+const FONT_NAME = "QwOcr";
 
 export interface LayerCorrection {
   readonly from: string;
@@ -206,7 +214,7 @@ export function correctOcrLayers(
     const stream = context.lookup(entry);
     const bytes = stream instanceof PDFStream ? decodedStreamBytes(stream, MOST_LAYER_BYTES) : null;
     const text = bytes && contentText(bytes);
-    return text && isOcrLayerStream(text) ? text : null;
+    return text?.includes(`/${FONT_NAME}`) ? text : null;
   });
   let left = corrections;
   const correct = () => {
@@ -229,7 +237,7 @@ export function correctOcrLayers(
     apply() {
       if (changed.size === 0) return;
       const entries = contents.map((entry, at) =>
-        changed.has(at) ? context.register(context.flateStream(texts[at]!)) : entry,
+        changed.has(at) ? context.register(context.flateStream(contentBytes(texts[at]!))) : entry,
       );
       page.set(PDFName.of("Contents"), context.obj(entries));
     },
@@ -249,10 +257,13 @@ function correctOcrLayerText(
   let size = 0;
   let scaleLine = -1;
   let changed = 0;
+  let isOurs = false;
   for (const [at, line] of lines.entries()) {
-    if (line.endsWith(" Tf")) size = Number(line.split(" ")[1]) || 0;
-    else if (line.endsWith(" Tz")) scaleLine = at;
-    const shown = shownText(line, font);
+    if (line.endsWith(" Tf")) {
+      size = Number(line.split(" ")[1]) || 0;
+      isOurs = line.startsWith(`/${FONT_NAME}`);
+    } else if (line.endsWith(" Tz")) scaleLine = at;
+    const shown = isOurs ? shownText(line, font) : null;
     if (shown === null) continue;
     const word = shown.trimEnd();
     const place = passed.get(word) ?? 0;

@@ -8,12 +8,13 @@ import type { PathObject, PictureObject } from "@quorvel/editing/content/objects
 import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import { resizePicture } from "@quorvel/editing/content/pictures/pagePictures";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { deleteTextBlock, moveTextBlock } from "@quorvel/text/editing/blockEdits";
+import { moveTextBlock } from "@quorvel/text/editing/blockEdits";
 import { findTextObject, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import { objectAnchor, runContentCommand } from "../contentCommands";
 import { redrawPageOverlay } from "../contentHandle";
 import { type ChosenPaths, type ContentObject, pageEditStore } from "../redaction-marks/store";
-import { blockChange, changeText } from "./textChanges";
+import { isScannedText } from "./scannedText";
+import { blockChange, changeText, deletion } from "./textChanges";
 
 /** Lets go of the chosen text, picture or lines. */
 export function clearChoice(): void {
@@ -25,7 +26,11 @@ export function clearChoice(): void {
 
 // Texts and pictures
 
-export function moveObject(page: PageIndex, object: ContentObject, by: Point): Promise<boolean> {
+export async function moveObject(page: PageIndex, object: ContentObject, by: Point): Promise<boolean> {
+  if (object.kind === "text" && isScannedText(object)) {
+    showToast("The words of a scan can't be moved: they are part of its picture.");
+    return false;
+  }
   const reselect = { page, at: addPoints(objectAnchor(object), by) };
   if (object.kind === "text") {
     return runContentCommand("Move text", (document) => moveTextBlock(document, object, by), { reselect });
@@ -83,10 +88,8 @@ export async function deleteSelectedObject(): Promise<boolean> {
   const { selected } = pageEditStore.get();
   if (!selected) return false;
   const { page, object } = selected;
-  return runContentCommand("Delete from page", (document) => {
-    if (object.kind === "text") deleteTextBlock(document, object);
-    else deletePageObjects(document, page, [object.id]);
-  });
+  if (object.kind === "text") return changeText(deletion(object));
+  return runContentCommand("Delete from page", (document) => deletePageObjects(document, page, [object.id]));
 }
 
 // Drawn lines

@@ -39,10 +39,16 @@ test("a snip is as fine as asked, up to what a picture can hold", () => {
   expect(snipExportScale("dpi300", sheet, 1) ** 2 * 5000 * 4000).toBeCloseTo(40_000_000);
 });
 
-test("the words of a scan open no text field", () => {
-  const isEditing = (invisible: boolean) => {
-    openTextEditor(0, { runs: [{ invisible }], bounds: { x1: 0, y1: 0, x2: 9, y2: 9 } } as unknown as TextBlock);
+test("a scan whose words were recognised one by one opens the text field", () => {
+  const isEditing = (text: string, invisible: boolean) => {
+    const bounds = { x1: 0, y1: 0, x2: 9, y2: 9 };
+    pageEditStore.set({ editing: null });
+    openTextEditor(0, { runs: [{ text, invisible }], bounds } as unknown as TextBlock);
     return pageEditStore.get().editing !== null;
   };
-  expect([isEditing(true), isEditing(false)]).toEqual([false, true]);
+  expect([isEditing("Hall ", true), isEditing("Main hall", true), isEditing("Main hall", false)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
 });

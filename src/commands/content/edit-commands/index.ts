@@ -13,7 +13,7 @@ export {
   setTextWidth,
 } from "./chosenObjects";
 export { canTurnVertical, editableText, editorDirection, textFacesFor } from "./editedText";
-export { isScannedText } from "./scannedText";
+export { canEditText } from "./scannedText";
 export { closeTextEditor, openTextEditor } from "./textEditor";
 export { commitTextEdit, noteTypedText, type TypedText } from "./typedText";
 export { editorColumnHeight, verticalColumnCount } from "./verticalBoxes";

@@ -1,10 +1,17 @@
 import { rectCentre, rectsEqual } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { editTextBlock, textEditRefusal } from "@quorvel/text/editing/blockEdits";
+import { deleteTextBlock, editTextBlock, isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits";
 import { type BlockEdit, checkTextBlockFit, listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import type { WrittenText } from "@quorvel/text/editing/textWriter";
-import { announceFaceSubstitution, runContentCommand, selectObjectAt } from "../contentCommands";
+import {
+  announceFaceSubstitution,
+  objectAnchor,
+  type ReselectPoint,
+  runContentCommand,
+  selectObjectAt,
+} from "../contentCommands";
+import { canEditText, isScannedText } from "./scannedText";
 import { loadTextFaces } from "./textFaces";
 
 /** A change of one text, which is one step of the drawing's history. */
@@ -15,16 +22,24 @@ export interface TextChange {
   readonly prepare?: (document: PDFDocument) => Promise<string | null> | string | null;
   /** Gives what it has written, which is then chosen. */
   readonly write: (document: PDFDocument) => WrittenText | null | Promise<null>;
+  /** What is chosen when nothing is given. */
+  readonly reselect?: ReselectPoint;
 }
 
 /** `onTurn` is called once nothing else can come before the change. */
-export async function changeText({ label, page, prepare, write }: TextChange, onTurn?: () => void): Promise<boolean> {
+export async function changeText(
+  { label, page, prepare, write, reselect }: TextChange,
+  onTurn?: () => void,
+): Promise<boolean> {
   const texts: (WrittenText | null)[] = [];
   const refuse = (document: PDFDocument) => {
     onTurn?.();
     return prepare?.(document) ?? null;
   };
-  const isDone = await runContentCommand(label, async (document) => texts.push(await write(document)), { refuse });
+  const isDone = await runContentCommand(label, async (document) => texts.push(await write(document)), {
+    refuse,
+    reselect,
+  });
   const [written] = texts;
   if (!isDone || !written) return isDone;
   announceFaceSubstitution(written);
@@ -46,6 +61,7 @@ export function blockChange(
   edit: BlockEdit,
   { needsRoom = false }: EditOptions = {},
 ): TextChange {
+  if (isScannedText(block) && !isLinkOnly(edit)) return scanChange(label, block, edit);
   let now = block;
   return {
     label,
@@ -62,8 +78,46 @@ export function blockChange(
   };
 }
 
+const SCAN_STYLE = ["family", "size", "colour", "bold", "italic"] as const;
+
+/** Changes words in the picture of a scan, and what is searched with them. Words without text go. */
+function scanChange(label: string, block: TextBlock, { text, style, width }: BlockEdit): TextChange {
+  const isRestyled = SCAN_STYLE.some((key) => style && key in style);
+  const reselect = { page: block.page, at: objectAnchor(block) };
+  return {
+    label,
+    page: block.page,
+    reselect,
+    prepare() {
+      if (width !== undefined || !canEditText(block)) return "A scan edit needs OCR runs of one word each.";
+      const isDone = text !== undefined || isRestyled;
+      return isDone ? null : "On a scan only the font, size and colour of a text can be changed, and bold and italic.";
+    },
+    async write(document) {
+      const { editScanText } = await import("../scan-words");
+      const now = blockAsItIs(document, block);
+      await editScanText(document, now, text ?? now.text, isRestyled ? { ...now.style, ...style } : null);
+      return null;
+    },
+  };
+}
+
+/** On a scan the ink goes as well. */
+export function deletion(block: TextBlock): TextChange {
+  const label = "Delete from page";
+  if (isScannedText(block)) return scanChange(label, block, { text: "" });
+  return {
+    label,
+    page: block.page,
+    write(document) {
+      deleteTextBlock(document, blockAsItIs(document, block));
+      return null;
+    },
+  };
+}
+
 /** Whatever has changed the page since the text was read has given its parts other names. */
-export function blockAsItIs(document: PDFDocument, block: TextBlock): TextBlock {
+function blockAsItIs(document: PDFDocument, block: TextBlock): TextBlock {
   const now = listTextBlocks(document, block.page).find((object): object is TextBlock => {
     return object.kind === "text" && object.text === block.text && rectsEqual(object.bounds, block.bounds, 0.05);
   });

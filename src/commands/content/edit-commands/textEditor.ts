@@ -5,7 +5,7 @@ import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { pageEditStore, type TextEditorState } from "../redaction-marks/store";
-import { isScannedText } from "./scannedText";
+import { canEditText } from "./scannedText";
 
 /** The family of the text tools that new texts followed last. */
 let followedFamily: string | null = null;
@@ -18,8 +18,8 @@ function open(editing: Omit<TextEditorState, "opening">): void {
 /** Opens the text field on a text of the page. Not while the page changes: that would close it again. */
 export function openTextEditor(page: PageIndex, block: TextBlock): void {
   if (pageEditStore.get().busy) return;
-  if (isScannedText(block)) {
-    showToast("These words belong to a scan, so they can't be changed.");
+  if (!canEditText(block)) {
+    showToast("The words of this scan weren't recognised one by one, so they can't be changed.");
     return;
   }
   const { bounds: box, style } = block;

@@ -4,7 +4,6 @@ import { keepWhenTypingEnds } from "@app/state/textEditing";
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { deleteTextBlock } from "@quorvel/text/editing/blockEdits";
 import { addRightToLeftText, blockDirection, hasRightToLeftChars } from "@quorvel/text/editing/right-to-left";
 import { type BlockEdit, isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import { missingFaceNote } from "@quorvel/text/editing/textFaces";
@@ -12,7 +11,7 @@ import { addTextToPage, newTextPlace } from "@quorvel/text/editing/textWriter";
 import { addVerticalText, cjkScriptOf } from "@quorvel/text/editing/vertical-text";
 import { pageEditStore } from "../redaction-marks/store";
 import { editableText } from "./editedText";
-import { blockAsItIs, blockChange, changeText, type TextChange } from "./textChanges";
+import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
 import { reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
@@ -106,22 +105,12 @@ function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle):
 
 /** Null when the text is as it was. */
 function typedChange(block: TextBlock, { text, style, alignChosen = false }: TypedText): TextChange | null {
-  const { page } = block;
   const isSameText = text === editableText(block);
   const changes = changedStyle(block.style, style);
   // The text may be shown at another side than its style says.
   const isOnlyAligned = alignChosen && blockDirection(block) === "rtl";
   if (isSameText && !changes && !isOnlyAligned) return null;
-  if (text.trim() === "") {
-    return {
-      label: "Delete from page",
-      page,
-      write(document) {
-        deleteTextBlock(document, blockAsItIs(document, block));
-        return null;
-      },
-    };
-  }
+  if (text.trim() === "") return deletion(block);
   const label = isSameText ? "Text style" : "Edit text";
   const newStyle = isOnlyAligned ? { ...changes, align: style.align } : changes;
   const edit: BlockEdit = { ...(!isSameText && { text }), ...(newStyle && { style: newStyle }), alignChosen };

@@ -165,7 +165,12 @@ async function readBookmarks(
       const item = await resolveValue(source, ref);
       const kids = isDict(item) ? await readLevel(item.entries.get("First"), depth + 1) : null;
       if (!isDict(item) || !kids) return null;
-      items.push({ ref, entries: item.entries, page: await itemDestinationPage(source, item, named), kids });
+      const entries = new Map(item.entries);
+      for (const key of LOOK_KEYS) {
+        const look = isRef(entries.get(key)) ? await resolveValue(source, entries.get(key)) : undefined;
+        if (look !== undefined) entries.set(key, look);
+      }
+      items.push({ ref, entries, page: await itemDestinationPage(source, item, named), kids });
       ref = item.entries.get("Next");
     }
     return items;

@@ -4,40 +4,68 @@ import {
   isName,
   type NamedDestinations,
   type PageCopySource,
+  type PageLeaf,
   readNamedDests,
+  refValue,
   resolveValue,
-  type SourceObject,
 } from "@quorvel/pdf/files/page-copy";
 import { isNameValue, isStringValue, latin1Text, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
 
-/** Reads a file as if its links named no destinations, but said where those are: copied pages leave the names behind. */
-export async function withOwnLinks(source: PageCopySource, catalog: PdfDict): Promise<PageCopySource> {
-  const hasNames = ["Dests", "Names"].some((key) => catalog.entries.has(key));
-  const named = hasNames ? await readNamedDests(source, catalog) : null;
-  return named ? { get: async (num) => withPlace(source, await source.get(num), named) } : source;
-}
-
-async function withPlace(
+/**
+ * Reads a file as if its links and bookmarks gave their pages themselves, not by name or number: copied pages leave the
+ * names behind, and get other numbers.
+ */
+export async function withOwnLinks(
   source: PageCopySource,
-  object: SourceObject | undefined,
-  named: NamedDestinations,
-): Promise<SourceObject | undefined> {
-  const link = object?.value;
-  if (!isDict(link) || !isName(link.entries.get("Subtype"), "Link")) return object;
-  const place = placeOf(await resolveValue(source, link.entries.get("Dest")), named);
-  if (place) return { value: dictValue(new Map(link.entries).set("Dest", place)) };
-  const action = await resolveValue(source, link.entries.get("A"));
-  if (!isDict(action) || !isName(action.entries.get("S"), "GoTo")) return object;
-  const target = placeOf(await resolveValue(source, action.entries.get("D")), named);
-  if (!target) return object;
-  const shown = dictValue(new Map(action.entries).set("D", target));
-  return { value: dictValue(new Map(link.entries).set("A", shown)) };
+  catalog: PdfDict,
+  pages: readonly PageLeaf[],
+): Promise<PageCopySource> {
+  const hasNames = ["Dests", "Names"].some((key) => catalog.entries.has(key));
+  const links = new OwnLinks(source, hasNames ? await readNamedDests(source, catalog) : null, pages);
+  return {
+    get: async (num) => {
+      const object = await source.get(num);
+      const value = object && (await links.settled(object.value));
+      return value === undefined || value === object?.value ? object : { value };
+    },
+  };
 }
 
-/** Null for a destination that isn't a name. */
-function placeOf(destination: PdfValue | undefined, named: NamedDestinations): PdfValue | null {
-  const name = isStringValue(destination) ? latin1Text(destination.bytes) : null;
-  const found = named.get(isNameValue(destination) ? destination.name : (name ?? ""));
-  const place = isDict(found) ? found.entries.get("D") : found;
-  return Array.isArray(place) ? place : null;
+class OwnLinks {
+  constructor(
+    private readonly source: PageCopySource,
+    private readonly named: NamedDestinations | null,
+    private readonly pages: readonly PageLeaf[],
+  ) {}
+
+  async settled(value: PdfValue): Promise<PdfValue> {
+    // The annotations of a page may stand in its list itself.
+    if (Array.isArray(value)) return value.some(isDict) ? Promise.all(value.map((part) => this.settled(part))) : value;
+    if (!isDict(value) || value.stream) return value;
+    const { entries } = value;
+    const annotations = entries.get("Annots");
+    if (Array.isArray(annotations)) {
+      const settled = await this.settled(annotations);
+      return settled === annotations ? value : dictValue(new Map(entries).set("Annots", settled));
+    }
+    const place = this.#placeOf(await resolveValue(this.source, entries.get("Dest")));
+    if (place) return dictValue(new Map(entries).set("Dest", place));
+    const action = await resolveValue(this.source, entries.get("A"));
+    if (!isDict(action) || !isName(action.entries.get("S"), "GoTo")) return value;
+    const target = this.#placeOf(await resolveValue(this.source, action.entries.get("D")));
+    if (!target) return value;
+    return dictValue(new Map(entries).set("A", dictValue(new Map(action.entries).set("D", target))));
+  }
+
+  /** Null for a destination that can stay as it is. */
+  #placeOf(destination: PdfValue | undefined): PdfValue | null {
+    const name = isNameValue(destination) ? destination.name : null;
+    const key = isStringValue(destination) ? latin1Text(destination.bytes) : name;
+    const found = key === null ? destination : this.named?.get(key);
+    const place = isDict(found) ? found.entries.get("D") : found;
+    if (!Array.isArray(place)) return null;
+    const page = typeof place[0] === "number" ? this.pages[place[0]] : undefined;
+    if (page) return [refValue(page.num, page.gen), ...place.slice(1)];
+    return place === destination ? null : place;
+  }
 }

@@ -39,7 +39,8 @@ export async function extractPagesByRange(
   if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree)) return null;
   if (pages.length === 0 || new Set(pages).size < pages.length) return null;
 
-  const source = await withOwnLinks(opened.source, catalog);
+  const { leaves } = await pageTreeLeaves(opened.source, tree);
+  const source = await withOwnLinks(opened.source, catalog, leaves);
   const fields = { usedNames: new Set<string>() };
   const copy = await copyPages(source, root.num, pages, FIRST_PAGE, PAGE_TREE, { fields });
   if (!copy) return null;
@@ -58,7 +59,6 @@ export async function extractPagesByRange(
     entries.set("AcroForm", dictValue(new Map<string, PdfValue>([...copy.acro, ["Fields", tops]])));
   }
 
-  const { leaves } = await pageTreeLeaves(source, tree);
   const numbers = new Map(pages.map((page, index) => [leaves[page].num, copy.leafNums[index]]));
   const bringing = { pages: numbers, title: null, firstPage: FIRST_PAGE, next: copy.next };
   const bookmarks = await bringBookmarks(source, catalog, bringing);

@@ -230,6 +230,32 @@ test("chosen pages make a file of their own", async () => {
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [9])).toBeNull();
 });
 
+test("pages given by their numbers are found where they are copied to, and never moved by an update", async () => {
+  const numbered = (link: string, more: string) => {
+    const page = (annotations = "") => `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [${annotations}] >>`;
+    const file = new TestFile()
+      .object(1, `<< /Type /Catalog /Pages 2 0 R ${more} >>`)
+      .object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 >>")
+      .object(3, page())
+      .object(4, page(`<< /Subtype /Link /Rect [0 0 9 9] ${link} >>`))
+      .object(5, page())
+      .object(6, "<< /First 7 0 R /Last 7 0 R /Count 1 >>")
+      .object(7, "<< /Title 8 0 R /Parent 6 0 R /Dest [2 /Fit] >>")
+      .object(8, "(Last)");
+    return file.table([1, 2, 3, 4, 5, 6, 7, 8], "/Size 9 /Root 1 0 R").bytes();
+  };
+  const [outline, names] = ["/Outlines 6 0 R", "/Dests << /last [2 /Fit] >>"];
+  const bytes = (await extractPagesByRange(bytesAsBlob(numbered("/Dest /last", outline + names)), [2, 1]))!;
+  expect([faultsOf(bytes), bookmarksOf(bytes)]).toEqual(["", "Last"]);
+  expect(latin1Text(bytes).match(/\/Dest \[3 0 R \/Fit\]/g)).toHaveLength(2);
+
+  const move = planToAppendEdit(planMove(3, [2], 0));
+  const write = (file: Uint8Array) => writePageEditUpdate(bytesAsBlob(file), move);
+  const refused = [numbered("", outline), numbered("", names), numbered("/Dest [2 /Fit]", "")];
+  expect(await Promise.all(refused.map(write))).toEqual([null, null, null]);
+  expect(await write(numbered("/Dest [5 0 R /Fit]", ""))).not.toBeNull();
+});
+
 test("a copy to be checked has chosen pages whole, others by their marks, and leads back to the drawing", async () => {
   const picture = { kind: "/Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8", data: "p" };
   const plan = testDrawing(["secret", "other"], {

@@ -1,3 +1,4 @@
+import { crc32 } from "@quorvel/core/zip/crc32";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -8,20 +9,6 @@ import { rowLength, type SampleLayout, unfilterPngRows, unpackSamples } from "./
 export const PNG_SIGNATURE = Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a);
 const MAX_FILE = 8_388_608;
 export const MAX_SAMPLE_BYTES = 67_108_864;
-
-let crcTable: Uint32Array | null = null;
-
-/** The check value of PNG's chunks (ISO 3309). */
-export function crc32(bytes: Uint8Array): number {
-  crcTable ??= Uint32Array.from({ length: 256 }, (_, byte) => {
-    let value = byte;
-    for (let bit = 0; bit < 8; bit++) value = value & 1 ? (value >>> 1) ^ 0xedb88320 : value >>> 1;
-    return value;
-  });
-  let crc = 0xffffffff;
-  for (const byte of bytes) crc = crcTable[(crc ^ byte) & 0xff] ^ (crc >>> 8);
-  return ~crc >>> 0;
-}
 
 const COLOUR_TYPES = { 1: 0, 2: 4, 3: 2, 4: 6 } as const;
 

@@ -1,8 +1,8 @@
 import {
   arrangeSelected,
+  canEditText,
   clearChoice,
   deleteSelectedObject,
-  isScannedText,
   openTextEditor,
   restyleSelectedText,
 } from "@app/commands/content/edit-commands";
@@ -33,7 +33,7 @@ export function ObjectBar({ page, object }: ChosenObject) {
       >
         {isText ? (
           <>
-            {!isScannedText(object) && (
+            {canEditText(object) && (
               <BarButton icon="rename" label="Edit text" onClick={() => openTextEditor(page, object)} />
             )}
             <TextBar

@@ -3,6 +3,7 @@ import {
   dotProduct,
   type Matrix,
   midpoint,
+  moveRect,
   ORIGIN,
   type Point,
   pointDistance,
@@ -138,6 +139,8 @@ export function transformMarkup(markup: Annotation, matrix: Matrix): Annotation 
 }
 
 function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {
+  const [a, b, c, d, e, f] = matrix;
+  if (a === 1 && b === 0 && c === 0 && d === 1) return { box: moveRect(box, e, f), rotation };
   const cos = Math.cos(degToRad(rotation));
   const sin = Math.sin(degToRad(rotation));
   const along = transformVector(matrix, { x: cos, y: sin });

@@ -1,7 +1,11 @@
 /** Numbers in [0, 1) that are the same for the same text everywhere, so that a drawing looks the same on each redraw. */
 export function seededRandom(seed: string): () => number {
-  let state = fnv1a(seed);
-  // mulberry32
+  return seededNoise(fnv1a(seed));
+}
+
+/** The same from a whole number (the generator mulberry32). */
+export function seededNoise(seed: number): () => number {
+  let state = seed;
   return () => {
     state = (state + 0x6d2b79f5) | 0;
     let mixed = Math.imul(state ^ (state >>> 15), state | 1);

@@ -85,7 +85,7 @@ function imageOps(matrix: Matrix, name: string): ContentOp[] {
 }
 
 /** Draws over a page in the page's own space, whatever its content leaves behind. */
-function appendPageDrawing(document: PDFDocument, page: PDFPageLeaf, drawing: readonly ContentOp[]): void {
+export function appendPageDrawing(document: PDFDocument, page: PDFPageLeaf, drawing: readonly ContentOp[]): void {
   const { bytes, isWhole } = readPageBytes(page);
   const ops = parseContentStream(bytes);
   const balanced = withBalancedStates(ops);

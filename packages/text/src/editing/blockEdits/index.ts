@@ -28,7 +28,7 @@ import { moveVerticalText, removeVerticalText } from "../vertical-text/changeRec
 import { VERTICAL_TEXT_REFUSAL, withoutLineBreaks } from "../vertical-text/characters";
 import { isAlignmentChosen, isLinkOnly, RIGHT_TO_LEFT_REFUSAL, textEditRefusal } from "./refusal";
 
-export { textEditRefusal } from "./refusal";
+export { isLinkOnly, textEditRefusal } from "./refusal";
 
 /** Writes a block anew with another text, width or style. Throws the refusal where that can't be done. */
 export function editTextBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit): WrittenText {

@@ -19,6 +19,7 @@ import {
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { isPartOfScan } from "../../scan/word-edits/scanPictures";
 import { fontsOfPages, parseFontName } from "../textFaces";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
@@ -43,7 +44,9 @@ export function listTextBlocks(document: PDFDocument, index: PageIndex): (TextBl
   const records = markedPlaces(ops);
   const itemOf = (text: TextObject) => itemAt(items, "text", operationOf(text));
   const texts = objects.filter((object) => object.kind === "text" && !clips(itemOf(object))) as TextObject[];
-  const pictures = objects.filter((object) => object.kind === "image");
+  const pictures = objects
+    .filter((object) => object.kind === "image")
+    .filter((picture) => !isPartOfScan(itemAt(items, "image", operationOf(picture))?.name));
   const { blocks: vertical, others } = verticalBlocks(texts, records);
   const page = pageByIndex(document, index);
   const inks = new InkReader(new ResourceScope(document, pageResources(page)));

@@ -80,7 +80,8 @@ export class InsertedPages {
     const catalog = opened && isRef(root) ? (await opened.source.get(root.num))?.value : null;
     const tree = isDict(catalog) ? catalog.entries.get("Pages") : null;
     if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree) || pages.length === 0) return null;
-    const source = await withOwnLinks(opened.source, catalog);
+    const { leaves } = await pageTreeLeaves(opened.source, tree);
+    const source = await withOwnLinks(opened.source, catalog, leaves);
     const usedNames = await this.#usedNames();
     const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, {
       fields: { usedNames, joinForm: true },
@@ -89,7 +90,6 @@ export class InsertedPages {
     objects.addCopies(copy.objects);
     objects.next = copy.next;
 
-    const { leaves } = await pageTreeLeaves(source, tree);
     const numbers = new Map(pages.map((page, index) => [leaves[page].num, copy.leafNums[index]]));
     const firstPage = copy.leafNums[0];
     const brought = await bringBookmarks(source, catalog, { pages: numbers, title, firstPage, next: objects.next });

@@ -5,9 +5,11 @@ import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSourc
 import { endUpdate } from "@quorvel/pdf/files/continuedFile";
 import {
   copiedPageLabels,
+  destinationPage,
   dictValue,
   isDict,
   isRef,
+  itemDestination,
   type NamedDestinations,
   nameValue,
   type PageLeaf,
@@ -62,6 +64,7 @@ export async function writePageEditUpdate(
   const editor = await PageEditor.open(objects, end.root, edit);
   if (!editor) return null;
   const movesPages = edit.order !== undefined || (edit.insert?.length ?? 0) > 0;
+  if (movesPages && (await editor.hasNumberedPages())) return null;
   if (movesPages && !(await nameMarkups(reader, objects, edit.pageCount))) return null;
   if (!(await editor.apply()) || !objects.isChanged) return null;
 
@@ -119,6 +122,23 @@ class PageEditor {
       order.length + this.#inserts.length > 0 &&
       this.#inserts.every(({ at }) => Number.isInteger(at) && at >= 0 && at <= order.length)
     );
+  }
+
+  /**
+   * Whether bookmarks or names give pages by their numbers, which all change with the first page that moves. A program that
+   * writes them so does it throughout: the first ones tell.
+   */
+  async hasNumberedPages(): Promise<boolean> {
+    const { objects } = this;
+    const catalog = dictValue(this.catalog);
+    const outline = await resolveValue(objects, catalog.entries.get("Outlines"));
+    const bookmark = isDict(outline) ? await resolveValue(objects, outline.entries.get("First")) : undefined;
+    const named = await readNamedDests(objects, catalog, 1);
+    const places = [
+      isDict(bookmark) ? await itemDestination(objects, bookmark) : undefined,
+      ...(named?.values() ?? []),
+    ];
+    return places.some((place) => typeof destinationPage(place, null) === "number");
   }
 
   /** False when it can't be done by an update. */

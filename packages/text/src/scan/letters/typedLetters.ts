@@ -1,0 +1,219 @@
+/** Words drawn in a typeface, with the ink, softness and grain of the scan that they are painted into. */
+import { clamp, type Rect, roundTo } from "@quorvel/core/geometry";
+import {
+  type CoverageMask,
+  clipBox,
+  type InkLevels,
+  luminanceAt,
+  type PaperAndInk,
+  type PixelBox,
+  type RgbPicture,
+  rgbLuminanceAt,
+  type ScanPixels,
+  seededNoise,
+  upperMedian,
+} from "../pixels";
+
+export { type FaceScore, type FaceShape, measureScanShape, rankScanFaces, type ScanShape } from "./scanShape";
+
+/** How ink and paper of a scan look from near. */
+export interface ScanLook {
+  readonly ink: readonly [number, number, number];
+  /** How soft edges are: the standard deviation in pixels. */
+  readonly blur: number;
+  /** How much neighbouring pixels of paper differ. */
+  readonly grain: number;
+  /** The paper's luminance. */
+  readonly paper: number;
+}
+
+const MOST_WORDS = 30;
+const LONGEST_EDGE = 7;
+/** How wide the edge of a sharp letter is, from nearly ink to nearly paper, for each pixel of softness. */
+const EDGE_OF_BLUR = 2.56;
+
+export function measureScanLook(pixels: ScanPixels, boxes: readonly PixelBox[], { paper, ink }: InkLevels): ScanLook {
+  const [dark, light] = [ink + 0.1 * (paper - ink), ink + 0.9 * (paper - ink)];
+  const inked: { level: number; pixel: number }[] = [];
+  const [edges, papers, steps]: [number[], number[], number[]] = [[], [], []];
+  const { width } = pixels;
+  for (const box of boxes.slice(0, MOST_WORDS)) {
+    const { x1, y1, x2, y2 } = clipBox(box, pixels);
+    const end = Math.min(width - 1, x2);
+    for (let y = y1; y < y2; y++) {
+      let [edge, before] = [0, 0];
+      for (let x = Math.max(1, x1); x < end; x++) {
+        const pixel = y * width + x;
+        const level = luminanceAt(pixels, pixel);
+        if (level < (paper + ink) / 2) inked.push({ level, pixel });
+        if (level > dark && level < light) {
+          if (edge === 0) before = luminanceAt(pixels, pixel - 1);
+          edge++;
+          continue;
+        }
+        const isCrossed = (before >= light && level <= dark) || (before <= dark && level >= light);
+        if (edge > 0 && edge <= LONGEST_EDGE && isCrossed) edges.push(edge);
+        edge = 0;
+        const next = luminanceAt(pixels, pixel + 1);
+        if (level > light && next > light) {
+          papers.push(level);
+          steps.push(next - level);
+        }
+      }
+    }
+  }
+  return {
+    ink: darkestColour(pixels, inked) ?? [Math.round(ink), Math.round(ink), Math.round(ink)],
+    blur: roundTo(clamp(upperMedian(edges) / EDGE_OF_BLUR, 0.3, 3), 2),
+    grain: roundTo(standardDeviation(steps) / Math.SQRT2, 2),
+    paper: Math.round(upperMedian(papers)) || Math.round(paper),
+  };
+}
+
+/** The mean of the darkest tenth. */
+function darkestColour(
+  { data }: ScanPixels,
+  inked: { level: number; pixel: number }[],
+): [number, number, number] | null {
+  if (inked.length === 0) return null;
+  const darkest = inked.sort((a, b) => a.level - b.level).slice(0, Math.max(1, Math.floor(inked.length / 10)));
+  const mean = (channel: number) =>
+    Math.round(darkest.reduce((sum, { pixel }) => sum + data[4 * pixel + channel]!, 0) / darkest.length);
+  return [mean(0), mean(1), mean(2)];
+}
+
+function standardDeviation(values: readonly number[]): number {
+  if (values.length === 0) return 0;
+  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
+  return Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length);
+}
+
+/** A new mask; beyond its edges it goes on as it is there. */
+export function blurMask(mask: CoverageMask, sigma: number): CoverageMask {
+  const { width, height, coverage } = mask;
+  if (sigma <= 0.05) return { ...mask, coverage: coverage.slice() };
+  const radius = Math.max(1, Math.ceil(3 * sigma));
+  const weights = Array.from({ length: 2 * radius + 1 }, (_, at) => Math.exp(-((at - radius) ** 2) / (2 * sigma ** 2)));
+  const sum = weights.reduce((total, weight) => total + weight, 0);
+  const blurLine = (from: Float32Array, to: Float32Array, start: number, count: number, step: number) => {
+    for (let i = 0; i < count; i++) {
+      let value = 0;
+      for (const [at, weight] of weights.entries()) {
+        const near = Math.min(count - 1, Math.max(0, i + at - radius));
+        value += weight * from[start + near * step]!;
+      }
+      to[start + i * step] = value / sum;
+    }
+  };
+  const [rows, blurred] = [new Float32Array(coverage.length), new Float32Array(coverage.length)];
+  for (let y = 0; y < height; y++) blurLine(coverage, rows, y * width, width, 1);
+  for (let x = 0; x < width; x++) blurLine(rows, blurred, x, height, width);
+  return { width, height, coverage: blurred };
+}
+
+/** Thinner ink is left out. */
+const LEAST_COVERAGE = 0.004;
+
+/** Paints the word onto the picture of its paper, which has the mask's size. The same seed gives the same picture. */
+export function paintTypedWord(
+  { rgb }: RgbPicture,
+  word: CoverageMask,
+  look: ScanLook,
+  seed: number,
+  isHollow = false,
+): void {
+  const letters = isHollow ? word.coverage.map((value) => clamp((value - 0.25) / 0.5, 0, 1)) : word.coverage;
+  const { coverage } = blurMask({ ...word, coverage: letters }, look.blur);
+  const random = seededNoise(seed);
+  for (const [pixel, covered] of coverage.entries()) {
+    if (covered < LEAST_COVERAGE) continue;
+    const distance = Math.sqrt(-2 * Math.log(Math.max(1e-9, random())));
+    const grain = distance * Math.cos(2 * Math.PI * random()) * look.grain;
+    for (const [channel, ink] of look.ink.entries()) {
+      const at = 3 * pixel + channel;
+      rgb[at] = clamp(Math.round(rgb[at]! * (1 - covered) + (ink + grain) * covered), 0, 255);
+    }
+  }
+}
+
+/** The usual luminance of the patch's paper, which is no darker than the cut; 0 without any. */
+export function patchPaperLevel({ rgb }: RgbPicture, paperCut: number): number {
+  const levels: number[] = [];
+  for (let pixel = 0; 3 * pixel < rgb.length; pixel++) {
+    const level = rgbLuminanceAt(rgb, pixel);
+    if (level >= paperCut) levels.push(level);
+  }
+  return upperMedian(levels);
+}
+
+/** The same of the scan's paper in a ring round the box, so many pixels wide. */
+export function ringPaperLevel(pixels: ScanPixels, box: PixelBox, ring: number, paperCut: number): number {
+  const hole = clipBox(box, pixels);
+  const { x1, y1, x2, y2 } = clipBox(
+    { x1: hole.x1 - ring, y1: hole.y1 - ring, x2: hole.x2 + ring, y2: hole.y2 + ring },
+    pixels,
+  );
+  const levels: number[] = [];
+  for (let y = y1; y < y2; y++) {
+    for (let x = x1; x < x2; x++) {
+      if (x >= hole.x1 && x < hole.x2 && y >= hole.y1 && y < hole.y2) continue;
+      const level = luminanceAt(pixels, y * pixels.width + x);
+      if (level >= paperCut) levels.push(level);
+    }
+  }
+  return upperMedian(levels);
+}
+
+/** Specks that text recognition takes for marks beside a word. */
+const SPECK = "['\"`.,\u00b7\u2018\u2019\u201c\u201d]";
+
+/** Whether a drawn word was read as what it says. */
+export function readsBackAs(word: string, read: string): boolean {
+  const wanted = word.trim();
+  let left = read.trim();
+  if (/^[\p{L}\p{N}]/u.test(wanted)) left = left.replace(new RegExp(`^${SPECK}`), "");
+  if (/[\p{L}\p{N}]$/u.test(wanted)) left = left.replace(new RegExp(`${SPECK}$`), "");
+  return left === wanted;
+}
+
+/** One drawn word of an edit, and how it was judged. */
+export interface TypedWordCheck {
+  readonly text: string;
+  readonly passed: boolean;
+  /** The letters drawn from outlines of the scan, and those drawn in the typeface beside them. */
+  readonly letters?: { readonly traced: string; readonly faced: string };
+  /** The letters that the rest of the sheet offered. */
+  readonly library?: { readonly length: number };
+}
+
+/** What an edit did, for whoever looks into it. */
+export interface TypedLettersReport {
+  readonly method: "typed";
+  readonly cut: string;
+  readonly built: string;
+  /** Letters drawn in a typeface. */
+  readonly drawn: string;
+  /** Letters drawn from outlines of the scan. */
+  readonly page: string;
+  readonly library: number;
+  readonly placed: readonly Rect[];
+  readonly measure: { readonly paper: readonly number[]; readonly ink: readonly number[] };
+}
+
+export function typedLettersReport(
+  placed: readonly Rect[],
+  checks: readonly TypedWordCheck[],
+  { paper, ink }: PaperAndInk,
+): TypedLettersReport {
+  const passed = checks.filter((check) => check.passed);
+  return {
+    method: "typed",
+    cut: "",
+    built: "",
+    drawn: passed.map(({ text, letters }) => letters?.faced ?? text.replace(/\s/g, "")).join(""),
+    page: passed.map(({ letters }) => letters?.traced ?? "").join(""),
+    library: passed.find(({ library }) => library)?.library?.length ?? 0,
+    placed: placed.map(({ x1, y1, x2, y2 }) => ({ x1, y1, x2, y2 })),
+    measure: { paper: [paper.r, paper.g, paper.b], ink: [ink.r, ink.g, ink.b] },
+  };
+}

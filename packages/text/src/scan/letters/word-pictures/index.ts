@@ -1,0 +1,8 @@
+export {
+  composeWordPicture,
+  type WordPictureRequest,
+  type WordPictureResult,
+  wordPicturePlace,
+} from "./composeWordPicture";
+export { checkPOrLShape, deriveMissingLetters } from "./derivedLetters";
+export { paperAround, patchPaperFromScan, roomToRight, type WordSurroundings } from "./paperPatches";

@@ -1,0 +1,1 @@
+export { editScanText } from "./editScanText";

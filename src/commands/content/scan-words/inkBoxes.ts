@@ -1,0 +1,28 @@
+/** Finds the ink of recognised words: their boxes are only about right. */
+import { inflateRect, moveRect, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { extentOf, pixelMap, shapesInside, withoutLines } from "@quorvel/text/scan/paper/pixelMaps";
+import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels } from "@quorvel/text/scan/pixels";
+
+const SEARCH_ROOM = 0.12;
+
+/** Where the ink of a word is looked for. */
+export function inkSearchBox(box: Rect, factor = SEARCH_ROOM): Rect {
+  const room = factor * rectHeight(box);
+  return inflateRect(box, room / 2, room);
+}
+
+/** So much further round the search box tells what only reaches into it. */
+const ROUND = 0.6;
+
+/** The box round the ink of each word, in the same order; null where there is none. */
+export function findInkBoxes(scan: ScanPixels, boxes: readonly PixelBox[], inkCut: number): (PixelBox | null)[] {
+  return boxes.map((box) => {
+    const region = clipBox(inflateRect(box, ROUND * rectHeight(box)), scan);
+    if (isEmptyBox(region)) return null;
+    const size = { width: rectWidth(region), height: rectHeight(region) };
+    const isDark = (x: number, y: number) => luminanceAt(scan, (y + region.y1) * scan.width + x + region.x1) < inkCut;
+    const ink = withoutLines(pixelMap(size, isDark), rectHeight(box));
+    const extent = extentOf(shapesInside(ink, moveRect(box, -region.x1, -region.y1)));
+    return extent && moveRect(extent, region.x1, region.y1);
+  });
+}

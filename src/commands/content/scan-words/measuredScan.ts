@@ -1,0 +1,82 @@
+import { rectFromQuad, rectHeight } from "@quorvel/core/geometry";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import { hollowLettering } from "@quorvel/text/scan/letters/traced-letters";
+import { roomToRight } from "@quorvel/text/scan/letters/word-pictures";
+import { type InkLevels, inkLevels, type PaperAndInk, type PixelBox, type ScanWord } from "@quorvel/text/scan/pixels";
+import {
+  guessScanFamily,
+  measureScanLettering,
+  type ScanFamilyGuess,
+  type ScanLettering,
+  scanPaperAndInk,
+} from "@quorvel/text/scan/style";
+import { guessScanFace, scanWordsInLines } from "@quorvel/text/scan/word-edits";
+import { findInkBoxes, inkSearchBox } from "./inkBoxes";
+import { type ScanArea, toPixels } from "./scanArea";
+
+/** A recognised word, and where its ink is in the picture; null where none was found. */
+export interface WordOnScan {
+  readonly run: TextObject;
+  readonly text: string;
+  readonly box: PixelBox | null;
+}
+
+/** The picture round a text, and all that it tells. */
+export interface MeasuredScan {
+  readonly area: ScanArea;
+  readonly colours: PaperAndInk;
+  readonly levels: InkLevels;
+  /** What is darker is ink, if only its soft edge. */
+  readonly darkLevel: number;
+  readonly middle: number;
+  /** In the order in which they are read. */
+  readonly words: readonly WordOnScan[];
+  readonly lettering: ScanLettering | null;
+  readonly family: ScanFamilyGuess;
+  /** The stroke's width of hollow letters, in pixels; 0 for others. */
+  readonly outline: number;
+}
+
+const HOLLOW_SHARE = 0.5;
+const THINNEST_OUTLINE = 0.2;
+
+export function measureScan(area: ScanArea, block: TextBlock): MeasuredScan {
+  const colours = scanPaperAndInk(area, 0.5 * block.style.size * area.scale);
+  const levels = inkLevels(colours);
+  const darkLevel = levels.paper - 0.25 * (levels.paper - levels.ink);
+  const middle = (levels.paper + levels.ink) / 2;
+  const isLevel = block.angle === 0;
+  const words = wordsOnScan(area, block, middle);
+  const searched = isLevel ? words.map(({ run }) => toPixels(area, inkSearchBox(rectFromQuad(run.quad)))) : [];
+  const lettering = isLevel ? measureScanLettering(area, searched, colours) : null;
+  const family = guessScanFamily(guessScanFace(block), lettering);
+  const isHollow =
+    family.outline ||
+    (lettering !== null && hollowLettering(area, inkedWords(words), darkLevel, null).share >= HOLLOW_SHARE);
+  const outline =
+    lettering && isHollow ? Math.max(THINNEST_OUTLINE * area.scale, lettering.stroke * lettering.height) : 0;
+  return { area, colours, levels, darkLevel, middle, words, lettering, family, outline };
+}
+
+/** The words of a level text; those of a turned one have no ink boxes. */
+export function wordsOnScan(area: ScanArea, block: TextBlock, inkCut: number): WordOnScan[] {
+  const words = scanWordsInLines(block);
+  if (block.angle !== 0) return words.map(({ run, text }) => ({ run, text, box: null }));
+  const searched = words.map(({ run }) => toPixels(area, inkSearchBox(rectFromQuad(run.quad))));
+  const boxes = findInkBoxes(area, searched, inkCut);
+  return words.map(({ run, text }, index) => ({ run, text, box: boxes[index]! }));
+}
+
+export function inkedWords(words: readonly WordOnScan[]): ScanWord[] {
+  return words.flatMap(({ text, box }) => (box ? [{ text, box }] : []));
+}
+
+/** In heights of a word: nobody means longer ones to take its place. */
+const MOST_ROOM = 6;
+
+/** How many columns right of a word may be drawn on, so that the next ink stays clear. */
+export function freeRoom({ area, darkLevel }: MeasuredScan, box: PixelBox): number {
+  const height = rectHeight(box);
+  return Math.min(MOST_ROOM * height, Math.max(0, roomToRight(area, box, darkLevel) - Math.ceil(height / 3)));
+}

@@ -1,0 +1,56 @@
+/** Other texts of a sheet whose letters may be like those of an edited one. */
+import { pointDistance, type Rect, rectCentre } from "@quorvel/core/geometry";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { planLetterBands } from "@quorvel/text/scan/letters/letterBands";
+import { isScanTextBlock, scanEditWords } from "@quorvel/text/scan/word-edits";
+import type { DrawArea, ScanArea } from "./scanArea";
+
+/** A part of the sheet, and the texts in it. */
+export interface LetterBandArea {
+  readonly area: ScanArea;
+  readonly blocks: readonly TextBlock[];
+}
+
+const SIMILAR_SIZE = 1.6;
+const MOST_BLOCKS = 40;
+const LEAST_SCALE = 0.5;
+
+/** Level texts with letters of about the same size, the nearest first. */
+export function nearbyLetterBlocks(document: PDFDocument, block: TextBlock): TextBlock[] {
+  const size = Math.max(0.1, block.style.size);
+  const centre = rectCentre(block.bounds);
+  const distance = ({ bounds }: TextBlock) => pointDistance(rectCentre(bounds), centre);
+  return listTextBlocks(document, block.page)
+    .filter((object): object is TextBlock => object.kind === "text" && object.id !== block.id)
+    .filter((other) => {
+      const ratio = other.style.size / size;
+      const hasWords = other.runs.some(({ text }) => /^[A-Za-z]{3,64}$/.test(scanEditWords(text)[0] ?? ""));
+      const isLike = ratio <= SIMILAR_SIZE && ratio >= 1 / SIMILAR_SIZE;
+      return other.angle === 0 && isLike && hasWords && isScanTextBlock(other);
+    })
+    .sort((a, b) => distance(a) - distance(b))
+    .slice(0, MOST_BLOCKS);
+}
+
+/** Pictures of the texts. An edit does without those that can't be had. */
+export async function drawLetterBands(
+  draw: DrawArea,
+  blocks: readonly TextBlock[],
+  page: Rect,
+  scale: number,
+): Promise<LetterBandArea[]> {
+  const bounds = blocks.map((block) => block.bounds);
+  const plan = planLetterBands(bounds, page, scale);
+  const bands: LetterBandArea[] = [];
+  if (!plan || plan.scale <= LEAST_SCALE) return bands;
+  try {
+    for (const { rect, blocks: numbers } of plan.bands) {
+      const area = await draw(rect, plan.scale);
+      bands.push({ area, blocks: numbers.map((number) => blocks[number]!) });
+    }
+  } catch {
+    return bands;
+  }
+  return bands;
+}
