@@ -5,13 +5,7 @@
  * Ids are those of commands and menu entries; "tool:", "ribbon:", "panel:" and "document:" stand before the ids of
  * tools, ribbon tabs, side panels and document tools.
  */
-const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
-  // Working on one drawing together
-  ...["session", "library", "sideFolder"],
-
-  // The start page
-  "home",
-]);
+const NOT_YET_OFFERED: ReadonlySet<string> = new Set([]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */
 export function isOffered(id: string): boolean {

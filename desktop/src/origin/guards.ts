@@ -13,6 +13,13 @@ import {
 const NOT_FOUND = { status: 404, headers: {}, body: "Not found" };
 
 /**
+ * Parts of the program have their content's hash in their names. Only what the browser may keep does it keep compiled,
+ * too, which spares every start but the first the reading of two megabytes of script.
+ */
+const KEPT_PARTS = "/assets/";
+const KEPT = { "cache-control": "max-age=31536000, immutable" };
+
+/**
  * Serves the page's own files, and nothing beside them. The answer holds the program's from then on: the page loads parts
  * of it late, and the next build takes them away under an open window.
  */
@@ -26,6 +33,7 @@ export function serveWebRoot(host: DesktopHost, root: string): () => Promise<voi
       "content-type": mimeType(file),
       "content-security-policy": CONTENT_SECURITY_POLICY,
       "x-content-type-options": "nosniff",
+      ...(new URL(url).pathname.startsWith(KEPT_PARTS) && KEPT),
     };
     return { status: 200, headers, body };
   });

@@ -47,8 +47,12 @@ test("a build under an open window takes nothing of the program away", async () 
   await holdProgram();
   await rm(join(root, "assets"), { recursive: true });
   await writeFile(join(root, "index.html"), "new");
-  for (const name of ["", "assets/panel.js"]) {
-    expect(String((await host.answerPage(`app://quorvel/${name}`)).body)).toBe("old");
+  for (const [name, kept] of [
+    ["", undefined],
+    ["assets/panel.js", "max-age=31536000, immutable"],
+  ] as const) {
+    const { body, headers } = await host.answerPage(`app://quorvel/${name}`);
+    expect([String(body), headers["cache-control"]]).toEqual(["old", kept]);
   }
   await rm(root, { recursive: true });
 });

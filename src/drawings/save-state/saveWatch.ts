@@ -1,5 +1,6 @@
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
 import { draftHooks } from "@app/state/engine-access";
+import { draftStorage } from "../drafts";
 import { keeperOf } from "./draftKeeper";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
 
@@ -9,6 +10,7 @@ let isInstalled = false;
 export function installSaveWatch(): void {
   if (isInstalled) return;
   isInstalled = true;
+  draftStorage(); // it takes a while to open, and the first drawing asks it before anything else
   draftHooks.layOver = (drawing) => keeperOf(drawing).layOver();
   draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
 

@@ -59,6 +59,7 @@ const ALL_TOOLS: readonly DocumentTool[] = [
     icon: "printCode",
     open: () => features.openSaveAsPostScriptDialog(true),
   },
+  { id: "together", label: "Work together on this file", icon: "people", open: () => features.workTogether() },
 ];
 
 /** The tools that work on whole drawings or on files, in the order of their menu. */

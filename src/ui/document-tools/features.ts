@@ -18,3 +18,5 @@ export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialo
 export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
 export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDialog")).openOcrDialog();
 export const startTableSnip = async () => (await import("../text-tools/table-extraction/readTable")).startTableSnip();
+
+export const workTogether = async () => (await import("@app/collab/shared-folder/review")).workTogether();

@@ -25,7 +25,8 @@ test("the page reaches a drawing's side files in the picked folder, and no other
   const shared = join(folder, "shared");
   const [side, linked, pipe] = ["A.bob.markups.xfdf", "A.link.markups.xfdf", "A.pipe.markups.xfdf"];
   await mkdir(join(shared, "A.dir.markups.xfdf"), { recursive: true });
-  for (const name of ["A.pdf", "B.pdf", side]) await writeFile(join(shared, name), name);
+  const copy = "A.bob.markups (conflicted copy).xfdf";
+  for (const name of ["A.pdf", "B.pdf", side, copy]) await writeFile(join(shared, name), name);
   await symlink(join(shared, "B.pdf"), join(shared, linked));
   execFileSync("mkfifo", [join(shared, pipe)]);
 
@@ -37,6 +38,8 @@ test("the page reaches a drawing's side files in the picked folder, and no other
   expect(await host.ask("desktop:side-pick", ["A.pdf"])).toBe(false); // the folder before stays
   expect(await host.ask("desktop:side-list", [])).toEqual(expect.arrayContaining(["A.pdf", side]));
   expect(await host.ask("desktop:side-list", [])).not.toContain("B.pdf");
+  expect(await host.ask("desktop:side-read", [copy])).toBe(copy);
+  await expect(host.ask("desktop:side-write", [copy, "x"])).rejects.toThrow("not allowed");
   expect(await host.ask("desktop:side-size", [side])).toBe(side.length);
   expect(await host.ask("desktop:side-read", [side])).toBe(side);
   for (const name of [linked, pipe, "A.dir.markups.xfdf", "B.pdf", "../A.x.markups.xfdf", null]) {

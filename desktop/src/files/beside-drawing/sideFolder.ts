@@ -8,14 +8,26 @@ export const SIDE_FILES_MAX = 50;
 export const SIDE_FILE_MAX_BYTES = 2 * 2 ** 20;
 const MAX_NAME = 255;
 const CHANGE_PAUSE_MS = 400;
-const SIDE_SUFFIX = ".markups.xfdf";
+
+const SIDE_NAME = /^[a-z0-9-]+\.markups\.xfdf$/;
+/** Programs that synchronise folders put their words behind the name when two computers wrote the same file. */
+const COPY_NAME = /^[a-z0-9-]+\.markups[^\\/]+\.xfdf$/;
 
 /** Whether a name is that of a reviewer's markups beside this drawing, such as "Level 2.ann-lee.markups.xfdf". */
 export function isSideName(drawing: unknown, name: unknown): name is string {
-  if (!isShortName(drawing) || !isShortName(name) || /[\\/]|\.\./.test(name)) return false;
+  return SIDE_NAME.test(restOf(drawing, name));
+}
+
+/** Whether it is that of such a file, or of a copy that a synchronising program set aside: those are only read. */
+export function isReadableSideName(drawing: unknown, name: unknown): name is string {
+  return isSideName(drawing, name) || COPY_NAME.test(restOf(drawing, name));
+}
+
+/** What follows the drawing's own part of the name; empty for a name of another kind. */
+function restOf(drawing: unknown, name: unknown): string {
+  if (!isShortName(drawing) || !isShortName(name) || /[\\/]|\.\./.test(name)) return "";
   const start = `${drawing.replace(/\.pdf$/i, "").replace(/[\\/:*?"<>|]/g, "-")}.`;
-  const isFramed = name.startsWith(start) && name.endsWith(SIDE_SUFFIX);
-  return isFramed && /^[a-z0-9-]+$/.test(name.slice(start.length, -SIDE_SUFFIX.length));
+  return name.startsWith(start) ? name.slice(start.length) : "";
 }
 
 function isShortName(name: unknown): name is string {
@@ -59,8 +71,11 @@ export class SideFolder {
   async list(): Promise<string[]> {
     if (!this.#open) return [];
     const { folder, drawing } = this.#open;
-    const names = await readdir(folder);
-    return names.filter((name) => name === drawing || isSideName(drawing, name)).slice(0, SIDE_FILES_MAX + 1);
+    const names = (await readdir(folder)).sort();
+    // However many copies there are, they push no reviewer's own file off the list.
+    const own = names.filter((name) => isSideName(drawing, name));
+    const copies = names.filter((name) => isReadableSideName(drawing, name) && !isSideName(drawing, name));
+    return [...names.filter((name) => name === drawing), ...[...own, ...copies].slice(0, SIDE_FILES_MAX + 1)];
   }
 
   async size(name: unknown): Promise<number> {
@@ -94,6 +109,7 @@ export class SideFolder {
     if (typeof text !== "string" || Buffer.byteLength(text) > SIDE_FILE_MAX_BYTES)
       throw new StatedRefusal("not allowed");
     const path = await this.#pathOf(name);
+    if (!isSideName(this.#open?.drawing, name)) throw new StatedRefusal("not allowed");
     const found = await lstat(path).catch((error: NodeJS.ErrnoException) => {
       if (error.code === "ENOENT") return null;
       throw error;
@@ -111,7 +127,7 @@ export class SideFolder {
   }
 
   async #pathOf(name: unknown): Promise<string> {
-    if (!this.#open || !isSideName(this.#open.drawing, name)) throw new StatedRefusal("not a side file");
+    if (!this.#open || !isReadableSideName(this.#open.drawing, name)) throw new StatedRefusal("not a side file");
     const folder = await realpath(this.#open.folder);
     const path = join(folder, name);
     if (dirname(path) !== folder) throw new StatedRefusal("not a side file");
@@ -122,7 +138,7 @@ export class SideFolder {
   #watch(folder: string, drawing: string): FSWatcher | null {
     try {
       const watcher = watch(folder, { persistent: false }, (_, name) => {
-        if (name !== null && !isSideName(drawing, name)) return;
+        if (name !== null && !isReadableSideName(drawing, name)) return;
         clearTimeout(this.#notice);
         this.#notice = setTimeout(this.#notify, this.#pause).unref();
       });

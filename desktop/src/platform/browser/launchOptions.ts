@@ -19,7 +19,8 @@ const QUIET_SWITCHES = [
   "--disable-component-update",
   "--disable-domain-reliability",
   "--disable-breakpad",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  // The last one reads scripts aside, and there it compiles them anew although they are kept compiled.
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,BackgroundResourceFetch",
   // Calls between browsers take no notice of the rules for addresses; without a proxy they now reach nobody.
   "--webrtc-ip-handling-policy=disable_non_proxied_udp",
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",

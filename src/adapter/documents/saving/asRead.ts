@@ -34,6 +34,11 @@ export function noteAsRead(drawing: Drawing, markups: readonly Annotation[], bes
   });
 }
 
+/** The markup as the drawing's file brought it along; undefined for all others. */
+export function markupAsRead(drawing: Drawing, id: string): Annotation | undefined {
+  return filesRead.get(drawing)?.markups.get(id);
+}
+
 /** Pages can have moved since: a markup that only went along is the same. */
 export function isAsRead(drawing: Drawing, markup: Annotation): boolean {
   const read = filesRead.get(drawing)?.markups.get(markup.id);

@@ -1,4 +1,4 @@
-import type { FileOnDisk } from "@app/state/drawing/drawing";
+import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
@@ -22,8 +22,13 @@ export async function plainFile(bytes: Uint8Array, { markups, options }: Written
   return update.length > 0 ? joinBytes([bytes, update]) : bytes;
 }
 
+/** What is written of a drawing, which needn't be an open one. */
+type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options"> & {
+  readonly drawing: Pick<Drawing, "disk" | "lock">;
+};
+
 /** The whole file to write: signed ones as a revision behind the signed bytes, protected ones encrypted. */
-export async function saveReport(picture: SavePicture, mode?: WrittenMarkups): Promise<SaveReport> {
+export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): Promise<SaveReport> {
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
   const plain = await plainFile(bytes, writtenOf(picture, mode));

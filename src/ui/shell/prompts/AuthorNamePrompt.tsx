@@ -6,9 +6,16 @@ import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { Button } from "@app/widgets/button";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
-import { useId, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { setAuthorName } from "../frame/commands";
-import { cleanAuthorName, MAX_NAME_LENGTH, rememberNameAsked, unnamedMarkupIds, wasNameAsked } from "./authorName";
+import {
+  cleanAuthorName,
+  hasUnnamedMarkups,
+  MAX_NAME_LENGTH,
+  rememberNameAsked,
+  unnamedMarkupIds,
+  wasNameAsked,
+} from "./authorName";
 import { namePromptPlace, useSurroundings } from "./places";
 
 /** Asks people once for their name, when they start to mark up without one, and whenever something can't do without. */
@@ -17,7 +24,7 @@ export function AuthorNamePrompt() {
   const isRequested = useIsNameRequested();
   const isNameless = useAppStore(({ author }) => !hasAuthorName(author));
   const hasMarkups = useAppStore(
-    ({ doc, markups }) => !wasAsked && doc.phase === "ready" && unnamedMarkupIds(markups).length > 0,
+    ({ doc, markups }) => !wasAsked && doc.phase === "ready" && hasUnnamedMarkups(markups),
   );
   if (!isRequested && !(isNameless && hasMarkups)) return null;
   const complete = (name: string) => {
@@ -26,7 +33,7 @@ export function AuthorNamePrompt() {
     if (name) takeName(name);
     answerAuthorName(name);
   };
-  return <NamePromptForm onComplete={complete} />;
+  return <NamePromptForm isAwaited={isRequested} onComplete={complete} />;
 }
 
 function takeName(author: string): void {
@@ -41,11 +48,17 @@ function takeName(author: string): void {
 }
 
 interface NamePromptFormProps {
+  /** Something that the person has just started can't go on without the answer. */
+  readonly isAwaited?: boolean;
   /** Gets the name, or an empty text from those who would rather not say. */
   readonly onComplete: (name: string) => void;
 }
 
-export function NamePromptForm({ onComplete }: NamePromptFormProps) {
+export function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (isAwaited) field.current?.focus();
+  }, [isAwaited]);
   const [typed, setTyped] = useState("");
   const fieldId = useId();
   const { bar, window } = useSurroundings();
@@ -69,6 +82,7 @@ export function NamePromptForm({ onComplete }: NamePromptFormProps) {
       <Icon name="person" />
       <label htmlFor={fieldId}>Your name on markups</label>
       <input
+        ref={field}
         id={fieldId}
         className="input small"
         maxLength={MAX_NAME_LENGTH}

@@ -25,6 +25,15 @@ export function unnamedMarkupIds(
     .map(({ id }) => id);
 }
 
+const answers = new WeakMap<readonly MarkupRow[], boolean>();
+
+/** Whether there are any. Everything that changes in the application asks it of the same thousands again. */
+export function hasUnnamedMarkups(markups: readonly MarkupRow[]): boolean {
+  const answer = answers.get(markups) ?? unnamedMarkupIds(markups).length > 0;
+  answers.set(markups, answer);
+  return answer;
+}
+
 export function wasNameAsked(storage = browserStorage()): boolean {
   try {
     return storage?.getItem(NAME_ASKED_KEY) === "1";

@@ -1,0 +1,226 @@
+import { isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { DraftTexts, pageWay } from "@app/drawings/drafts";
+import { appStore, showToast } from "@app/state/app-store";
+import { DEFAULT_AUTHOR } from "@app/state/authorName";
+import { storedText, storeText } from "@app/state/browserStorage";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
+import { newId } from "@quorvel/annotations/model/markupRecord";
+import { messageOf } from "../../messageOf";
+import { markupIn } from "../markupText";
+import { shortHash } from "../shortHash";
+import type { SharedFolder } from "./folders";
+import { type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
+import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
+import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
+import type { SharedVersion } from "./versions";
+
+/** Changes go into the folder once the person rests for so many milliseconds. */
+const QUIET_MS = 1500;
+const POLL_MS = 3000;
+/** The drawing isn't ready for others' markups yet: its own are still being read, or one is being dragged. */
+const BUSY_MS = 300;
+/** A network share can be gone for a while. */
+const RETRY_MS = 10_000;
+const COMPUTER_KEY = "quorvel-markup.sideFiles";
+
+/** What each drawing knows outlives its review: it can be started again. */
+const known = new WeakMap<Drawing, SharedMarkups>();
+
+/** Has one drawing show everybody's markups, and keeps the person's own file beside it. It rests while another is in front. */
+export class FolderReview {
+  readonly #files: SideFiles;
+  readonly #markups: SharedMarkups;
+  readonly #texts = new DraftTexts();
+  readonly #pageIds: readonly string[];
+  readonly #offs: readonly (() => void)[];
+  #isOver = false;
+  #soon: ReturnType<typeof setTimeout> | undefined;
+  #poll: ReturnType<typeof setInterval> | undefined;
+  #stamp = "";
+  #running: Promise<void> = Promise.resolve();
+  /** Files that could not be read in the last pass, with whether the person was told. */
+  #refused = new Map<string, { readonly isTold: boolean }>();
+  #told = "";
+
+  constructor(
+    readonly drawing: Drawing,
+    readonly folder: SharedFolder,
+    private readonly ended: () => void,
+  ) {
+    this.#files = new SideFiles(folder, drawing.name);
+    this.#markups = known.get(drawing) ?? new SharedMarkups(drawing.store);
+    known.set(drawing, this.#markups);
+    this.#pageIds = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
+    this.#offs = [
+      drawing.store.events.on("change", ({ origin }) => {
+        if (origin !== "import" && origin !== "remote") this.#passSoon();
+      }),
+      onFrontChange(({ drawing: front, before }) => {
+        if (front === drawing || before === drawing) this.#passSoon(0);
+      }),
+      viewerStore.subscribe(() => {
+        if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing))
+          void this.shareRest().then(() => this.stop());
+      }),
+    ];
+  }
+
+  /** Follows a folder that doesn't tell of changes itself. */
+  watch(): void {
+    const { folder, drawing } = this;
+    this.#poll = setInterval(async () => {
+      if (frontDrawing() !== drawing) return;
+      const stamp = await folder.stamp?.(drawing.name).catch(() => this.#stamp);
+      if (this.#isOver || stamp === undefined || stamp === this.#stamp) return;
+      this.#stamp = stamp;
+      this.passQuietly();
+    }, POLL_MS);
+  }
+
+  /** Shares what was drawn last, if that hasn't happened yet. Never fails. */
+  async shareRest(): Promise<void> {
+    const isDue = this.#soon !== undefined;
+    clearTimeout(this.#soon);
+    this.#soon = undefined;
+    const rest = isDue ? this.pass() : this.#running;
+    await rest.catch((error) => console.warn("The last markups were not shared:", error));
+  }
+
+  stop(): void {
+    if (this.#isOver) return;
+    this.#isOver = true;
+    clearTimeout(this.#soon);
+    clearInterval(this.#poll);
+    for (const off of this.#offs) off();
+    this.ended();
+  }
+
+  #passSoon(wait = QUIET_MS): void {
+    clearTimeout(this.#soon);
+    if (this.#isOver) return;
+    this.#soon = setTimeout(() => {
+      this.#soon = undefined;
+      this.pass().catch((error) => {
+        this.#tellOnce(`Work together failed: ${messageOf(error)}`);
+        this.#passSoon(RETRY_MS);
+      });
+    }, wait);
+  }
+
+  /** For changes in the folder: nobody waits for them, and the next pass tries again. */
+  passQuietly(): void {
+    if (!this.#isOver) void this.pass().catch((error) => console.warn("The shared folder could not be read:", error));
+  }
+
+  /** Reads everybody's markups, and writes the person's own if they changed. Passes run one after another. */
+  pass(): Promise<void> {
+    const pass = this.#running.then(() => this.#alone(() => this.#pass()));
+    this.#running = pass.catch(() => {});
+    return pass;
+  }
+
+  /** Two windows of one browser write the same file. */
+  async #alone(work: () => Promise<void>): Promise<void> {
+    const locks = globalThis.navigator?.locks;
+    await (locks ? locks.request(`${COMPUTER_KEY} ${this.drawing.name}`, work) : work());
+  }
+
+  async #pass(): Promise<void> {
+    const { drawing } = this;
+    if (this.#isOver) return;
+    if (drawing.name !== this.#files.drawing) {
+      this.stop();
+      showToast(`You no longer work together on ${this.#files.drawing}: your drawing is another file now.`);
+      return;
+    }
+    const writer = writerHere();
+    const reading = await this.#files.readAll(writer);
+    if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
+    if (this.#isOver) return;
+    this.#tellRefused(reading);
+    const isInFront = frontDrawing() === drawing;
+    if (drawing.ownMarkups === "unread" || (isInFront && currentAdapter().markupDragging())) {
+      if (isInFront) this.#passSoon(BUSY_MS);
+      return;
+    }
+    this.#markups.pass(reading, this.#sheets(writer.person));
+    if (reading.unreadOwn !== null) return;
+    const { entries, large } = this.#shareable(writer.person);
+    const refusal = await this.#files.write(entries, writer);
+    if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
+    else if (large === 0) this.#told = "";
+  }
+
+  #sheets(person: string): ReviewedSheets {
+    const { drawing } = this;
+    const { store, heldIds, pageIds, token, drafts } = drawing;
+    // A save in the desktop's window changes the file in the folder, and how it counts its pages.
+    const filePages = (token && drafts[0]?.pageIds) || this.#pageIds;
+    const [toFile, toDrawing] = [pageWay(pageIds, filePages), pageWay(filePages, pageIds)];
+    return {
+      ...{ store, person, now: Date.now() },
+      wasHeld: (id) => heldIds.has(id),
+      asRead: (id) => markupAsRead(drawing, id),
+      isAsRead: (markup) => isAsRead(drawing, markup),
+      payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
+      markupOf(payload) {
+        const markup = markupIn(payload);
+        if (!markup || toDrawing(markup.page) >= pageIds.length) return null;
+        const placed = markupOnMovedPages(markup, toDrawing);
+        return placed && (frontDrawing() === drawing ? currentAdapter().prepareIncomingMarkup(placed) : placed);
+      },
+    };
+  }
+
+  /** One large picture doesn't keep all the rest from the others. Of many deletions the oldest are forgotten. */
+  #shareable(person: string): { readonly entries: readonly SharedVersion[]; readonly large: number } {
+    const entries = this.#markups.entries();
+    const fitting = entries.filter((entry) => fitsIntoSideFile(person, entry));
+    const large = entries.length - fitting.length;
+    if (large > 0) {
+      const what = large === 1 ? "1 markup is" : `${large} markups are`;
+      this.#tellOnce(`${what} too large to share, as pictures can be. The others see all the rest.`);
+    }
+    const excess = fitting.length - MAX_SIDE_ENTRIES;
+    if (excess <= 0) return { entries: fitting, large };
+    const deletions = fitting.filter(({ deleted }) => deleted).sort((a, b) => a.modified - b.modified);
+    const forgotten = new Set(deletions.slice(0, excess));
+    return { entries: fitting.filter((entry) => !forgotten.has(entry)), large };
+  }
+
+  /** A file that is just being written or synchronised can be read a moment later: only then the person hears of it. */
+  #tellRefused({ refused, unreadOwn }: FolderReading): void {
+    const before = this.#refused;
+    const isNews = ({ name }: RefusedFile) => before.get(name)?.isTold === false;
+    const news = refused.filter(isNews);
+    this.#refused = new Map(refused.map(({ name }) => [name, { isTold: before.has(name) }]));
+    if (refused.some(({ name }) => !before.has(name))) this.#passSoon(POLL_MS);
+    if (news.length === 0) return;
+    const list = news.map(({ name, reason }) => `${name} (${reason})`).join(", ");
+    const own = unreadOwn === null ? "" : " Your markups are not shared until your own file can be read.";
+    showToast(`Not read: ${list}.${own}`, "error");
+  }
+
+  #tellOnce(text: string): void {
+    if (text !== this.#told) showToast(text, "error");
+    this.#told = text;
+  }
+}
+
+function writerHere(): Writer {
+  const person = appStore.get().author.trim() || DEFAULT_AUTHOR;
+  return { person, id: shortHash(`${computerId()} ${person}`) };
+}
+
+let unstoredId: string | null = null;
+
+function computerId(): string {
+  const stored = storedText(COMPUTER_KEY);
+  if (stored) return stored;
+  unstoredId ??= newId();
+  storeText(COMPUTER_KEY, unstoredId);
+  return unstoredId;
+}

@@ -1,0 +1,274 @@
+import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { groupBy } from "@quorvel/core/groupBy";
+import { contentOf, type MergedEntry } from "../mergeLayers";
+import { knownSeconds, lineOf, markOf, mergeVersions, type SharedVersion, secondOf, timeAfter } from "./versions";
+
+/** The drawing that the markups of the folder are shown in, as it is during one pass. */
+export interface ReviewedSheets {
+  readonly store: AnnotationStore;
+  readonly person: string;
+  /** In milliseconds since 1970. */
+  readonly now: number;
+  /** The drawing held the markup once: if it is gone, it was deleted. What went with its page isn't among these. */
+  readonly wasHeld: (id: string) => boolean;
+  /** The markup as the drawing's file brought it along. */
+  readonly asRead: (id: string) => Annotation | undefined;
+  /** Whether the drawing's file brought it along as it is now. */
+  readonly isAsRead: (markup: Annotation) => boolean;
+  /** Null for a markup that has no place in the file in the folder. */
+  readonly payloadOf: (markup: Annotation) => string | null;
+  /** Ready for the store; null for what has no place on the sheets here. */
+  readonly markupOf: (payload: string) => Annotation | null;
+}
+
+/** What the files in the folder hold. */
+export interface FolderVersions {
+  readonly own: readonly SharedVersion[];
+  readonly others: readonly SharedVersion[];
+}
+
+interface Standing {
+  /** As it was on the sheets at the end of the last pass; null when it wasn't there. */
+  readonly markup: Annotation | null;
+  /** Null for what the drawing's file brought along, as long as nobody changes it. */
+  readonly version: MergedEntry<SharedVersion> | null;
+}
+
+const FROM_FOLDER = { origin: "import", source: "import", keepDates: true } as const;
+
+/**
+ * What one drawing knows of the markups that are shared in a folder. Each pass takes note of what was done on the sheets,
+ * merges it with what others did, and shows the outcome. The person's file holds all that they made, changed or deleted, as it
+ * stands after the merge: if another file disappears, nothing of theirs goes with it.
+ */
+export class SharedMarkups {
+  readonly #standing = new Map<string, Standing>();
+  /** The ids that belong in the person's file. */
+  readonly #held = new Set<string>();
+  /** That of the last pass: pages may have moved since. */
+  #payloadOf: ReviewedSheets["payloadOf"] = () => null;
+
+  constructor(store: AnnotationStore) {
+    store.events.on("change", ({ source, modified }) => {
+      // Markups as they were left some time ago are no changes to what others have made of them since.
+      if (source === "draft") for (const { after } of modified) this.#standing.delete(after.id);
+    });
+  }
+
+  pass(folder: FolderVersions, sheets: ReviewedSheets): void {
+    for (const { id } of folder.own) this.#held.add(id);
+    this.#noteSheets(folder, sheets);
+    const held = this.entries();
+    const ownMarks = new Set([...folder.own, ...held].map(markOf));
+    const versions = [...folder.others, ...folder.own, ...held];
+    const { markups, deletions } = mergeVersions(versions);
+    for (const copy of markups) {
+      if (copy.conflictOf !== undefined && ownMarks.has(markOf(copy))) this.#held.add(copy.id);
+    }
+    this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), sheets.store);
+    this.#show(markups, deletions, sheets);
+    this.#payloadOf = sheets.payloadOf;
+  }
+
+  /** For the person's file, by their ids. */
+  entries(): SharedVersion[] {
+    return [...this.#held].sort().flatMap((id) => this.#standing.get(id)?.version ?? []);
+  }
+
+  // ---- What was done here
+
+  #noteSheets(folder: FolderVersions, sheets: ReviewedSheets): void {
+    const { store, wasHeld } = sheets;
+    const told = groupBy([...folder.own, ...folder.others], ({ id }) => id);
+    for (const markup of store.all()) {
+      if (markup.type === "unknown" || this.#isFormerCopy(markup, told, sheets)) continue;
+      this.#noteMarkup(markup, told.get(markup.id) ?? [], folder, sheets);
+    }
+    for (const [id, { markup, version }] of this.#standing) {
+      if (!markup || store.has(id)) continue;
+      const before = version ?? versionOf(markup, this.#payloadOf(markup), sheets);
+      if (before && wasHeld(id)) this.#hold(null, deletionOf(before, sheets));
+      else this.#standing.set(id, { markup: null, version });
+    }
+    // Deleted before the review began, or before the page was loaded again.
+    for (const version of folder.own) {
+      const { id, deleted } = version;
+      if (deleted || this.#standing.has(id) || store.has(id) || !wasHeld(id)) continue;
+      this.#hold(null, deletionOf(version, sheets));
+    }
+  }
+
+  /** A copy that was shown here only, back on the sheets with the person's drafts. It is nobody's yet. */
+  #isFormerCopy(
+    markup: Annotation,
+    told: ReadonlyMap<string, readonly SharedVersion[]>,
+    sheets: ReviewedSheets,
+  ): boolean {
+    const conflictOf = markup.id.replace(/~[^~]*$/, "");
+    if (conflictOf === markup.id || this.#standing.has(markup.id) || told.has(markup.id)) return false;
+    const version = versionOf(markup, sheets.payloadOf(markup), sheets);
+    const isKnown = version && told.get(conflictOf)?.some((other) => lineOf(other).includes(markOf(version)));
+    if (isKnown) this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
+    return isKnown === true;
+  }
+
+  #noteMarkup(
+    markup: Annotation,
+    told: readonly SharedVersion[],
+    { own }: FolderVersions,
+    sheets: ReviewedSheets,
+  ): void {
+    const before = this.#standing.get(markup.id);
+    if (before?.markup === markup && (before.version || told.length === 0)) return;
+    const isNew = !before && told.length === 0;
+    if (isNew && (sheets.isAsRead(markup) ? !isBy(sheets.person, markup) : !isOwn(markup, sheets))) {
+      this.#standing.set(markup.id, { markup, version: null });
+      return;
+    }
+    const found = versionOf(markup, sheets.payloadOf(markup), sheets);
+    if (!found) return;
+    const change = before && this.#changeOf(before, found, sheets);
+    if (change) this.#hold(markup, change);
+    else if (before && (before.version || told.length === 0)) this.#standing.set(markup.id, { ...before, markup });
+    else if (told.length === 0) this.#hold(markup, { ...found, replaced: replacedInFile(markup, sheets) });
+    else {
+      const replaced = replacedBy(markup, told, own, sheets);
+      if (!replaced) this.#standing.set(markup.id, { markup, version: null });
+      else {
+        const modified = timeAfter(found.modified, replaced);
+        this.#hold(markup, { ...found, modified, replaced: lineOf(...replaced) });
+      }
+    }
+  }
+
+  /** Null when the markup says the same as at the last pass. */
+  #changeOf({ markup, version }: Standing, found: SharedVersion, sheets: ReviewedSheets): SharedVersion | null {
+    const shown = markup && this.#payloadOf(markup);
+    const former = version ?? (markup && versionOf(markup, shown, sheets));
+    const isSame = shown ? shown === found.payload : former !== null && markOf(former) === markOf(found);
+    if (isSame || !former) return null;
+    return { ...found, modified: timeAfter(found.modified, [former]), replaced: lineOf(former) };
+  }
+
+  #hold(markup: Annotation | null, version: SharedVersion): void {
+    this.#held.add(version.id);
+    this.#standing.set(version.id, { markup, version });
+  }
+
+  // ---- What others did
+
+  /** Copies that stand on the sheets here only, until their version was changed, deleted, or taken over as another copy. */
+  #dropSettledCopies(versions: readonly SharedVersion[], merged: ReadonlySet<string>, store: AnnotationStore): void {
+    const settled = [...this.#standing].flatMap(([id, { version }]) => {
+      const conflictOf = version?.conflictOf;
+      if (!version || conflictOf === undefined || this.#held.has(id) || merged.has(id)) return [];
+      const mark = markOf(version);
+      const isSettled = versions.some(
+        (other) =>
+          (other.id === conflictOf && other.replaced.includes(mark)) ||
+          (other.id.startsWith(`${conflictOf}~`) && lineOf(other).includes(mark)),
+      );
+      return isSettled && store.childrenOf(id).length === 0 ? [id] : [];
+    });
+    for (const id of settled) this.#standing.delete(id);
+    if (settled.length > 0) store.remove(settled, FROM_FOLDER);
+  }
+
+  #show(
+    markups: readonly MergedEntry<SharedVersion>[],
+    deletions: readonly SharedVersion[],
+    sheets: ReviewedSheets,
+  ): void {
+    const { store } = sheets;
+    const put = new Map<Annotation, SharedVersion>();
+    for (const version of markups) {
+      const there = store.get(version.id) ?? null;
+      const markup = this.#isShown(version, there, sheets) ? null : sheets.markupOf(version.payload);
+      if (markup) put.set(markup, version);
+      else this.#standing.set(version.id, { markup: there, version });
+    }
+    const isDeleted = new Set(deletions.map(({ id }) => id));
+    const parents = new Set([...put.keys()].map(({ inReplyTo }) => inReplyTo));
+    const isAnswered = (id: string): boolean =>
+      parents.has(id) || store.childrenOf(id).some((child) => !isDeleted.has(child.id));
+    const remove: string[] = [];
+    for (const version of deletions) {
+      const there = store.get(version.id);
+      const payload = there && isAnswered(there.id) ? sheets.payloadOf(there) : null;
+      if (there && payload !== null) {
+        // Whoever deleted it didn't know of the answer, which would go with it.
+        const found = versionOf(there, payload, sheets)!;
+        this.#hold(there, { ...found, modified: timeAfter(0, [version]), replaced: lineOf(version) });
+      } else {
+        if (there) remove.push(version.id);
+        this.#standing.set(version.id, { markup: null, version });
+      }
+    }
+    if (put.size + remove.length === 0) return;
+    store.transaction(() => {
+      store.remove(remove);
+      store.put([...put.keys()]);
+    }, FROM_FOLDER);
+    for (const [{ id }, version] of put) this.#standing.set(id, { markup: store.get(id) ?? null, version });
+  }
+
+  #isShown(version: SharedVersion, there: Annotation | null, { payloadOf, isAsRead }: ReviewedSheets): boolean {
+    if (!there) return false;
+    const before = this.#standing.get(version.id);
+    if (before?.version) return markOf(before.version) === markOf(version);
+    // Read from a PDF, the same markup can be written a little differently.
+    const isUnchanged = isAsRead(there) && secondOf(there.modifiedAt) === knownSeconds(version)[0];
+    return isUnchanged || contentOf(payloadOf(there) ?? "") === contentOf(version.payload);
+  }
+}
+
+function versionOf(markup: Annotation, payload: string | null, { person }: ReviewedSheets): SharedVersion | null {
+  const { id, modifiedAt } = markup;
+  if (payload === null) return null;
+  return { id, author: person, modified: modifiedAt ?? 0, payload, deleted: false, replaced: [] };
+}
+
+function deletionOf(version: SharedVersion, { person, now }: ReviewedSheets): SharedVersion {
+  const { id } = version;
+  const modified = timeAfter(now, [version]);
+  return { id, author: person, modified, payload: "", deleted: true, replaced: lineOf(version) };
+}
+
+function isBy(person: string, { author }: Annotation): boolean {
+  return author === person && author !== UNNAMED_AUTHOR;
+}
+
+/** Nobody's markups are everyone's. Those that are still as in the drawing's file needn't be shared: everybody has them. */
+function isOwn(markup: Annotation, { person, asRead }: ReviewedSheets): boolean {
+  const isUnnamed = !markup.author || markup.author === UNNAMED_AUTHOR;
+  return isUnnamed || isBy(person, markup) || asRead(markup.id) !== undefined;
+}
+
+function replacedInFile(markup: Annotation, sheets: ReviewedSheets): readonly string[] {
+  const read = sheets.isAsRead(markup) ? undefined : sheets.asRead(markup.id);
+  const version = read && versionOf(read, sheets.payloadOf(read), sheets);
+  return version ? lineOf(version) : [];
+}
+
+/**
+ * The versions that a markup takes the place of, which stood on the sheets before the folder told of it. Null when it is
+ * itself an earlier one of those.
+ */
+function replacedBy(
+  markup: Annotation,
+  told: readonly SharedVersion[],
+  own: readonly SharedVersion[],
+  sheets: ReviewedSheets,
+): SharedVersion[] | null {
+  const second = secondOf(markup.modifiedAt);
+  const known = told.flatMap(knownSeconds);
+  const read = sheets.asRead(markup.id);
+  if (known.includes(second)) return null;
+  // An older save of the drawing, or one that was made from these versions.
+  if (sheets.isAsRead(markup)) return known.some((other) => other > second) ? null : [...told];
+  const wasSeen = (version: SharedVersion) =>
+    (own.includes(version) && version.author === sheets.person) ||
+    (read !== undefined && knownSeconds(version)[0] === secondOf(read.modifiedAt));
+  return told.filter(wasSeen);
+}

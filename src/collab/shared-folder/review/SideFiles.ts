@@ -1,0 +1,124 @@
+import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
+import type { FolderVersions } from "./SharedMarkups";
+import { authorOfSideFile, isSideFileOf, sideFileName } from "./sideFileNames";
+import { isAllBy, MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
+import type { SharedVersion } from "./versions";
+
+export interface RefusedFile {
+  readonly name: string;
+  /** A phrase. */
+  readonly reason: string;
+}
+
+/** Who writes: two people can have one name, and one person two computers. */
+export interface Writer {
+  readonly person: string;
+  readonly id: string;
+}
+
+export interface FolderReading extends FolderVersions {
+  readonly refused: readonly RefusedFile[];
+  /** The person's file could not be read: nothing may be written in its place. */
+  readonly unreadOwn: string | null;
+}
+
+interface ReadFile {
+  readonly text: string;
+  readonly content: SideFile;
+}
+
+/**
+ * Everybody's markups beside one drawing. A file that can't be read at the moment, or is gone, counts as it last was: what
+ * people delete they say so.
+ */
+export class SideFiles {
+  readonly #read = new Map<string, ReadFile>();
+  #names: ReadonlySet<string> = new Set();
+
+  constructor(
+    readonly folder: SharedFolder,
+    readonly drawing: string,
+  ) {}
+
+  /** Null when the folder doesn't hold the drawing, as while a network share is gone. */
+  async readAll(writer: Writer): Promise<FolderReading | null> {
+    const listed = await this.folder.list();
+    if (!listed.includes(this.drawing)) return null;
+    const names = sideFilesIn(listed, this.drawing);
+    const refused = (await Promise.all(names.map((name, place) => this.#readOne(name, place)))).filter(
+      (one) => one !== null,
+    );
+    this.#names = new Set(names);
+    const versionsOf = (wantsOwn: boolean) =>
+      [...this.#read.values()]
+        .filter(({ content }) => isBy(writer, content) === wantsOwn)
+        .flatMap(({ content }) => content.layer.markups);
+    const unreadOwn = refused.find(({ name }) => this.#mayBeOwn(name, writer))?.name ?? null;
+    return { own: versionsOf(true), others: versionsOf(false), refused, unreadOwn };
+  }
+
+  async #readOne(name: string, place: number): Promise<RefusedFile | null> {
+    if (place >= MAX_SIDE_FILES) return { name, reason: `more than ${MAX_SIDE_FILES} people's files` };
+    try {
+      if (!((await this.folder.size(name)) <= MAX_SIDE_BYTES)) return { name, reason: "over 2 MB" };
+      const text = await this.folder.read(name);
+      if (text === this.#read.get(name)?.text) return null;
+      const content = readSideFile(text, authorOfSideFile(name));
+      if (!content.ok) return { name, reason: content.reason };
+      this.#read.set(name, { text, content });
+      return null;
+    } catch (error) {
+      return { name, reason: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
+  #mayBeOwn(name: string, writer: Writer): boolean {
+    const known = this.#read.get(name);
+    if (known) return isBy(writer, known.content) && isSideFileOf(this.drawing, name);
+    const [start, end] = sideFileName(this.drawing, writer.person).split(/(?=\.markups\.xfdf$)/);
+    return (
+      name.startsWith(start!) && /^(?:-\d+)?$/.test(name.slice(start!.length, -end!.length)) && name.endsWith(end!)
+    );
+  }
+
+  /** Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. */
+  async write(entries: readonly SharedVersion[], writer: Writer): Promise<string | null> {
+    const written = writeSideFile(writer.person, entries, writer.id);
+    if (!written.ok) return written.reason;
+    const { text } = written;
+    const name = this.#ownName(writer) ?? (entries.length > 0 ? await this.#freeName(writer) : null);
+    if (name === null || (this.#names.has(name) && this.#read.get(name)?.text === text)) return null;
+    await this.folder.write(name, text);
+    const content = readSideFile(text, authorOfSideFile(name));
+    if (content.ok) this.#read.set(name, { text, content });
+    return null;
+  }
+
+  #ownName(writer: Writer): string | null {
+    const own = [...this.#read].filter(
+      ([name, { content }]) => isSideFileOf(this.drawing, name) && isBy(writer, content),
+    );
+    return own.map(([name]) => name).sort()[0] ?? null;
+  }
+
+  /** Nobody's file is written over, also not one that the list left out. */
+  async #freeName({ person }: Writer): Promise<string> {
+    for (let count = 1; ; count++) {
+      const name = sideFileName(this.drawing, person, count);
+      const isThere = this.#names.has(name) || this.#read.has(name) || (await this.#exists(name));
+      if (!isThere) return name;
+    }
+  }
+
+  #exists(name: string): Promise<boolean> {
+    return this.folder.size(name).then(
+      () => true,
+      () => false,
+    );
+  }
+}
+
+/** Files from elsewhere name no writer: they belong to the person under whose name alone they are. */
+function isBy({ person, id }: Writer, { writer, layer }: SideFile): boolean {
+  return writer ? writer === id : layer.markups.length > 0 && isAllBy(person, layer);
+}

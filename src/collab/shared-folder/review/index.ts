@@ -1,0 +1,2 @@
+export { sharedReviewFolder } from "@app/state/reviewFolder";
+export { workTogether } from "./workTogether";

@@ -1,0 +1,48 @@
+import { readStatusRecords } from "@app/model/review-statuses";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { readStatusHistory } from "@quorvel/annotations/model/reviewData";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import { serializeXml } from "@quorvel/core/xml/guardedXml";
+import { markupIn } from "../markupText";
+
+const { status, history, statuses } = MARKUP_DATA_KEYS;
+const REVIEW_KEYS: readonly string[] = [status, history, statuses];
+
+/** One markup with the review states of both; null when they differ in more than these. */
+export function joinReviews(newer: string, older: string): string | null {
+  const [markup, other] = [markupIn(newer), markupIn(older)];
+  if (!markup || !other || withoutReviews(markup) !== withoutReviews(other)) return null;
+  const data = joinedData(markup.data, other.data);
+  if (JSON.stringify(data) === JSON.stringify(markup.data)) return newer;
+  return textOf({ ...markup, data });
+}
+
+function withoutReviews(markup: Annotation): string {
+  const data = Object.fromEntries(Object.entries(markup.data).filter(([key]) => !REVIEW_KEYS.includes(key)));
+  return textOf({ ...markup, data, modifiedAt: null, author: null });
+}
+
+function textOf(markup: Annotation): string {
+  return serializeXml(writeXfdfElement(markup));
+}
+
+function joinedData(data: MarkupData, other: MarkupData): MarkupData {
+  const changes = byDate([...readStatusHistory(other[history]), ...readStatusHistory(data[history])]).map(
+    ({ status: id, author, date }) => ({ status: id, author, date }),
+  );
+  const records = byDate([...readStatusRecords(other[statuses]), ...readStatusRecords(data[statuses])]);
+  const last = changes.at(-1);
+  return {
+    ...data,
+    ...(last && { [history]: changes, [status]: last.status }),
+    ...(records.length > 0 && { [statuses]: records }),
+  };
+}
+
+/** Each once, the oldest first. */
+function byDate<Entry extends { readonly date: string }>(entries: readonly Entry[]): Entry[] {
+  const single = new Map(entries.map((entry) => [JSON.stringify(entry), entry]));
+  const time = ({ date }: Entry) => Date.parse(date) || 0;
+  return [...single.values()].sort((a, b) => time(a) - time(b) || (JSON.stringify(a) < JSON.stringify(b) ? -1 : 1));
+}

@@ -1,0 +1,151 @@
+import { type Refusal, refuse } from "@app/model/refusal";
+import { XFDF_ELEMENTS } from "@quorvel/annotations/xfdf/reader/vocabulary";
+import { localName } from "@quorvel/core/xml/guardedXml";
+import { attributeIn, elementOf, quoted, unescaped, withAttributes } from "../markupText";
+import type { ReviewerLayer } from "../mergeLayers";
+import type { SharedVersion } from "./versions";
+
+/**
+ * A person's markups as an XFDF document, with one markup on each line:
+ *
+ *     <quorvel-writer id="…" name="…"/>               whose file it is
+ *     <annots> … </annots>                            markups, under the owner's name
+ *     <delete> … </delete>                            deletions
+ *     <quorvel-versions> … </quorvel-versions>        what else is known of their versions
+ */
+
+export const MAX_SIDE_BYTES = 2 * 2 ** 20;
+export const MAX_SIDE_ENTRIES = 5000;
+/** In characters, with all that is added to the markup. */
+export const MAX_SIDE_LINE = 65_536;
+
+const HEAD = [
+  '<?xml version="1.0" encoding="UTF-8"?>',
+  '<xfdf xmlns="http://ns.adobe.com/xfdf/" xml:space="preserve">',
+];
+const END = "</xfdf>";
+const ELEMENT = /^<[A-Za-z][\w-]*/;
+const DELETION = /^<id qv-modified="(\d{1,16})">([^<]{1,512})<\/id>$/;
+const ENCODER = new TextEncoder();
+
+export interface SideFile {
+  readonly ok: true;
+  /** Tells its owner from others of the same name; empty when it doesn't say. */
+  readonly writer: string;
+  readonly layer: ReviewerLayer<SharedVersion>;
+}
+
+export function writeSideFile(
+  owner: string,
+  entries: readonly SharedVersion[],
+  writer = "",
+): { readonly ok: true; readonly text: string } | Refusal {
+  if (entries.length > MAX_SIDE_ENTRIES) {
+    return refuse(`Too many markups for one side file (${entries.length}; at most ${MAX_SIDE_ENTRIES}).`);
+  }
+  const markups = entries.filter(({ deleted }) => !deleted);
+  const lines = markups.map((entry) => markupLine(owner, entry));
+  if (!lines.every((line) => ELEMENT.test(line))) return refuse("A markup is not an XFDF element.");
+  const long = lines.find((line) => line.length > MAX_SIDE_LINE);
+  if (long !== undefined) return refuse(`A markup is too large to share (${long.length} bytes).`);
+  const deletions = entries.filter(({ deleted }) => deleted);
+  const versions = entries.flatMap((entry) => versionLine(owner, entry) ?? []);
+  const text = [
+    ...HEAD,
+    ...(writer ? [`<quorvel-writer id="${quoted(writer)}" name="${quoted(owner)}"/>`] : []),
+    ...["<annots>", ...lines, "</annots>"],
+    ...["<delete>", ...deletions.map(deletionLine), "</delete>"],
+    ...(versions.length > 0 ? ["<quorvel-versions>", ...versions, "</quorvel-versions>"] : []),
+    `${END}\n`,
+  ].join("\n");
+  const bytes = ENCODER.encode(text).length;
+  return bytes > MAX_SIDE_BYTES
+    ? refuse(`The side file would be ${bytes} bytes; at most ${MAX_SIDE_BYTES}.`)
+    : { ok: true, text };
+}
+
+/** Whether a markup fits into a side file, which takes it only as one line. */
+export function fitsIntoSideFile(owner: string, entry: SharedVersion): boolean {
+  return entry.deleted || markupLine(owner, entry).length <= MAX_SIDE_LINE;
+}
+
+function markupLine(owner: string, { id, modified, payload }: SharedVersion): string {
+  const line = payload.replace(/\r?\n/g, "&#10;");
+  return withAttributes(line, { name: id, title: owner, "qv-modified": String(Math.round(modified)) });
+}
+
+function deletionLine({ id, modified }: SharedVersion): string {
+  return `<id qv-modified="${Math.round(modified)}">${quoted(id)}</id>`;
+}
+
+/** The markup's own author where that isn't the file's owner, who made this version, and what it replaced. */
+function versionLine(owner: string, { id, author, payload, deleted, replaced }: SharedVersion): string | null {
+  const title = deleted ? owner : (attributeIn(payload, "title") ?? "");
+  const attributes = {
+    name: id,
+    ...(title !== owner && { title }),
+    ...(author !== owner && { by: author }),
+    ...(replaced.length > 0 && { replaced: replaced.join(" ") }),
+  };
+  return Object.keys(attributes).length > 1 ? withAttributes("<version/>", attributes) : null;
+}
+
+/** Damaged lines are left out one by one. A file that isn't whole is refused: more of it may be on its way. */
+export function readSideFile(text: string, fileAuthor: string): SideFile | Refusal {
+  if (ENCODER.encode(text).length > MAX_SIDE_BYTES) return refuse("over the size cap");
+  if (!text.trimEnd().endsWith(END)) return refuse("not complete yet");
+  const lines = text.split("\n").map((line) => line.trim());
+  const entries: SharedVersion[] = [];
+  const details = new Map<string, string>();
+  let writer = "";
+  let author = fileAuthor;
+  let section = "";
+  for (const line of lines) {
+    const mark = /^<(\/?)(annots|delete|quorvel-versions)>$/.exec(line);
+    if (mark) section = mark[1] ? "" : mark[2]!;
+    else if (line === "") continue;
+    else if (line.startsWith("<quorvel-writer ") && section === "") {
+      writer = attributeIn(line, "id") ?? "";
+      author = attributeIn(line, "name") || fileAuthor;
+    } else if (section === "") continue;
+    else if (section === "quorvel-versions") details.set(attributeIn(line, "name") ?? "", line);
+    else if (entries.length >= MAX_SIDE_ENTRIES) return refuse(`more than ${MAX_SIDE_ENTRIES} markups`);
+    else if (line.length <= MAX_SIDE_LINE) {
+      const entry = section === "annots" ? readMarkup(line, author) : readDeletion(line, author);
+      if (entry) entries.push(entry);
+    }
+  }
+  const markups = entries.map((entry) => withDetails(entry, details.get(entry.id)));
+  return { ok: true, writer, layer: { author, markups } };
+}
+
+function readDeletion(line: string, author: string): SharedVersion | null {
+  const [, modified, id] = DELETION.exec(line) ?? [];
+  if (id === undefined) return null;
+  return { id: unescaped(id), author, modified: Number(modified), payload: "", deleted: true, replaced: [] };
+}
+
+function readMarkup(line: string, fileAuthor: string): SharedVersion | null {
+  const id = attributeIn(line, "name");
+  const modified = Number(attributeIn(line, "qv-modified") ?? 0);
+  const element = id && Number.isFinite(modified) ? elementOf(line, id) : null;
+  if (!id || !element || !XFDF_ELEMENTS.some((name) => name === localName(element.name))) return null;
+  const payload = withAttributes(line, { "qv-modified": null })
+    // Within tags they stay: there a line break would be read as a blank.
+    .replace(/>[^<]+</g, (part) => part.replaceAll("&#10;", "\n"));
+  const author = attributeIn(line, "title") || fileAuthor;
+  return { id, author, modified, payload, deleted: false, replaced: [] };
+}
+
+function withDetails(entry: SharedVersion, line: string | undefined): SharedVersion {
+  if (line === undefined) return entry;
+  const title = attributeIn(line, "title");
+  const replaced = attributeIn(line, "replaced", MAX_SIDE_LINE)?.split(" ") ?? [];
+  const payload = title === null ? entry.payload : withAttributes(entry.payload, { title: title || null });
+  return { ...entry, payload, author: attributeIn(line, "by") ?? entry.author, replaced };
+}
+
+/** Whether a file that doesn't name its writer holds nobody else's markups. */
+export function isAllBy(person: string, { markups }: ReviewerLayer<SharedVersion>): boolean {
+  return markups.every(({ author, deleted }) => deleted || author === person);
+}

@@ -1,0 +1,128 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import { serializeXml } from "@quorvel/core/xml/guardedXml";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { isSideCopyOf, isSideFileOf, sideFileName } from "./sideFileNames";
+import { MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
+import { PLAN, square, TestFolder, TestReviewer } from "./testReviewers";
+import { markOf, type SharedVersion } from "./versions";
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+function versionOf(id: string, contents: string, more: Partial<SharedVersion> = {}): SharedVersion {
+  const payload = serializeXml(writeXfdfElement(square(id, contents, "Ann Lee")));
+  return { id, author: "Ann Lee", modified: 5, payload, deleted: false, replaced: [], ...more };
+}
+
+test("a side file is named after its drawing and its owner", () => {
+  expect(sideFileName("A:1.pdf", "Ann Lee")).toBe("A-1.ann-lee.markups.xfdf");
+  const names = [
+    "A.bob-2.markups.xfdf",
+    "A.bob.markups (Bob's conflicted copy).xfdf",
+    "A.Bob.markups.xfdf",
+    "A.b.xfdf",
+  ];
+  expect(names.map((name) => isSideFileOf("A.pdf", name))).toEqual([true, false, false, false]);
+  expect(names.map((name) => isSideCopyOf("A.pdf", name))).toEqual([false, true, false, false]);
+});
+
+test("what is written is read again as it was", () => {
+  const versions = [
+    versionOf("a", 'Two\nlines & "<b>"', { replaced: ["x1.y"] }),
+    versionOf('"b" <&>', "", { author: "Bob" }),
+    { ...versionOf("c", ""), payload: "", deleted: true, modified: 7 },
+  ];
+  // The file stands under its owner's name, whoever made the markups.
+  const written = writeSideFile("Cy", versions, "w") as { readonly text: string };
+  expect(written.text.match(/title="Cy"/g)).toHaveLength(2);
+  const { layer, writer } = readSideFile(written.text, "cy") as SideFile;
+  expect(writer).toBe("w");
+  expect(layer.markups.map(markOf)).toEqual(versions.map(markOf));
+  const told = ({ id, author, modified, replaced }: SharedVersion) => ({ id, author, modified, replaced });
+  expect(layer.markups.map(told)).toEqual(versions.map(told));
+  expect(writeSideFile("Cy", layer.markups, "w")).toEqual(written);
+});
+
+test("a damaged line costs its own markup only, and none brings more than a markup", () => {
+  const { text } = writeSideFile("Ann", [versionOf("a", ""), versionOf("b", ""), versionOf("c", "")]) as {
+    text: string;
+  };
+  const lines = text.split("\n");
+  const at = lines.indexOf("<annots>");
+  lines[at + 1] = lines[at + 1]!.replace("</square>", "");
+  lines[at + 2] += "</annots><quorvel-page-scales>[]</quorvel-page-scales><annots>";
+  lines.splice(at + 1, 0, '<quorvel-page-scales name="d">[]</quorvel-page-scales>');
+  const { layer } = readSideFile(lines.join("\n"), "ann") as SideFile;
+  expect(layer.markups.map(({ id }) => id)).toEqual(["c"]);
+});
+
+test.each<[string, SharedVersion[], string]>([
+  [
+    "too many",
+    Array.from({ length: 5001 }, (_, id) => versionOf(`${id}`, "")),
+    "Too many markups for one side file (5001; at most 5000).",
+  ],
+  ["a large one", [versionOf("a", "x".repeat(65_500))], "A markup is too large to share ("],
+  ["no element", [versionOf("a", "", { payload: "text" })], "A markup is not an XFDF element."],
+  ["bytes", Array.from({ length: 40 }, (_, id) => versionOf(`${id}`, "é".repeat(30_000))), "The side file would be "],
+])("%s: nothing is written", (_, versions, reason) => {
+  expect(writeSideFile("Ann", versions)).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+});
+
+test("no file takes anything along when it can't be read", async () => {
+  const folder = new TestFolder();
+  const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];
+  ann.draw("1", "one");
+  for (const one of [ann, bob]) await one.pass();
+  const name = "Level 2.ann.markups.xfdf";
+  const whole = folder.files.get(name)!;
+  for (const text of [whole.slice(0, -60), "", "x".repeat(MAX_SIDE_BYTES + 1)]) {
+    folder.files.set(name, text);
+    ann.draw("2", "two");
+    for (const one of [ann, bob]) await one.pass();
+    expect([bob.sheet, folder.files.get(name)]).toEqual(["one", text]);
+  }
+  // Opened anew without the markups, Ann's window doesn't know the file, and leaves it alone, too.
+  ann.reload(false);
+  await ann.pass();
+  expect([...folder.files.keys()]).toEqual([PLAN, name]);
+  folder.files.set(name, whole);
+  await ann.pass();
+  expect(ann.sheet).toBe("one");
+  folder.files.delete(name);
+  await bob.pass();
+  expect(bob.sheet).toBe("one");
+});
+
+test("two people may review a markup at the same time", async () => {
+  const folder = new TestFolder();
+  const people = ["Ann", "Bob", "Cy"].map((name) => new TestReviewer(name, name, folder));
+  people[0]!.draw("1", "one");
+  for (const one of people) await one.pass();
+  const { status, history } = MARKUP_DATA_KEYS;
+  for (const [place, given] of (["accepted", "rejected"] as const).entries()) {
+    const change = { status: given, author: people[place]!.person, date: `2030-01-0${place + 1}T00:00:00Z` };
+    people[place]!.change("1", { data: { [status]: given, [history]: [change] } });
+  }
+  for (let round = 0; round < 3; round++) for (const one of people) await one.pass();
+  for (const { sheet, drawing } of people) {
+    const { author, data } = drawing.store.get("1")!;
+    expect([sheet, author, data[status]]).toEqual(["one", "Ann", "rejected"]);
+    expect(data[history]).toHaveLength(2);
+  }
+});
+
+test("an answer keeps the markup that somebody else deletes meanwhile", async () => {
+  const folder = new TestFolder();
+  const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];
+  ann.draw("1", "one");
+  for (const one of [ann, bob]) await one.pass();
+  bob.drawing.store.add({ ...square("2", "answer", "Bob"), inReplyTo: "1", replyType: "reply" });
+  ann.erase("1");
+  for (let round = 0; round < 3; round++) for (const one of [ann, bob]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual(["answer one", "answer one"]);
+  ann.erase("1"); // with the answer, which she has seen
+  for (let round = 0; round < 2; round++) for (const one of [ann, bob]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual(["", ""]);
+});

@@ -1,0 +1,81 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Synchroniser, square, TestFolder, TestReviewer } from "./testReviewers";
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const HOUR = 3_600_000;
+
+function random(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+test("whatever three people do, nothing is lost and nothing doubled", async () => {
+  for (let seed = 1; seed <= 60; seed++) {
+    const pick = random(seed);
+    const cloud = new Synchroniser();
+    const inFile = [square("file", "file"), square("file2", "file2", "Ann Lee")];
+    // Two have the same name, and each has a clock of their own.
+    const people = ["Ann Lee", "Ann Lee", "Боб"].map(
+      (name, place) => new TestReviewer(name, `w${place}`, new TestFolder(), (place - 1) * HOUR, inFile),
+    );
+    const meet = async () => {
+      for (const [place, one] of people.entries()) {
+        cloud.sync(one.folder, `PC${place}`);
+        await one.pass();
+        cloud.sync(one.folder, `PC${place}`);
+      }
+    };
+    const live = new Set(["file", "file2"]);
+    const log: string[] = [];
+    const makers = new Map<string, TestReviewer>();
+    /** Their review has yet to start again: until then it only follows what they do to their own markups. */
+    const reloaded = new Set<TestReviewer>();
+    const pass = async (one: TestReviewer) => {
+      reloaded.delete(one);
+      await one.pass();
+    };
+    for (const one of people) await one.pass();
+    for (let step = 0; step < 25; step++) {
+      const place = pick(3);
+      const one = people[place]!;
+      const text = `t${step}`;
+      const what = ["draw", "draw", "change", "change", "erase", "reload", "pass", "sync"][pick(8)]!;
+      const chosen = pick(100);
+      const markupNow = () => one.drawing.store.all()[chosen % one.drawing.store.size];
+      if (/change|erase/.test(what) && reloaded.has(one) && makers.get(markupNow()?.contents ?? "") !== one)
+        await pass(one);
+      const markup = markupNow();
+      log.push(`${place} ${what} ${markup?.id}=${markup?.contents}>${text},`);
+      if (what === "draw") one.draw(`m${step}`, text);
+      else if (what === "change" && markup) one.change(markup.id, { contents: text });
+      else if (what === "erase" && markup) one.erase(markup.id);
+      else if (what === "sync") cloud.sync(one.folder, `PC${place}`);
+      else await pass(one);
+      if (what === "reload") {
+        const hasDrafts = pick(2) === 0;
+        one.reload(hasDrafts);
+        if (hasDrafts) reloaded.add(one);
+        else await one.pass();
+      }
+      if (markup && /change|erase/.test(what)) live.delete(markup.contents);
+      if (what === "draw" || (markup && what === "change")) {
+        live.add(text);
+        makers.set(text, one);
+      }
+    }
+    for (let round = 0; round < 4; round++) await meet();
+    const expected = [...live].sort().join(" ");
+    expect(
+      people.map(({ sheet }) => sheet),
+      `seed ${seed}: ${log.join(" ")}`,
+    ).toEqual(people.map(() => expected));
+    const before = people.map(({ folder }) => [...folder.files]);
+    await meet();
+    expect(people.map(({ folder }) => [...folder.files])).toEqual(before); // and then there is rest
+  }
+});

@@ -1,0 +1,145 @@
+import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
+import { groupBy } from "@quorvel/core/groupBy";
+import { withName } from "../markupText";
+import { contentOf, type MergedEntry, mergeReviewerLayers, newestFirst, type SideEntry } from "../mergeLayers";
+import { shortHash } from "../shortHash";
+import { joinReviews } from "./joinReviews";
+
+/**
+ * A version of a markup as it stands in the folder. It names those that its author had before them when they made it. So
+ * everybody can tell a newer version, which takes the place of those, from one that was made at the same time elsewhere:
+ * of these both stay. Clocks can't tell that.
+ */
+export interface SharedVersion extends SideEntry {
+  /** The marks of earlier versions. */
+  readonly replaced: readonly string[];
+}
+
+/** Enough for somebody who was away while a markup was changed this often. */
+const MAX_REPLACED = 60;
+
+const marks = new WeakMap<SideEntry, string>();
+
+/** Tells a version from all others of its markup: the second of its last change, and a hash of what it says. */
+export function markOf(version: SideEntry): string {
+  const known = marks.get(version);
+  if (known) return known;
+  const { deleted, modified, payload } = version;
+  const mark = deleted
+    ? `x${modified.toString(36)}`
+    : `${secondIn(payload).toString(36)}.${shortHash(withName(contentOf(payload), null))}`;
+  marks.set(version, mark);
+  return mark;
+}
+
+function secondIn(payload: string): number {
+  return secondOf(readPdfDate(/^<[^>]*\sdate="([^"]*)"/.exec(payload)?.[1]));
+}
+
+/** Files tell dates in whole seconds. */
+export function secondOf(time: number | null): number {
+  return Math.round((time ?? 0) / 1000);
+}
+
+/** When this version was made, by the clock there, and then the same of those that it replaced. */
+export function knownSeconds(version: SharedVersion): number[] {
+  return [markOf(version), ...version.replaced]
+    .filter((mark) => !mark.startsWith("x"))
+    .map((mark) => Number.parseInt(mark, 36));
+}
+
+/** The marks of these versions and of all that they replaced, in an order that is the same for everybody. */
+export function lineOf(...versions: readonly SharedVersion[]): string[] {
+  return marksOf([...versions.map(markOf), ...versions.flatMap(({ replaced }) => replaced)]);
+}
+
+/** They begin with their time. */
+function marksOf(all: readonly string[]): string[] {
+  return [...new Set(all)].sort().reverse().slice(0, MAX_REPLACED);
+}
+
+/** Clocks differ: what follows a version is newer than it, whatever the time is here. */
+export function timeAfter(time: number, versions: readonly SideEntry[]): number {
+  return Math.round(versions.reduce((latest, { modified }) => Math.max(latest, modified + 1), time));
+}
+
+export interface MergedVersions {
+  /** Every markup once, with the copies of those that were changed by two people at a time. */
+  readonly markups: readonly MergedEntry<SharedVersion>[];
+  /** The deletions that hold. */
+  readonly deletions: readonly SharedVersion[];
+}
+
+export function mergeVersions(versions: readonly SharedVersion[]): MergedVersions {
+  const standing = [...groupBy(versions, ({ id }) => id).values()].flatMap((ofMarkup) => {
+    const isReplaced = (version: SharedVersion) =>
+      ofMarkup.some((other) => other.modified > version.modified && other.replaced.includes(markOf(version)));
+    const current = ofMarkup.filter((version) => !isReplaced(version));
+    return settled(current.map((version) => withFormer(version, ofMarkup)));
+  });
+  const { markups } = mergeReviewerLayers([{ author: "", markups: standing }]);
+  const there = new Set(markups.filter(({ conflictOf }) => conflictOf === undefined).map(({ id }) => id));
+  return {
+    markups: withoutKnownCopies(markups, versions).map((markup) =>
+      markup.conflictOf === undefined ? markup : { ...markup, payload: withName(markup.payload, markup.id) },
+    ),
+    deletions: standing.filter(({ id, deleted }) => deleted && !there.has(id)),
+  };
+}
+
+/** A copy that somebody has taken over is a markup of its own by now. It may have been changed since, or deleted. */
+function withoutKnownCopies(
+  markups: readonly MergedEntry<SharedVersion>[],
+  versions: readonly SharedVersion[],
+): MergedEntry<SharedVersion>[] {
+  if (markups.every(({ conflictOf }) => conflictOf === undefined)) return [...markups];
+  return markups.filter((copy) => {
+    const { conflictOf } = copy;
+    if (conflictOf === undefined) return true;
+    const isCopy = ({ id }: SharedVersion) => id.startsWith(`${conflictOf}~`);
+    return !versions.some((version) => isCopy(version) && lineOf(version).includes(markOf(copy)));
+  });
+}
+
+/**
+ * Of the versions of one markup those that say something of their own, the newest first. What the others replaced stays
+ * replaced. Two people may review the same markup at a time: neither changed the markup itself.
+ */
+function settled(versions: readonly SharedVersion[]): SharedVersion[] {
+  const alike = groupBy(newestFirst(versions), markOf).values();
+  const standing: SharedVersion[] = [];
+  for (const same of alike) {
+    const version = replacing(same[0]!, same.slice(1), false);
+    if (!version.deleted && standing.some((newer, place) => joins(standing, place, newer, version))) continue;
+    standing.push(version);
+  }
+  const [newest, ...others] = standing;
+  if (!newest) return [];
+  const isDeletion = ({ deleted }: SharedVersion) => deleted;
+  return [replacing(newest, others.filter(isDeletion), true), ...others.filter((version) => !isDeletion(version))];
+}
+
+/** What the replaced versions had replaced themselves may be known from them alone. */
+function withFormer(version: SharedVersion, versions: readonly SharedVersion[]): SharedVersion {
+  const former = versions.filter((other) => other !== version && version.replaced.includes(markOf(other)));
+  const next = replacing(version, former, false);
+  return next === version || next.replaced.length === version.replaced.length ? next : withFormer(next, versions);
+}
+
+/** The same version if that is nothing new. */
+function replacing(version: SharedVersion, others: readonly SharedVersion[], themselves: boolean): SharedVersion {
+  const known = new Set(version.replaced);
+  const more = others.flatMap((other) => (themselves ? lineOf(other) : other.replaced));
+  if (more.every((mark) => known.has(mark))) return version;
+  return { ...version, replaced: marksOf([...version.replaced, ...more]) };
+}
+
+/** Puts both versions in the newer one's place, if they are one markup with different reviews. */
+function joins(standing: SharedVersion[], place: number, newer: SharedVersion, older: SharedVersion): boolean {
+  const payload = newer.deleted ? null : joinReviews(newer.payload, older.payload);
+  if (payload === null) return false;
+  if (payload !== newer.payload) {
+    standing[place] = { ...newer, payload, modified: timeAfter(0, [newer, older]), replaced: lineOf(newer, older) };
+  }
+  return true;
+}

@@ -1,0 +1,83 @@
+import { openBytes } from "@app/drawings/opening";
+import { activate, installTabs } from "@app/drawings/tabs";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, inTurn, noteChange } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sharedReviewFolder, workTogether } from ".";
+import { browserFolder } from "./folders";
+import { square, TestReviewer } from "./testReviewers";
+
+const PLAN = "Level 2.pdf";
+const PDF = new TextEncoder().encode("%PDF-1.7");
+let root: FileSystemDirectoryHandle;
+let uninstallTabs: () => void;
+
+beforeEach(async () => {
+  // The browser's private folder stands in for one that a person picks.
+  const own = await navigator.storage.getDirectory();
+  await own.removeEntry("shared", { recursive: true }).catch(() => {}); // there is none the first time
+  root = await own.getDirectoryHandle("shared", { create: true });
+  vi.stubGlobal("showDirectoryPicker", async () => root);
+  const plain = fakeAdapter();
+  const open: typeof plain.open = async (...request) => {
+    const drawing = await plain.open(...request);
+    drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(drawing));
+    drawing.ownMarkups = "read";
+    return drawing;
+  };
+  setCurrentAdapter(fakeAdapter({ open }));
+  uninstallTabs = installTabs();
+  appStore.set({ author: "Ann Lee" });
+  await openBytes(PDF, PLAN);
+});
+afterEach(async () => {
+  await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
+  viewerStore.set({ tabs: { tabs: [], active: null } }); // which ends the review
+  uninstallTabs();
+  vi.unstubAllGlobals();
+});
+
+const toast = () => appStore.get().toast?.text;
+
+test("a folder without the drawing is refused", async () => {
+  await workTogether();
+  expect([toast(), sharedReviewFolder()]).toEqual([`Pick the folder that holds ${PLAN}.`, null]);
+});
+
+test("people share a drawing through a picked folder, also while they look at another one", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const bob = new TestReviewer("Bob", "b", folder);
+  bob.draw("b", "from Bob");
+  await bob.pass();
+  const plan = frontDrawing()!;
+  plan.store.add(square("a", "from Ann", "Ann Lee"));
+  await workTogether();
+  expect(toast()).toBe("Working together: your markups go to your own file next to the drawing.");
+  expect(plan.store.get("b")?.contents).toBe("from Bob");
+  expect(await sharedReviewFolder()?.readBytes?.(PLAN, 4)).toEqual(new TextEncoder().encode("%PDF"));
+  expect(await sharedReviewFolder()?.readBytes?.(PLAN, 3)).toBeNull();
+
+  plan.store.add(square("a2", "in haste", "Ann Lee"));
+  await openBytes(PDF, "Other.pdf");
+  expect(sharedReviewFolder()).toBeNull();
+  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("from Ann from Bob in haste");
+
+  bob.erase("b");
+  bob.draw("b2", "news");
+  await bob.pass();
+  await activate(viewerStore.get().tabs.tabs[0]!.id);
+  await expect.poll(() => [plan.store.has("b"), plan.store.has("b2")]).toEqual([false, true]);
+  bob.draw("b3", "more");
+  await bob.pass();
+  await expect.poll(() => plan.store.has("b3")).toBe(true); // found by looking at the folder now and then
+  await workTogether();
+  expect(toast()).toBe("Everyone's markups are read again.");
+
+  plan.store.add(square("a3", "last", "Ann Lee"));
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
+});

@@ -1,0 +1,9 @@
+import { sha256 } from "@quorvel/pdf/security/ciphers";
+
+const ENCODER = new TextEncoder();
+
+/** Tells texts apart in few characters, a to z and 0 to 9 only. */
+export function shortHash(text: string): string {
+  const digest = sha256(ENCODER.encode(text));
+  return new DataView(digest.buffer, digest.byteOffset).getBigUint64(0).toString(36);
+}
