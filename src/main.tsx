@@ -4,8 +4,10 @@ import { useSharedPdfWorker } from "@quorvel/viewer/document/opening/spareWorker
 import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
 
 // The drawing is on its way, and what draws it starts, while the application's own code is still being read.
-if (window.quorvelDesktop) askForDrawings(window.quorvelDesktop);
-else fetchEarly(servedDrawing());
+if (window.quorvelDesktop) {
+  askForDrawings(window.quorvelDesktop);
+  import("@app/desktop/host").catch(() => {}); // whoever opens the drawings asks again
+} else fetchEarly(servedDrawing());
 loadRenderer().then(useSharedPdfWorker, () => {}); // the first drawing tells what is wrong
 void import("./ui/shell/start/startPage").then(({ startPage }) => startPage());
 

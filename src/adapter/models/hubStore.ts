@@ -31,6 +31,10 @@ export function openHubDialog(id: string, arg: unknown = null): void {
   hubStore.set({ dialog: { id, arg } });
 }
 
+export function closeHubDialog(): void {
+  hubStore.set({ dialog: null });
+}
+
 /** Has the hub's views read the library again. */
 export function bumpHubVersion(): void {
   hubStore.set(({ version }) => ({ version: version + 1 }));

@@ -1,9 +1,7 @@
 import { showToast } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 
 /** For start-up. From then on drawings can be saved to the library, whether or not the person has looked at it. */
 export function offerLibrary(): void {
-  if (!isOffered("home")) return;
   import("./store/openLibrary")
     .then(({ openLibrary }) => openLibrary())
     .catch((error) => showToast(`The library could not open: ${(error as Error).message}`, "error"));

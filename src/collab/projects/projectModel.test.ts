@@ -75,6 +75,9 @@ test("single permissions keep their order and the role", () => {
     permissions: ["addItems", "reviseFiles", "createSessions", "saveCopy"],
   });
   expect(allowed(setMemberRole(project, ANN, BOB, "viewer"), BOB)).toEqual(["saveCopy"]);
+  const newer = JSON.parse(JSON.stringify(project).replaceAll("createSessions", "notKnownYet"));
+  const kept = setMemberPermissions(newer, ANN, BOB, "addItems", false).members[1]?.permissions;
+  expect(kept).toEqual(["reviseFiles", "saveCopy", "notKnownYet"]);
   expect(() => setMemberRole(project, ANN, ANN, "viewer")).toThrow("The owner always has full control.");
   expect(() => setMemberPermissions(project, BOB, BOB, "fullControl", true)).toThrow("You do not have permission");
 });

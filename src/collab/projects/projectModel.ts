@@ -89,6 +89,12 @@ export function memberOf({ members }: Project, email: string): ProjectMember | u
   return members.find((member) => member.email === address);
 }
 
+/** The invited are in it, too; those who were blocked are not. */
+export function hasMember(project: Project, email: string): boolean {
+  const member = memberOf(project, email);
+  return member !== undefined && member.status !== "blocked";
+}
+
 export function can(project: Project, actor: string, permission: ProjectPermission): boolean {
   const member = memberOf(project, actor);
   if (!member) return permission === "saveCopy" && project.access === "open";
@@ -251,8 +257,9 @@ export function setMemberPermissions(
 ): Project {
   requirePermission(project, actor, "managePermissions");
   const member = requireOther(project, email, OWNER_HAS_ALL);
-  const permissions = PERMISSIONS.filter((one) => (one === permission ? on : member.permissions.includes(one)));
-  return withMember(project, { ...member, permissions });
+  const known = PERMISSIONS.filter((one) => (one === permission ? on : member.permissions.includes(one)));
+  const newer = member.permissions.filter((one) => !PERMISSIONS.includes(one)); // another version gave them
+  return withMember(project, { ...member, permissions: [...known, ...newer] });
 }
 
 /** Without a level the folder has the one of the folder above again. */

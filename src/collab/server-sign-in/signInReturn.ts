@@ -1,6 +1,5 @@
 import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 import { chestHooks } from "@app/toolchest/chestHooks";
 import { setProfile } from "../hubSettings";
 import { serverBase } from "./serverRequests";
@@ -46,7 +45,7 @@ export function offerSessionServer(): void {
 
 async function finishSignIn(found: SignInReturn): Promise<void> {
   history.replaceState(history.state, "", "#/settings"); // the code works once, and belongs into no list of addresses
-  navigateHub({ view: isOffered("home") ? "settings" : "viewer" });
+  navigateHub({ view: "settings" });
   const { sessionServer } = hubStore.get().settings;
   if (takeLeftFor() !== serverBase(sessionServer)) {
     return showToast("Nobody was signed in, since this window did not ask for it. Sign in from here.", "error");

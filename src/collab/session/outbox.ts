@@ -56,10 +56,15 @@ export class OutboxStore implements OutboxStorage {
       request.onerror = () => reject(request.error ?? new Error("Could not open the outbox."));
       request.onblocked = () => reject(new Error("Could not open the outbox."));
       request.onsuccess = () => {
-        request.result.onclose = () => {
+        const { result: database } = request;
+        database.onclose = () => {
           this.#opening = null; // as when the browser's storage is cleared
         };
-        resolve(request.result);
+        database.onversionchange = () => {
+          database.close(); // another window has a newer version, and waits
+          this.#opening = null;
+        };
+        resolve(database);
       };
     });
   }
@@ -129,7 +134,7 @@ export class Outbox {
   /** What is left of a session, the oldest first. */
   pending(sessionId: string): Promise<readonly KeptChange[]> {
     return this.#inOrder(async () => {
-      const entries = (await this.storage.all()).filter(isEntry);
+      const entries = await this.#left();
       return entries.filter((entry) => entry.sessionId === sessionId).sort((a, b) => a.seq - b.seq);
     });
   }
@@ -138,11 +143,17 @@ export class Outbox {
   left(): Promise<ReadonlyMap<string, number>> {
     return this.#inOrder(async () => {
       const counts = new Map<string, number>();
-      for (const { sessionId } of (await this.storage.all()).filter(isEntry)) {
+      for (const { sessionId } of await this.#left()) {
         counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1);
       }
       return counts;
     });
+  }
+
+  async #left(): Promise<OutboxEntry[]> {
+    const lasting = await lastingVisits();
+    const isLeft = ({ rid }: OutboxEntry) => !lasting.has(rid.split("-")[0]!);
+    return (await this.storage.all()).filter(isEntry).filter(isLeft);
   }
 
   async #load(): Promise<void> {
@@ -173,6 +184,27 @@ function isEntry(value: unknown): value is OutboxEntry {
     isOp(op) &&
     (next == null || isOp(next))
   );
+}
+
+const VISIT_LOCK = "quorvel-session ";
+
+/**
+ * Says that a visit to a session lasts, until the returned function is called or the page is closed. Its changes are its own
+ * to send: from two windows they would arrive twice.
+ */
+export function beginVisit(visit: string): () => void {
+  let end = () => {};
+  const lasting = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  globalThis.navigator?.locks?.request(VISIT_LOCK + visit, () => lasting).catch(() => {}); // as without locks
+  return end;
+}
+
+/** Of all windows. A browser without locks tells of none. */
+async function lastingVisits(): Promise<ReadonlySet<string>> {
+  const { held = [] } = (await globalThis.navigator?.locks?.query()) ?? {};
+  return new Set(held.map(({ name = "" }) => name.replace(VISIT_LOCK, "")));
 }
 
 let pageOutbox: Outbox | null = null;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Outbox, OutboxStore } from "./outbox";
+import { beginVisit, Outbox, OutboxStore } from "./outbox";
 
 test("the browser's database keeps changes from visit to visit", async () => {
   indexedDB.deleteDatabase("quorvel-outbox");
@@ -11,4 +11,16 @@ test("the browser's database keeps changes from visit to visit", async () => {
   const after = new Outbox(new OutboxStore());
   expect(await after.pending("s")).toMatchObject([{ rid: "b", op, next: null }]);
   expect([after.count, after.bytes]).toEqual([1, JSON.stringify(op).length]);
+});
+
+test("what a visit in another window will send itself is not left to others", async () => {
+  indexedDB.deleteDatabase("quorvel-outbox");
+  const op = { type: "delete", docId: "d", id: "m", baseRev: 1 } as const;
+  const outbox = new Outbox(new OutboxStore());
+  const end = beginVisit("aaaaaa");
+  await outbox.add("s", { rid: "aaaaaa-1", op, next: null });
+  await outbox.add("s", { rid: "bbbbbb-1", op, next: null });
+  expect((await outbox.pending("s")).map(({ rid }) => rid)).toEqual(["bbbbbb-1"]);
+  end();
+  await expect.poll(async () => (await outbox.left()).get("s")).toBe(2);
 });

@@ -6,6 +6,11 @@ export type HubRoute =
   | { readonly view: "account"; readonly account: string; readonly folder?: string }
   | { readonly view: "join"; readonly kind: "session" | "project"; readonly code: string };
 
+/** A join link is acted on while the drawing still shows. */
+export function showsDrawing({ view }: HubRoute): boolean {
+  return view === "viewer" || view === "join";
+}
+
 const PLAIN_VIEWS = ["viewer", "home", "projects", "sessions", "accounts", "settings"] as const;
 
 /** What names no screen shows the drawing. */

@@ -79,14 +79,14 @@ export class ProjectsApi {
 
   async items(id: string): Promise<readonly LibraryItem[]> {
     const items = await this.#listAt(`/${pathSegment(id)}/items`);
-    return items.filter(isLibraryItem).map((item) => ({ ...item, space: id }));
+    return items.filter(isLibraryItem).map((item) => itemIn(id, item));
   }
 
   /** Gives the item as the server keeps it. */
   async putItem(id: string, item: LibraryItem): Promise<LibraryItem> {
     const path = `/${pathSegment(id)}/items/${pathSegment(item.id)}`;
     const stored = await this.#answer(path, { method: "PUT", body: item });
-    return isLibraryItem(stored) && stored.id === item.id ? { ...stored, space: id } : item;
+    return isLibraryItem(stored) && stored.id === item.id ? itemIn(id, stored) : item;
   }
 
   async deleteItems(id: string, ids: readonly string[]): Promise<void> {
@@ -147,6 +147,15 @@ export class ProjectsApi {
       `The session server at ${this.#server} is not answering, so shared projects cannot be reached.`,
     );
   }
+}
+
+/**
+ * A server may not keep when a file was saved. Then every change counts as one of its contents: others' work would be
+ * replaced unseen.
+ */
+function itemIn(space: string, item: LibraryItem): LibraryItem {
+  const { kind, modified } = item;
+  return { ...(kind === "file" && { saved: modified, replaced: modified }), ...item, space };
 }
 
 const blobPath = (id: string, key: string) => `/${pathSegment(id)}/blobs/${pathSegment(key)}`;

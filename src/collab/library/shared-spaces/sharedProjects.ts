@@ -26,6 +26,7 @@ export function projectsApi(): ProjectsApi {
 
 export function addSharedProject(project: Project): void {
   shared.add(project.id);
+  storeText(SEEN_KEY, "1");
   hubStore.set(({ projects }) => {
     const isKnown = projects.some(({ id }) => id === project.id);
     const replaced = projects.map((one) => (one.id === project.id ? project : one));

@@ -130,6 +130,21 @@ test("somebody who was taken out of a project moves none of its files by saving 
   expect([await local.listAll(), onServer().items.size]).toEqual([[], 1]);
 });
 
+test("where the server doesn't keep when a file was saved, others' markups are still not replaced", async () => {
+  const id = await uploadWithMarkups(project);
+  onServer().items.forEach((item, key, items) => {
+    const { saved, replaced, ...kept } = item;
+    items.set(key, kept);
+  });
+  const { saved: since } = await library.newest(id);
+  expect(await library.saveFile(id, { markups: "theirs", since })).not.toBeNull();
+  onServer().items.forEach((item, key, items) => {
+    const { saved, replaced, ...kept } = item;
+    items.set(key, { ...kept, modified: "2030-01-01T00:00:00.000Z" });
+  });
+  expect(await library.saveFile(id, { markups: "mine", since })).toBeNull();
+});
+
 test("the hub's list keeps local projects, and all of it when the server fails", async () => {
   const owner = { email: ANN, name: "" };
   const own = createProject({ id: "own", name: "Own", owner, now: new Date(), existingNames: [], takenCodes: [] });

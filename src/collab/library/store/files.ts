@@ -1,6 +1,8 @@
 import { downloadBlob } from "@app/drawings/exporting";
+import { showToast } from "@app/state/app-store";
 import { connectorOf } from "../../cloud/connectors";
 import { type LibraryItem, PERSONAL } from "./libraryItems";
+import { markedUpFile } from "./markedUpFile";
 import { isLibraryOpen, library } from "./opened";
 
 /** Files that come into the library and go out of it. */
@@ -33,8 +35,12 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
   return { added, skipped };
 }
 
-export async function downloadItem({ id, name }: LibraryItem): Promise<void> {
-  downloadBlob(await library().read(id), name, PDF_TYPE, null);
+export async function downloadItem(item: LibraryItem): Promise<void> {
+  const { id, name } = item;
+  const markedUp = await markedUpFile(item).catch(() => null);
+  const isSaved = downloadBlob(markedUp ?? (await library().read(id)), name, PDF_TYPE, null);
+  if (markedUp || !isSaved) return;
+  showToast(`${name} was downloaded without its markups. Open it and save it as a PDF to have them in it.`, "error");
 }
 
 export async function importFromAccount(
@@ -49,14 +55,10 @@ export async function importFromAccount(
 }
 
 /** Gives the name that the service gave the copy. */
-export async function exportToAccount(
-  { id, name }: LibraryItem,
-  accountId: string,
-  folderId: string | null,
-): Promise<string> {
+export async function exportToAccount(item: LibraryItem, accountId: string, folderId: string | null): Promise<string> {
   const connector = await connectorOf(accountId);
   if (!connector.canWriteAt(folderId)) throw new Error("Choose a folder that can take files.");
-  return (await connector.write(folderId, name, await library().read(id))).name;
+  return (await connector.write(folderId, item.name, await markedUpFile(item))).name;
 }
 
 /** Keeps more bytes with an item, as revisions are. `suffix` is a whole number. Gives the key to read them by. */

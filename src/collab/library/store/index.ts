@@ -17,6 +17,7 @@ export {
   PERSONAL,
 } from "./libraryItems";
 export { deleteProject, saveAccounts, saveProjects, saveStatusModels, updateProject } from "./lists";
+export { markedUpFile } from "./markedUpFile";
 export { library, localStore } from "./opened";
 export { openFromAccount, openFromLibrary } from "./openingDrawings";
 export { openLibrary } from "./openLibrary";

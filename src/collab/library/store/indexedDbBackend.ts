@@ -112,7 +112,7 @@ export class IndexedDbBackend implements LocalBackend {
     return new Promise((resolve, reject) => {
       const transaction = database.transaction(name, "readwrite", { durability: "strict" });
       transaction.oncomplete = () => resolve();
-      transaction.onerror = () => reject(transaction.error ?? new Error("Storage write failed."));
+      // A request that fails ends here, too. Before that the transaction doesn't know why.
       transaction.onabort = () =>
         reject(transaction.error ?? new Error("Storage write was cancelled (is the disk full?)."));
       change(transaction.objectStore(name), transaction);

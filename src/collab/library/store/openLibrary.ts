@@ -36,7 +36,8 @@ export function openLibrary(): Promise<void> {
 }
 
 async function open(): Promise<void> {
-  const [store, config] = await Promise.all([openStore(), fetchServiceSettings()]);
+  const settings = fetchServiceSettings();
+  const store = await openStore();
   const shared = new ProjectSpaceBackend(projectsApi, sharedProjectIds);
   const backend = new CombinedLibraryBackend(store, shared, isShared);
   const announce = followOthers();
@@ -46,9 +47,10 @@ async function open(): Promise<void> {
   };
   setOpenedLibrary({ library: new Library(backend, { newId, inOrder, onChange }), store, announce });
   await readLists();
-  hubStore.set({ ready: true, memoryOnly: store instanceof MemoryBackend, config });
+  hubStore.set({ memoryOnly: store instanceof MemoryBackend });
   leaveHubForDrawings();
   fillHooks();
+  hubStore.set({ config: await settings, ready: true }); // a slow network keeps no drawing from being saved
   onSignIn(() => void refreshSharedProjects());
   if (mayHaveSharedProjects()) void refreshSharedProjects();
 }

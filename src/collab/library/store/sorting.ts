@@ -5,7 +5,7 @@ export type SortKey = "name" | "modified" | "size" | "kind";
 /** Whatever the case and the accents; "2" comes before "10". */
 const names = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
-export function byName(a: LibraryItem, b: LibraryItem): number {
+export function byName(a: Pick<LibraryItem, "name">, b: Pick<LibraryItem, "name">): number {
   return names.compare(a.name, b.name);
 }
 

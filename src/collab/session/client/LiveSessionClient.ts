@@ -16,7 +16,7 @@ import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
-import { outbox } from "../outbox";
+import { beginVisit, outbox } from "../outbox";
 import {
   endingText,
   type OwnerMessage,
@@ -38,6 +38,8 @@ import { SharedSheets } from "./SharedSheets";
 
 /** Changes go out once the person rests for so many milliseconds. */
 const QUIET_MS = 120;
+/** What is shown of the session follows it after so many milliseconds: a server can tell thousands of changes at once. */
+const SHOWING_MS = 50;
 
 const NOT_CONNECTED = "Not connected to the session; try again in a moment.";
 const OUTBOX_FULL =
@@ -51,8 +53,10 @@ export class LiveSessionClient {
   readonly #reads = new ReadRevisions();
   /** The session's documents that are open here, or were. */
   readonly #sheets = new Map<Drawing, SharedSheets>();
+  readonly #endVisit: () => void;
   #isStopped = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #publishing: ReturnType<typeof setTimeout> | undefined;
   #presence: string | null = null;
   #offs: readonly (() => void)[] = [];
 
@@ -81,9 +85,10 @@ export class LiveSessionClient {
           .catch(() => {}), // the session goes on without
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
-      changed: () => this.#publish(),
+      changed: this.#publishSoon,
       ended: (reason) => this.#end(reason),
     });
+    this.#endVisit = beginVisit(this.#state.visit);
     this.#connection = new SessionConnection(server.server, {
       opened: () => {
         const { email, name } = server.person;
@@ -239,7 +244,10 @@ export class LiveSessionClient {
         const isHiding = hides !== hidesAll;
         ({ page, doc } = now);
         hidesAll = hides;
-        if (isNews) this.#tellPresence();
+        if (isNews) {
+          this.#tellPresence();
+          this.#sendSoon(); // pages may have gone or returned
+        }
         if (isHiding || this.#inFront?.isReadyToJoin) this.#send();
       }),
     ];
@@ -259,8 +267,7 @@ export class LiveSessionClient {
     clearTimeout(this.#timer);
     if (this.#isEnded) return;
     this.#inFront?.send(appStore.get().author);
-    const { pending } = this.#state;
-    if (liveStore.get()?.pending !== pending) liveStore.patch({ pending });
+    this.#publishSoon();
   };
 
   async #keep(change: KeptChange): Promise<void> {
@@ -292,7 +299,6 @@ export class LiveSessionClient {
     if (message.t === "welcome") void this.#welcomed();
     else if (message.t === "reads") this.#reads.mergeAll(message.reads);
     else if (message.t === "markup") this.#alert(message.markup, message.by);
-    if (message.t === "reads" || message.t === "markup" || message.t === "ack") this.#refreshUnread();
   }
 
   async #welcomed(): Promise<void> {
@@ -303,7 +309,12 @@ export class LiveSessionClient {
     if (!this.#isEnded) this.#state.resume(kept);
   }
 
+  readonly #publishSoon = (): void => {
+    this.#publishing ??= setTimeout(() => this.#publish(), SHOWING_MS);
+  };
+
   #publish(): void {
+    this.#publishing = undefined;
     const { session, you, isWaiting, pending } = this.#state;
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
@@ -369,7 +380,7 @@ export class LiveSessionClient {
   // ---- What the person takes along
 
   /** Gives how many drawings were saved. */
-  downloadAll(onProgress: (progress: DownloadProgress) => void = () => {}): Promise<number> {
+  downloadAll(onProgress: (progress: DownloadProgress) => void): Promise<number> {
     return downloadSessionZip(this.server, this.sessionId, onProgress, this.nameOf);
   }
 
@@ -383,8 +394,10 @@ export class LiveSessionClient {
     const mayKeep = this.#mayKeep;
     this.#isStopped = true;
     clearTimeout(this.#timer);
+    clearTimeout(this.#publishing);
     this.#alerts.stop();
     this.#connection.stop();
+    this.#endVisit();
     for (const off of this.#offs) off();
     globalThis.removeEventListener?.("pagehide", this.#send);
     const left = [...this.#sheets.values()];

@@ -30,6 +30,11 @@ export class SharedSheets {
   #sharedChanges: number;
   /** Every markup that was drawn here went out with the last `send`. */
   #isAllSent = false;
+  /** Nothing has happened here since the last `send`: thousands of changes can come from others in a moment. */
+  #isTold = false;
+  #hidesAll = false;
+  /** The drawing's pages at the last `send`. */
+  #sentPageIds: readonly string[];
   #isApplying = false;
   #ways: PageWays;
 
@@ -40,15 +45,18 @@ export class SharedSheets {
     onEdit: () => void,
   ) {
     this.#pageIds = drawing.pageIds;
+    this.#sentPageIds = drawing.pageIds;
     this.#sharedChanges = drawing.changes;
     this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page };
     for (const { id } of drawing.store.all()) this.#fileIds.add(id);
     state.forgetSheets(docId);
     this.#unfollow = drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
       for (const { id } of added) this.#deletedIds.delete(id);
+      if (origin !== "remote") this.#isTold = false;
       if (origin === "import") {
         // Later ones were brought in by the person.
-        if (!this.#isInStep) for (const { id } of added) this.#fileIds.add(id);
+        if (this.#isInStep) onEdit();
+        else for (const { id } of added) this.#fileIds.add(id);
         return;
       }
       const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
@@ -79,17 +87,23 @@ export class SharedSheets {
       this.#isInStep = true;
       state.catchUp(docId);
     }
+    const hidesAll = hiddenMarkupHooks.hideMarkups?.() ?? false;
+    const hasSamePages = drawing.pageIds === this.#sentPageIds;
+    if (this.#isTold && hasSamePages && hidesAll === this.#hidesAll) return;
+    this.#isTold = state.takesChanges;
+    this.#hidesAll = hidesAll;
     const markups = drawing.store.all();
-    const local = collectLocalMarkups(markups, {
-      sharedIds: state.sharedIds(docId),
-      hidesAll: hiddenMarkupHooks.hideMarkups?.() ?? false,
-      way: this.#pageWays().toSession,
-    });
+    const way = this.#pageWays().toSession;
+    const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, way });
     const sent = new Set(local.map(({ id }) => id));
     this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
     state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#fileIds });
     for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
       state.setStatus(docId, id, model, value);
+    }
+    if (!hasSamePages && state.takesChanges) {
+      this.#sentPageIds = drawing.pageIds;
+      state.catchUp(docId); // pages that are back don't have what others did meanwhile
     }
     this.noteKept();
   }

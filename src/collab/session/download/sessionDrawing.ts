@@ -1,7 +1,6 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
-import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import type { SessionMarkup } from "../protocol";
 import { withSessionData } from "../shared-markups/applyRemoteMarkups";
@@ -30,13 +29,14 @@ function readMarkup({ id, payload }: SessionMarkup): Annotation | null {
 }
 
 /** A drawing of the session with its markups in it. Those that the file brought along stay, unless the session has them. */
-export function drawingWithMarkups(
+export async function drawingWithMarkups(
   file: Uint8Array,
   markups: readonly SessionMarkup[],
   records: readonly Annotation[],
 ): Promise<Uint8Array> {
   const deleted = markups.filter((markup) => markup.deleted).map(({ id }) => id);
   const heldIds = new Set([...deleted, ...records.map(({ id }) => id)]);
+  const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing");
   return pdfWithMarkups(file, records, {
     heldIds,
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),

@@ -84,7 +84,7 @@ export interface AckMessage {
   readonly t: "ack";
   readonly rid: string;
   /** The server's copy after the change. */
-  readonly markup: SessionMarkup | null;
+  readonly markup: SessionMarkup;
   readonly removed: readonly SessionMarkup[];
 }
 

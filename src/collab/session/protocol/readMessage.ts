@@ -29,8 +29,9 @@ export function readServerMessage(frame: unknown): ServerMessage | null {
       return you && { t, you };
     }
     case "ack": {
-      const rid = readId(fields.rid);
-      return rid === null ? null : { t, rid, markup: readMarkup(fields.markup), removed: removedIn(fields.removed) };
+      // Without the markup nobody knows which revision it has. The change counts as unanswered, and is sent again.
+      const [rid, markup] = [readId(fields.rid), readMarkup(fields.markup)];
+      return rid === null || !markup ? null : { t, rid, markup, removed: removedIn(fields.removed) };
     }
     case "refused": {
       const rid = readId(fields.rid);

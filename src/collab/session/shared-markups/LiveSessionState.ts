@@ -66,7 +66,8 @@ export class LiveSessionState {
   readonly #documents = new Map<string, SharedDocument>();
   /** By the name of the request, in the order in which they were first sent. */
   readonly #changes = new Map<string, UnansweredChange>();
-  readonly #ridPrefix = `${Array.from({ length: 6 }, () => randomBelow(36).toString(36)).join("")}-`;
+  /** The names of this visit's requests begin with it. */
+  readonly visit = Array.from({ length: 6 }, () => randomBelow(36).toString(36)).join("");
   #requests = 0;
 
   constructor(private readonly hooks: SessionHooks) {}
@@ -144,21 +145,28 @@ export class LiveSessionState {
   resume(kept: readonly KeptChange[]): void {
     const touched = new Set<string>();
     for (const { rid, op, next } of kept) {
-      if (rid.startsWith(this.#ridPrefix) || this.#changes.has(rid)) continue;
-      const before = this.#of(op.docId).waiting.get(op.id);
-      if (op.type === "status" || !before) this.#track({ rid, op, next, isOffer: false });
-      else {
-        // Two changes of one markup were left: the newer one follows the other. What was drawn in this visit is newest.
-        const isOwn = before.rid.startsWith(this.#ridPrefix);
-        if (!isOwn) this.#replace(before, next ?? op);
+      if (this.#isOwn(rid) || this.#changes.has(rid)) continue;
+      if (op.type === "status" && this.#hasStatus(op)) {
         this.hooks.settled(rid);
         continue;
       }
       touched.add(op.docId);
+      const before = this.#of(op.docId).waiting.get(op.id);
+      if (op.type === "status" || !before) this.#track({ rid, op, next, isOffer: false });
+      else {
+        // Two changes of one markup were left: the newer one follows the other. What was drawn in this visit is newest.
+        if (!this.#isOwn(before.rid)) this.#replace(before, next ?? op);
+        this.hooks.settled(rid);
+        continue;
+      }
       this.hooks.send({ t: "op", rid, op });
     }
     for (const docId of touched) this.catchUp(docId);
     this.hooks.changed();
+  }
+
+  #isOwn(rid: string): boolean {
+    return rid.startsWith(`${this.visit}-`);
   }
 
   // ---- Sending
@@ -192,7 +200,7 @@ export class LiveSessionState {
   }
 
   #begin(op: UnansweredChange["op"], isOffer: boolean): void {
-    const change = { rid: `${this.#ridPrefix}${++this.#requests}`, op, next: null, isOffer };
+    const change = { rid: `${this.visit}-${++this.#requests}`, op, next: null, isOffer };
     this.#track(change);
     if (!isOffer) this.hooks.keep(change);
     this.hooks.send({ t: "op", rid: change.rid, op });
@@ -289,17 +297,19 @@ export class LiveSessionState {
 
   #acknowledged({ rid, markup, removed }: AckMessage): void {
     const change = this.#forget(rid);
-    if (markup) this.#of(markup.docId).confirmed.set(markup.id, markup);
+    if (!change) {
+      this.hooks.settled(rid); // a second answer, which may be old by now
+      return;
+    }
+    this.#of(markup.docId).confirmed.set(markup.id, markup);
     this.#settle(rid, change);
-    const docId = markup?.docId ?? change?.op.docId;
-    if (docId === undefined) return;
-    this.#settleRemoved(docId, removed);
-    if (markup) this.#applyFree(docId, [markup]);
+    this.#settleRemoved(markup.docId, removed);
+    this.#applyFree(markup.docId, [markup]);
   }
 
   /** What waited for the answer goes out now. It is kept before the change that it follows is let go of. */
-  #settle(rid: string, change: UnansweredChange | null): void {
-    if (change?.next) this.#enqueue(change.next);
+  #settle(rid: string, change: UnansweredChange): void {
+    if (change.next) this.#enqueue(change.next);
     this.hooks.settled(rid);
   }
 
@@ -313,9 +323,13 @@ export class LiveSessionState {
 
   #refused({ rid, reason, current }: RefusedMessage): void {
     const change = this.#forget(rid);
+    if (!change) {
+      this.hooks.settled(rid);
+      return;
+    }
     if (current) this.#of(current.docId).confirmed.set(current.id, current);
     const notice = () => this.hooks.notice(refusalText(reason), CONFLICTS.includes(reason) ? "conflict" : "info");
-    if (!change || change.op.type === "status") {
+    if (change.op.type === "status") {
       notice();
       this.hooks.settled(rid);
       if (current) this.#applyFree(current.docId, [current]);

@@ -36,13 +36,16 @@ export function applyRemoteMarkups(
     const record = recordOf(remote, store.get(remote.markup.id), sheets);
     return record ? [{ remote, record }] : [];
   });
-  const removed = store.transaction(() => {
-    const gone = store.remove(remove);
+  const removed = remove.filter((id) => store.has(id));
+  store.transaction(() => {
+    // The store takes the answers along. Those that the server doesn't name are still in the session.
+    const gone = store.remove(removed);
+    const named = new Set(removed);
+    store.put(gone.filter(({ id }) => !named.has(id)));
     store.put(puts.map(({ record }) => record));
-    return gone;
   }, REMOTE);
   return [
-    ...removed.map(({ id }) => ({ id, payload: null, told: "" })),
+    ...removed.map((id) => ({ id, payload: null, told: "" })),
     ...puts.flatMap(({ remote: { markup, payloadChanged }, record }) =>
       payloadChanged ? [{ id: markup.id, payload: payloadOf(record, sheets.toSession), told: markup.payload }] : [],
     ),

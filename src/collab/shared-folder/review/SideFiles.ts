@@ -1,8 +1,9 @@
+import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
 import type { FolderVersions } from "./SharedMarkups";
 import { authorOfSideFile, isSideFileOf, sideFileName } from "./sideFileNames";
-import { isAllBy, MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
-import type { SharedVersion } from "./versions";
+import { MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
+import { lineOf, type SharedVersion } from "./versions";
 
 export interface RefusedFile {
   readonly name: string;
@@ -29,10 +30,12 @@ interface ReadFile {
 
 /**
  * Everybody's markups beside one drawing. A file that can't be read at the moment, or is gone, counts as it last was: what
- * people delete they say so.
+ * people delete they say so. Only files from elsewhere, which name no writer, just leave it out.
  */
 export class SideFiles {
   readonly #read = new Map<string, ReadFile>();
+  /** What files from elsewhere held before they were last changed, by id. */
+  readonly #former = new Map<string, SharedVersion>();
   #names: ReadonlySet<string> = new Set();
 
   constructor(
@@ -54,7 +57,16 @@ export class SideFiles {
         .filter(({ content }) => isBy(writer, content) === wantsOwn)
         .flatMap(({ content }) => content.layer.markups);
     const unreadOwn = refused.find(({ name }) => this.#mayBeOwn(name, writer))?.name ?? null;
-    return { own: versionsOf(true), others: versionsOf(false), refused, unreadOwn };
+    const [own, others] = [versionsOf(true), versionsOf(false)];
+    return { own, others: [...others, ...this.#leftOut([...own, ...others])], refused, unreadOwn };
+  }
+
+  /** Deletions of what no file holds any more. Whoever changed such a markup meanwhile has a newer version. */
+  #leftOut(versions: readonly SharedVersion[]): SharedVersion[] {
+    const there = new Set(versions.map(({ id }) => id));
+    return [...this.#former.values()]
+      .filter(({ id }) => !there.has(id))
+      .map((version) => ({ ...version, payload: "", deleted: true, replaced: lineOf(version) }));
   }
 
   async #readOne(name: string, place: number): Promise<RefusedFile | null> {
@@ -62,9 +74,13 @@ export class SideFiles {
     try {
       if (!((await this.folder.size(name)) <= MAX_SIDE_BYTES)) return { name, reason: "over 2 MB" };
       const text = await this.folder.read(name);
-      if (text === this.#read.get(name)?.text) return null;
+      const before = this.#read.get(name);
+      if (text === before?.text) return null;
       const content = readSideFile(text, authorOfSideFile(name));
       if (!content.ok) return { name, reason: content.reason };
+      if (before && !before.content.writer && !content.writer) {
+        for (const version of before.content.layer.markups) this.#former.set(version.id, version);
+      }
       this.#read.set(name, { text, content });
       return null;
     } catch (error) {
@@ -120,5 +136,7 @@ export class SideFiles {
 
 /** Files from elsewhere name no writer: they belong to the person under whose name alone they are. */
 function isBy({ person, id }: Writer, { writer, layer }: SideFile): boolean {
-  return writer ? writer === id : layer.markups.length > 0 && isAllBy(person, layer);
+  if (writer) return writer === id;
+  const markups = layer.markups.filter(({ deleted }) => !deleted);
+  return person !== UNNAMED_AUTHOR && markups.length > 0 && markups.every(({ author }) => author === person);
 }

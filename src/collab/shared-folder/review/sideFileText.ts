@@ -18,6 +18,8 @@ export const MAX_SIDE_BYTES = 2 * 2 ** 20;
 export const MAX_SIDE_ENTRIES = 5000;
 /** In characters, with all that is added to the markup. */
 export const MAX_SIDE_LINE = 65_536;
+/** The last millisecond that a date can tell. Whatever a file says, there is room for newer versions. */
+const MAX_TIME = 8.64e15;
 
 const HEAD = [
   '<?xml version="1.0" encoding="UTF-8"?>',
@@ -95,7 +97,7 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
   if (ENCODER.encode(text).length > MAX_SIDE_BYTES) return refuse("over the size cap");
   if (!text.trimEnd().endsWith(END)) return refuse("not complete yet");
   const lines = text.split("\n").map((line) => line.trim());
-  const entries: SharedVersion[] = [];
+  const entries = new Map<string, SharedVersion>();
   const details = new Map<string, string>();
   let writer = "";
   let author = fileAuthor;
@@ -109,20 +111,23 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
       author = attributeIn(line, "name") || fileAuthor;
     } else if (section === "") continue;
     else if (section === "quorvel-versions") details.set(attributeIn(line, "name") ?? "", line);
-    else if (entries.length >= MAX_SIDE_ENTRIES) return refuse(`more than ${MAX_SIDE_ENTRIES} markups`);
+    else if (entries.size >= MAX_SIDE_ENTRIES) return refuse(`more than ${MAX_SIDE_ENTRIES} markups`);
     else if (line.length <= MAX_SIDE_LINE) {
       const entry = section === "annots" ? readMarkup(line, author) : readDeletion(line, author);
-      if (entry) entries.push(entry);
+      // No drawing holds a markup twice: of two with one id the newer counts.
+      const isNewest = entry && entry.modified > (entries.get(entry.id)?.modified ?? -Infinity);
+      if (isNewest) entries.set(entry.id, entry);
     }
   }
-  const markups = entries.map((entry) => withDetails(entry, details.get(entry.id)));
+  const markups = [...entries.values()].map((entry) => withDetails(entry, details.get(entry.id)));
   return { ok: true, writer, layer: { author, markups } };
 }
 
 function readDeletion(line: string, author: string): SharedVersion | null {
   const [, modified, id] = DELETION.exec(line) ?? [];
   if (id === undefined) return null;
-  return { id: unescaped(id), author, modified: Number(modified), payload: "", deleted: true, replaced: [] };
+  const time = Math.min(Number(modified), MAX_TIME);
+  return { id: unescaped(id), author, modified: time, payload: "", deleted: true, replaced: [] };
 }
 
 function readMarkup(line: string, fileAuthor: string): SharedVersion | null {
@@ -134,7 +139,7 @@ function readMarkup(line: string, fileAuthor: string): SharedVersion | null {
     // Within tags they stay: there a line break would be read as a blank.
     .replace(/>[^<]+</g, (part) => part.replaceAll("&#10;", "\n"));
   const author = attributeIn(line, "title") || fileAuthor;
-  return { id, author, modified, payload, deleted: false, replaced: [] };
+  return { id, author, modified: Math.min(modified, MAX_TIME), payload, deleted: false, replaced: [] };
 }
 
 function withDetails(entry: SharedVersion, line: string | undefined): SharedVersion {
@@ -143,9 +148,4 @@ function withDetails(entry: SharedVersion, line: string | undefined): SharedVers
   const replaced = attributeIn(line, "replaced", MAX_SIDE_LINE)?.split(" ") ?? [];
   const payload = title === null ? entry.payload : withAttributes(entry.payload, { title: title || null });
   return { ...entry, payload, author: attributeIn(line, "by") ?? entry.author, replaced };
-}
-
-/** Whether a file that doesn't name its writer holds nobody else's markups. */
-export function isAllBy(person: string, { markups }: ReviewerLayer<SharedVersion>): boolean {
-  return markups.every(({ author, deleted }) => deleted || author === person);
 }

@@ -1,5 +1,7 @@
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { closeOpenDrawing } from "@app/drawings/opening";
 import { cycle } from "@app/drawings/tabs";
+import { showsDrawing } from "@app/model/hub/routes";
 import { isToolKind, type ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import {
@@ -23,6 +25,8 @@ import { shortcutCommands } from "./settings";
 
 type Commands = ReadonlyMap<string, () => unknown>;
 
+/** They show nothing on the drawing. All others that need one go back to it from the home area. */
+const SAVES = ["save", "saveAs"];
 const ZOOM_STEP = 1.25;
 const ARC_TOOLS: readonly ToolKind[] = ["area", "perimeter", "polylength"];
 
@@ -83,6 +87,8 @@ const withDrawing: Commands = new Map<string, () => unknown>([
 export function runCommand(id: string): void {
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   const isReady = appStore.get().doc.phase === "ready";
+  const isAtHome = !showsDrawing(hubStore.get().route);
+  if (isAtHome && isReady && !anytime.has(id) && !SAVES.includes(id)) navigateHub({ view: "viewer" });
   if (tool !== null) {
     if (isToolKind(tool)) attempt("Choosing a tool", () => frame.chooseTool(tool));
   } else if (anytime.has(id)) {

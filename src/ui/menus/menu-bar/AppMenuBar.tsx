@@ -1,7 +1,6 @@
 import "./menuBar.css";
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { BrandMark } from "@app/ui/header/app-header/BrandMark";
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
@@ -75,13 +74,6 @@ function loadPickedXfdf(picker: HTMLInputElement): void {
 
 function HomeButton() {
   const isHome = useHubStore(({ route }) => route.view !== "viewer" && route.view !== "join");
-  if (!isOffered("home")) {
-    return (
-      <span className="home">
-        <BrandMark />
-      </span>
-    );
-  }
   return (
     <button
       type="button"
@@ -91,7 +83,7 @@ function HomeButton() {
       aria-current={isHome ? "page" : undefined}
       onClick={() => navigateHub({ view: "home" })}
     >
-      <BrandMark decorative />
+      <BrandMark />
     </button>
   );
 }

@@ -3,5 +3,4 @@ export { AppMenuRow } from "./AppMenuRow";
 export { tidyMenu } from "./appMenus";
 export { dialogLayer } from "./dialogLayer";
 export type { AppMenu, MenuBarRow, MenuEntry } from "./menuEntry";
-export { useRecentFiles } from "./recentFiles";
 export { useAppMenus } from "./useAppMenus";

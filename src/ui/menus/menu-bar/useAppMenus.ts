@@ -1,11 +1,11 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
+import { useRecentFiles } from "@app/state/recentFiles";
 import { useTheme } from "@app/state/theme/useTheme";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { appMenus, type BarActions } from "./appMenus";
 import { useHasSelectedFields, useHideAll, useIsSetOpen, useLayoutModified, useProfiles } from "./features";
 import type { AppMenu } from "./menuEntry";
-import { useRecentFiles } from "./recentFiles";
 
 /** The File, Edit, View and Help menus as they are now. The command search reads them, too. */
 export function useAppMenus(actions: BarActions): readonly AppMenu[] {

@@ -6,7 +6,7 @@ import type { TurnedSelection } from "@app/state/engine-access/operations/select
 import { Icon } from "@app/widgets/icon";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point } from "@quorvel/core/geometry";
-import { type PointerEvent, useRef } from "react";
+import { type PointerEvent, useMemo, useRef } from "react";
 import { handleOffset, keyTurn, normaliseAngle, pointerAngle } from "./turning";
 
 const PLACING = "Placing the rotate handle";
@@ -57,7 +57,8 @@ export function SymbolRotateHandle() {
 
 /** Turns several markups as a whole. Another selection starts at 0 again. */
 export function SelectionRotateHandle() {
-  const ids = useAppStore(({ tool, selection }) => (tool === "select" && selection.length > 1 ? selection.join() : ""));
+  const selected = useAppStore(({ tool, selection }) => (tool === "select" && selection.length > 1 ? selection : null));
+  const ids = useMemo(() => selected?.join(), [selected]);
   return ids ? <WholeSelectionHandle key={ids} /> : null;
 }
 

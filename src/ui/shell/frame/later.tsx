@@ -41,8 +41,3 @@ export function later<Props extends object>(
     );
   };
 }
-
-/** Stands for a view that the application doesn't have. */
-export function missing(): null {
-  return null;
-}

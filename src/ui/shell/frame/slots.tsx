@@ -1,11 +1,10 @@
 /**
- * Every view that the frame has a place for, and where its code stands. The place of a `missing` one stays empty.
+ * Every view that the frame has a place for, and where its code stands.
  *
  * Only the bars above the drawing are imported at once. Everything else comes `later`, so that the first picture of the
  * drawing doesn't wait for it.
  */
-import type { ComponentType } from "react";
-import { later, missing } from "./later";
+import { later } from "./later";
 
 // The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
 
@@ -35,7 +34,8 @@ export const RedactionPanel = later(
 export const SignaturesPanel = later(
   async () => (await import("@app/forms/signatures-panel/SignaturesPanel")).SignaturesPanel,
 );
-export const SessionDock: ComponentType = missing;
+/** Only while a session runs. */
+export const SessionDock = later(async () => (await import("@app/collab/session/view/SessionDock")).SessionDock);
 
 // Over the drawing, while one is ready. They stand in the layer of the stage, whose pixels are those of the window.
 
@@ -55,7 +55,9 @@ export const MatchlineOverlay = later(
 /** At the right end of the page bar. */
 export const GeoReadout = later(async () => (await import("@app/ui/panels/side/object-data")).GeoReadout);
 /** On the opening screen, in its short form. */
-export const RecentDrawings: ComponentType = missing;
+export const RecentDrawings = later(
+  async () => (await import("@app/collab/hub/library-screen/RecentDrawings")).RecentDrawings,
+);
 
 /** In place of the drawing and its panels, while it is compared with another. */
 export const CompareView = later(async () => (await import("@app/search/compare/view/CompareView")).CompareView);
@@ -81,8 +83,9 @@ export const SigningDialogs = later(async () => (await import("@app/forms/Signin
 export const CompareStartDialog = later(
   async () => (await import("@app/search/compare/view/CompareStartDialog")).CompareStartDialog,
 );
-export const HubDialogs: ComponentType = missing;
-export const HubRoot: ComponentType = missing;
+export const HubDialogs = later(async () => (await import("@app/collab/hub/home")).HubDialogs);
+/** The home area, which lies over all but the application bar. It also acts on join links. */
+export const HubRoot = later(async () => (await import("@app/collab/hub/home")).HubRoot);
 /** Asks for a drawing's password, or for a digital ID. */
 export const PasswordPrompt = later(
   async () => (await import("@app/forms/signing-dialogs/PasswordPrompt")).PasswordPrompt,

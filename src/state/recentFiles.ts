@@ -1,7 +1,7 @@
-import { Store } from "@app/state/store";
-import { useStore } from "@app/state/useStore";
 import type { RecentFile } from "@quorvel/core/bridge";
 import { useEffect } from "react";
+import { Store } from "./store";
+import { useStore } from "./useStore";
 
 const recent = new Store<{ readonly files: readonly RecentFile[] }>({ files: [] });
 let isFollowing = false;

@@ -1,0 +1,6 @@
+import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
+
+/** The form of Base64 that can stand in an address, without padding. */
+export function urlBase64(bytes: Uint8Array): string {
+  return bytesToBase64(bytes).replaceAll("+", "-").replaceAll("/", "_").replace(/=+$/, "");
+}

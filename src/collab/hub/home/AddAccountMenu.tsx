@@ -1,0 +1,32 @@
+import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import type { CloudServiceId } from "@app/model/hub/accounts";
+import { showToast } from "@app/state/app-store";
+import { MenuButton } from "@app/widgets/menu";
+import { connectAccount } from "../../cloud/connectors";
+import { serviceStates } from "../../cloud/serviceCatalogue";
+import { tellFailure } from "../../messageOf";
+
+/** Connects an account of any service that this site can use. */
+export function AddAccountMenu() {
+  const hub = useHubStore((state) => state);
+  const rows = serviceStates(hub)
+    .filter(({ mode }) => mode !== "off")
+    .map(({ spec, mode }) => ({
+      id: spec.id,
+      label: spec.id === "local" && !canWriteFolders() ? `${spec.label} (read-only here)` : spec.label,
+      hint: mode === "test" ? "Test service" : undefined,
+    }));
+  return <MenuButton icon="zoomIn" label="Add account" face="Add account" rows={rows} onPick={connect} />;
+}
+
+const canWriteFolders = () => "showDirectoryPicker" in window;
+
+function connect(service: CloudServiceId): void {
+  const connecting = async () => {
+    const account = await connectAccount(service);
+    if (!account) return;
+    showToast(`Connected ${account.label}.`);
+    if (service !== "docusign") navigateHub({ view: "account", account: account.id });
+  };
+  tellFailure(connecting());
+}

@@ -1,0 +1,141 @@
+import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
+import type { Project } from "@app/model/hub/project";
+import { Button } from "@app/widgets/button";
+import { Icon } from "@app/widgets/icon";
+import { useEffect, useState } from "react";
+import { serviceState } from "../../cloud/serviceCatalogue";
+import { type LibraryItem, library, openFromLibrary, PERSONAL } from "../../library/store";
+import { tellFailure } from "../../messageOf";
+import { whenText } from "../../whenText";
+import { KeptDrawings, OnThisComputer, OpenDrawings } from "../library-screen";
+import { Blank } from "../shared/Blank";
+import { HubSection, Screen } from "../shared/Screen";
+import { sizeText } from "../shared/sizeText";
+import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
+import { AddAccountMenu } from "./AddAccountMenu";
+
+const MOST_RECENT = 15;
+
+/** Where people take up their work: what they had open, and where their drawings are. */
+export function HomeScreen() {
+  const name = useHubStore(({ profile }) => profile.name.trim());
+  const isDesktop = window.quorvelDesktop !== undefined;
+  return (
+    <Screen
+      title={name ? `Hello, ${name.split(/\s+/)[0]}` : "Home"}
+      actions={
+        <>
+          <Button icon="file" onClick={() => navigateHub({ view: "documents" })}>
+            My documents
+          </Button>
+          {!isDesktop && (
+            <Button kind="primary" icon="people" onClick={() => openHubDialog("create-session")}>
+              Start session
+            </Button>
+          )}
+        </>
+      }
+    >
+      <OpenDrawings />
+      {isDesktop && <OnThisComputer />}
+      <KeptDrawings />
+      <RecentFiles isDesktop={isDesktop} />
+      {!isDesktop && <Accounts />}
+    </Screen>
+  );
+}
+
+function RecentFiles({ isDesktop }: { readonly isDesktop: boolean }) {
+  const [files, setFiles] = useState<readonly LibraryItem[] | null>(null);
+  const version = useHubStore((hub) => hub.version);
+  const projects = useHubStore((hub) => hub.projects);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed
+  useEffect(() => {
+    let isCurrent = true;
+    tellFailure(
+      library()
+        .recent(MOST_RECENT)
+        .then((found) => isCurrent && setFiles(found)),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [version]);
+  if (!files || (isDesktop && files.length === 0)) return null;
+  return (
+    <HubSection title={isDesktop ? "Recent in this app" : "Recent"}>
+      {files.length === 0 ? (
+        <Blank title="Nothing opened yet" text="Drawings you open from My documents or a project are listed here.">
+          <Button onClick={() => navigateHub({ view: "documents" })}>Go to My documents</Button>
+        </Blank>
+      ) : (
+        <table className="table" onKeyDown={moveInColumn}>
+          <thead>
+            <tr>
+              <th scope="col">Name</th>
+              <th scope="col">Location</th>
+              <th scope="col">Opened</th>
+              <th scope="col" className="number">
+                Size
+              </th>
+            </tr>
+          </thead>
+          <tbody>
+            {files.map((item) => {
+              const open = () => tellFailure(openFromLibrary(item));
+              return (
+                <tr key={item.id} {...opensOnDoubleClick(open)}>
+                  <td className="name">
+                    <button type="button" className="btn link" title={item.name} {...opensOnClick(open)}>
+                      <Icon name="file" />
+                      <span className="cut">{item.name}</span>
+                    </button>
+                  </td>
+                  <td className="place">{placeOf(item, projects)}</td>
+                  <td>{whenText(item.opened)}</td>
+                  <td className="number">{sizeText(item.size)}</td>
+                </tr>
+              );
+            })}
+          </tbody>
+        </table>
+      )}
+    </HubSection>
+  );
+}
+
+function placeOf({ space }: LibraryItem, projects: readonly Project[]): string {
+  return space === PERSONAL ? "My documents" : (projects.find(({ id }) => id === space)?.name ?? "Project");
+}
+
+function Accounts() {
+  const { accounts, memoryOnly } = useHubStore((hub) => hub);
+  return (
+    <HubSection title="Accounts" actions={<AddAccountMenu />}>
+      <ul className="hub-rows">
+        <li>
+          <Icon name="file" />
+          <span className="cut">My documents</span>
+          <span className="quiet">{memoryOnly ? "Kept until this page is closed" : "Kept in this browser"}</span>
+          <span className="fill" />
+          <Button label="Open My documents" onClick={() => navigateHub({ view: "documents" })}>
+            Open
+          </Button>
+        </li>
+        {accounts.map(({ id, label, service }) => (
+          <li key={id}>
+            <Icon name="cloud" />
+            <span className="cut">{label}</span>
+            <span className="quiet">{serviceState(service).spec.label}</span>
+            <span className="fill" />
+            {service !== "docusign" && (
+              <Button label={`Open ${label}`} onClick={() => navigateHub({ view: "account", account: id })}>
+                Open
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </HubSection>
+  );
+}

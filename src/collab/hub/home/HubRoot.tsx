@@ -1,0 +1,157 @@
+import "../shared/hub.css";
+import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { type HubRoute, showsDrawing } from "@app/model/hub/routes";
+import { isTextEntryTarget } from "@app/model/shortcuts";
+import { showToast } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Icon, type IconName } from "@app/widgets/icon";
+import { Empty } from "@app/widgets/notices";
+import { useEffect, useState } from "react";
+import { refreshSharedProjects } from "../../library/shared-spaces";
+import { openLibrary } from "../../library/store";
+import { messageOf } from "../../messageOf";
+import { ProjectsScreen } from "../../projects/screen";
+import { AccountBrowser, LibraryScreen } from "../library-screen";
+import { AccountsScreen } from "./AccountsScreen";
+import { HomeScreen } from "./HomeScreen";
+import { useJoinLink } from "./joinLinks";
+import { SettingsScreen } from "./SettingsScreen";
+import { useSessionViews } from "./sessionViews";
+
+/** The home area around the drawing: what people keep, and whom they work with. */
+export function HubRoot() {
+  const route = useHubStore((state) => state.route);
+  const isReady = useHubStore(({ ready }) => ready);
+  const [hasFailed, setHasFailed] = useState(false);
+  const open = () => {
+    setHasFailed(false);
+    openLibrary().catch((error: unknown) => {
+      showToast(`The library could not open: ${messageOf(error)}`, "error");
+      setHasFailed(true);
+    });
+  };
+  useEffect(open, []);
+  useJoinLink(route, isReady);
+  const isShown = !showsDrawing(route);
+  useEffect(() => (isShown ? keepPastesOff() : undefined), [isShown]);
+  if (!isShown) return null;
+  return (
+    <section className="hub panel" aria-label="Quorvel home">
+      <Navigation current={sectionOf(route)} />
+      <div className="screen">
+        {isReady && <RouteScreen route={route} />}
+        {!isReady && !hasFailed && <Empty text="Opening the library..." />}
+        {hasFailed && <Empty text="The library is not open." action={{ label: "Try again", run: open }} />}
+      </div>
+    </section>
+  );
+}
+
+/** What is pasted beside a field would go onto the drawing, which nobody sees. */
+function keepPastesOff(): () => void {
+  const keepOff = (event: ClipboardEvent) => {
+    if (!isTextEntryTarget(event.target)) event.preventDefault();
+  };
+  document.addEventListener("paste", keepOff, true);
+  return () => document.removeEventListener("paste", keepOff, true);
+}
+
+type Section = "home" | "documents" | "projects" | "sessions" | "accounts" | "settings";
+
+const SECTIONS: readonly { readonly view: Section; readonly label: string; readonly icon: IconName }[] = [
+  { view: "home", label: "Home", icon: "home" },
+  { view: "documents", label: "My documents", icon: "file" },
+  { view: "projects", label: "Projects", icon: "portfolio" },
+  { view: "sessions", label: "Sessions", icon: "people" },
+  { view: "accounts", label: "Accounts", icon: "cloud" },
+  { view: "settings", label: "Settings", icon: "settings" },
+];
+/** They need servers, which the desktop window doesn't reach. */
+const ONLINE: readonly Section[] = ["sessions", "accounts"];
+
+function sectionOf({ view }: HubRoute): Section {
+  if (view === "project") return "projects";
+  if (view === "account") return "accounts";
+  return view === "viewer" || view === "join" ? "home" : view;
+}
+
+function Navigation({ current }: { readonly current: Section }) {
+  const hasDrawing = useAppStore(({ doc }) => doc.phase === "ready");
+  const { name, email } = useHubStore(({ profile }) => profile);
+  const sections = window.quorvelDesktop ? SECTIONS.filter(({ view }) => !ONLINE.includes(view)) : SECTIONS;
+  return (
+    <nav aria-label="Sections">
+      {sections.map(({ view, label, icon }) => (
+        <button
+          key={view}
+          type="button"
+          className="list-row"
+          title={label}
+          aria-current={view === current ? "page" : undefined}
+          onClick={() => navigateHub({ view })}
+        >
+          <Icon name={icon} />
+          <span>{label}</span>
+        </button>
+      ))}
+      <span className="fill" />
+      {hasDrawing && (
+        <button
+          type="button"
+          className="list-row"
+          title="Back to the drawing"
+          onClick={() => navigateHub({ view: "viewer" })}
+        >
+          <Icon name="backward" />
+          <span>Back to the drawing</span>
+        </button>
+      )}
+      <button type="button" className="list-row who" onClick={() => navigateHub({ view: "settings" })}>
+        <Icon name="person" />
+        <span>
+          <span className="cut">{name || "Add your name"}</span>
+          <span className="cut quiet">{email || "and e-mail in Settings"}</span>
+        </span>
+      </button>
+    </nav>
+  );
+}
+
+/** It may be one that the session server hasn't told of yet. */
+function MissingProject() {
+  const [isAsking, setIsAsking] = useState(true);
+  useEffect(() => {
+    void refreshSharedProjects().then(() => setIsAsking(false));
+  }, []);
+  return <Empty text={isAsking ? "Loading..." : "That project is not available. Join it with its code."} />;
+}
+
+function Sessions() {
+  const views = useSessionViews();
+  return views && <views.SessionsScreen />;
+}
+
+function RouteScreen({ route }: { readonly route: HubRoute }) {
+  const projects = useHubStore((state) => state.projects);
+  switch (route.view) {
+    case "documents":
+      return <LibraryScreen project={null} folder={route.folder ?? null} />;
+    case "project": {
+      const project = projects.find(({ id }) => id === route.project);
+      if (!project) return <MissingProject key={route.project} />;
+      return <LibraryScreen key={project.id} project={project} folder={route.folder ?? null} />;
+    }
+    case "projects":
+      return <ProjectsScreen />;
+    case "sessions":
+      return <Sessions />;
+    case "accounts":
+      return <AccountsScreen />;
+    case "account":
+      return <AccountBrowser key={route.account} accountId={route.account} folder={route.folder ?? null} />;
+    case "settings":
+      return <SettingsScreen />;
+    default:
+      return <HomeScreen />;
+  }
+}

@@ -1,0 +1,126 @@
+import "../../server-sign-in/sessionServer.css";
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { showToast } from "@app/state/app-store";
+import { Button } from "@app/widgets/button";
+import { CheckRow, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { type FormEvent, useEffect, useState } from "react";
+import { setProfile, setSessionServer, setTestServices } from "../../hubSettings";
+import { library } from "../../library/store";
+import { isEmailAddress, normaliseEmail } from "../../namesAndJoinCodes";
+import { useSignIn } from "../../server-sign-in";
+import { SignInPanel } from "../../server-sign-in/SignInPanel";
+import { HubSection, Screen } from "../shared/Screen";
+import { sizeText } from "../shared/sizeText";
+import { StatusSets } from "./StatusSets";
+
+/** Who the person is, which server they work with, and what their markups can be marked as. */
+export function SettingsScreen() {
+  const { settings, memoryOnly } = useHubStore((hub) => hub);
+  const isDesktop = window.quorvelDesktop !== undefined;
+  return (
+    <Screen title="Settings">
+      {memoryOnly && (
+        <Notice
+          tone="warn"
+          text="This browser refused local storage, so the library lasts only until the page is closed."
+        />
+      )}
+      <ProfileForm hasServer={!isDesktop} />
+      {!isDesktop && (
+        <>
+          <CheckRow
+            label="Offer test services for accounts that are not set up"
+            value={settings.testServices}
+            onChange={setTestServices}
+          />
+          <HubSection title="Sign-in">
+            <div className="settings-form session-server">
+              <SignInPanel server={settings.sessionServer} />
+            </div>
+          </HubSection>
+        </>
+      )}
+      <LibraryUsage />
+      <StatusSets />
+    </Screen>
+  );
+}
+
+const isServerAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
+
+/** The desktop window reaches no session server. */
+function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
+  const { profile, settings } = useHubStore((hub) => hub);
+  const signIn = useSignIn(settings.sessionServer);
+  const [name, setName] = useState(profile.name);
+  const [email, setEmail] = useState(profile.email);
+  const [server, setServer] = useState(settings.sessionServer);
+  // Signing in names the person.
+  useEffect(() => {
+    setName(profile.name);
+    setEmail(profile.email);
+  }, [profile]);
+  useEffect(() => setServer(settings.sessionServer), [settings.sessionServer]);
+  const shownEmail = signIn?.email ?? email;
+  const isBadEmail = shownEmail.trim() !== "" && !isEmailAddress(shownEmail);
+  const isBadServer = server.trim() !== "" && !isServerAddress(server.trim());
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (isBadEmail) return showToast("That e-mail address does not look right.", "error");
+    if (isBadServer) return showToast("That server address does not look right.", "error");
+    setProfile({ name: name.trim(), email: normaliseEmail(shownEmail) });
+    if (hasServer) setSessionServer(server);
+    showToast("Settings saved.");
+  };
+  return (
+    <form className="settings-form" onSubmit={save} noValidate>
+      <Field label="Your name">
+        <input className="input" value={name} autoComplete="name" onChange={({ target }) => setName(target.value)} />
+      </Field>
+      <Field label="E-mail" error={isBadEmail ? "That e-mail address does not look right." : null}>
+        <input
+          className="input"
+          type="email"
+          value={shownEmail}
+          autoComplete="email"
+          readOnly={signIn !== null}
+          title={signIn ? "From your sign-in" : undefined}
+          onChange={({ target }) => setEmail(target.value)}
+        />
+      </Field>
+      {hasServer && (
+        <Field
+          label="Session server"
+          error={isBadServer ? "Enter an address that begins with https:// or http://." : null}
+        >
+          <input
+            className="input"
+            value={server}
+            spellCheck={false}
+            autoComplete="off"
+            onChange={({ target }) => setServer(target.value)}
+          />
+        </Field>
+      )}
+      <Button kind="primary" submits>
+        Save
+      </Button>
+    </form>
+  );
+}
+
+function LibraryUsage() {
+  const [usage, setUsage] = useState<{ readonly files: number; readonly bytes: number } | null>(null);
+  const version = useHubStore((hub) => hub.version);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed
+  useEffect(() => {
+    library()
+      .usage()
+      .then(setUsage, () => setUsage(null));
+  }, [version]);
+  if (!usage) return null;
+  return (
+    <p className="quiet">{`Library: ${usage.files} ${usage.files === 1 ? "file" : "files"}, ${sizeText(usage.bytes)}.`}</p>
+  );
+}

@@ -1,0 +1,2 @@
+export { HubDialogs } from "./HubDialogs";
+export { HubRoot } from "./HubRoot";

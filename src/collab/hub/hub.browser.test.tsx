@@ -1,0 +1,176 @@
+import "@app/widgets/look";
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { appStore } from "@app/state/app-store";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { setProfile, setSessionServer } from "../hubSettings";
+import { projectsApi } from "../library/shared-spaces";
+import { library, openLibrary, PERSONAL, readItemBlob, updateProject } from "../library/store";
+import { checkOutFile, inviteMembers, joinProject, revisionHistory, setFolderAccess } from "../projects/projectModel";
+import { playInPage } from "../test-server/playInPage";
+import { TestSessionServer } from "../test-server/TestSessionServer";
+import { HubDialogs, HubRoot } from "./home";
+import { checkIn } from "./library-screen/checkIn";
+
+const SERVER = "http://sessions.example";
+const ANN = "ann@site.example";
+const BOB = "bob@site.example";
+const PLAN = new Uint8Array(testForm({ price: { entries: "/FT /Tx" } }));
+let server: TestSessionServer;
+let root: Root;
+
+beforeEach(async () => {
+  await page.viewport(1200, 800);
+  server = new TestSessionServer();
+  playInPage(server, SERVER);
+  setSessionServer(SERVER);
+  setProfile({ name: "Ann Lee", email: ANN });
+  await openLibrary();
+  const host = document.body.appendChild(document.createElement("div"));
+  host.className = "frame";
+  host.style.height = "100vh";
+  root = createRoot(host);
+  root.render(
+    <>
+      <HubRoot />
+      <HubDialogs />
+    </>,
+  );
+  return () => {
+    root.unmount();
+    host.remove();
+  };
+});
+afterEach(async () => {
+  await library().delete((await library().list(PERSONAL, null)).map(({ id }) => id));
+  navigateHub({ view: "viewer" });
+  hubStore.set({ projects: [] });
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const toast = () => appStore.get().toast?.text;
+const menu = async (item: string, action: string) => {
+  await button(`Actions for ${item}`).click();
+  await page.getByRole("menuitem", { name: action, exact: true }).click();
+};
+const pdf = (name: string) => new File([PLAN], name, { type: "application/pdf" });
+
+test("drawings are added, put into folders, found, renamed and deleted", async () => {
+  navigateHub({ view: "documents" });
+  await expect.element(page.getByText("This folder is empty. Upload PDF drawings or drop them here.")).toBeVisible();
+  const upload = document.querySelector<HTMLInputElement>("input[aria-label='Drawings to upload']")!;
+  await userEvent.upload(upload, [pdf("a.pdf"), pdf("b.pdf"), new File(["x"], "notes.txt")]);
+  await expect.poll(toast).toBe("Only PDF drawings can be added; skipped notes.txt.");
+
+  await button("New folder").click();
+  const name = page.getByRole("textbox", { name: "Folder name" });
+  await name.fill("Level 1/2");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Names cannot contain");
+  await name.fill("Level 1");
+  await userEvent.keyboard("{Enter}");
+  await page.getByRole("checkbox", { name: "Select a.pdf" }).click();
+  await button("Move to").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Level 1" }).click();
+  await button("Move here").click();
+  await expect.poll(toast).toBe("Moved to Level 1.");
+  await expect.element(button("a.pdf")).not.toBeInTheDocument();
+
+  await page.getByRole("textbox", { name: "Search by name" }).fill("a.p");
+  await expect.element(button("a.pdf")).toBeVisible();
+  await menu("a.pdf", "Rename");
+  await userEvent.keyboard("plan"); // the ending stays
+  await userEvent.keyboard("{Enter}");
+  await page.getByRole("textbox", { name: "Search by name" }).fill("");
+  await menu("Level 1", "Delete");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(toast).toBe("Deleted 2 items.");
+  expect((await library().list(PERSONAL, null)).map((item) => item.name)).toEqual(["b.pdf"]);
+});
+
+/** A project of Ann's on the server, with Bob as a reviewer who may not see one of its folders. */
+async function sharedProject() {
+  const { id, code } = await projectsApi().create("Mill Lane", "Ann");
+  navigateHub({ view: "projects" });
+  await button("Mill Lane").click();
+  const folder = await library().createFolder(id, null, "Costs");
+  const markups = writeXfdf([
+    createAnnotation("square", { id: "box", page: 0, box: { x1: 9, y1: 9, x2: 50, y2: 50 }, rotation: 0 }),
+  ]);
+  const file = await library().addDrawing(
+    { space: id, parentId: null, name: "plan.pdf", mime: "application/pdf" },
+    PLAN,
+    markups,
+  );
+  await updateProject(id, (project) => {
+    const invited = inviteMembers(project, ANN, [BOB], "reviewer", new Date()).project;
+    return setFolderAccess(joinProject(invited, BOB, "Bob", new Date()), ANN, BOB, folder.id, "hidden");
+  });
+  return { id, code, file };
+}
+
+test("members of a project see and do what they may, and a join link is followed once", async () => {
+  const { id, code } = await sharedProject();
+  await expect.element(button("Costs")).toBeVisible();
+  await expect.element(button("Upload")).toBeEnabled();
+
+  setProfile({ name: "Bob", email: BOB });
+  server.log.length = 0;
+  navigateHub({ view: "join", kind: "project", code });
+  navigateHub({ view: "join", kind: "project", code });
+  await expect.poll(() => hubStore.get().route).toEqual({ view: "project", project: id });
+  expect(server.log.filter((line) => line.includes("/code/"))).toHaveLength(1);
+  await expect.element(button("plan.pdf")).toBeVisible();
+  await expect.element(button("Upload")).toBeDisabled();
+  await expect.element(button("Costs")).not.toBeInTheDocument();
+
+  // Opening the same link again after a failure counts.
+  setProfile({ name: "", email: "" });
+  navigateHub({ view: "join", kind: "project", code });
+  await expect.poll(() => hubStore.get().route.view).toBe("settings");
+  setProfile({ name: "Cat", email: "cat@site.example" });
+  navigateHub({ view: "join", kind: "project", code });
+  await expect.poll(toast).toBe("This project is private. Ask its owner to invite you.");
+  expect(hubStore.get().route.view).toBe("projects");
+});
+
+test("a revision has the markups of the file in it, and nothing is written without a check-out", async () => {
+  const { id, file } = await sharedProject();
+  await expect(checkIn(id, file, "", null)).rejects.toThrow("Check the file out before checking it in.");
+  expect(await readItemBlob(`${file.id}@1`)).toBeNull();
+
+  await updateProject(id, (project) => checkOutFile(project, ANN, file.id, new Date()));
+  expect(await checkIn(id, file, "Door moved", null)).toBe(2);
+  const project = hubStore.get().projects.find((one) => one.id === id)!;
+  const revisions = revisionHistory(project, file.id);
+  expect(revisions.map(({ number, comment }) => [number, comment])).toEqual([
+    [2, "Door moved"],
+    [1, "Uploaded"],
+  ]);
+  const [latest, first] = await Promise.all(revisions.map(({ blobKey }) => readItemBlob(blobKey)));
+  expect(first).toEqual(PLAN);
+  const { xfdf } = await readPdfAnnotations(latest!);
+  expect(readXfdf(xfdf!).annotations.map((markup) => markup.id)).toEqual(["box"]);
+  expect(project.checkouts).toEqual({});
+});
+
+test("the desktop window has no servers, but the files of the computer", async () => {
+  const openRecent = vi.fn();
+  const recent = [{ key: "k1", name: "site.pdf", folder: "Plans" }];
+  vi.stubGlobal("quorvelDesktop", { recentFiles: async () => recent, onRecent() {}, openRecent });
+  navigateHub({ view: "home" });
+  await userEvent.dblClick(button("site.pdf"));
+  expect(openRecent.mock.calls).toEqual([["k1"]]);
+  const sections = [...document.querySelectorAll("nav[aria-label='Sections'] button")].map((one) => one.textContent);
+  expect(sections.slice(0, 4)).toEqual(["Home", "My documents", "Projects", "Settings"]);
+  await expect.element(button("Start session")).not.toBeInTheDocument();
+  await button("Settings").click();
+  await expect.element(page.getByRole("textbox", { name: "Your name" })).toBeVisible();
+  await expect.element(page.getByRole("textbox", { name: "Session server" })).not.toBeInTheDocument();
+});

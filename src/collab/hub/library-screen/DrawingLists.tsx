@@ -1,0 +1,134 @@
+import { navigateHub } from "@app/adapter/models/hubStore";
+import { draftNames, forgetKeptFile, type KeptFileMeta, listKeptFiles, openKeptFile } from "@app/drawings/drafts";
+import { activate } from "@app/drawings/tabs";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { browserStorage } from "@app/state/browserStorage";
+import { useRecentFiles } from "@app/state/recentFiles";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { Button } from "@app/widgets/button";
+import { Question } from "@app/widgets/dialog-shell";
+import { Icon } from "@app/widgets/icon";
+import { Empty } from "@app/widgets/notices";
+import { useEffect, useState } from "react";
+import { tellFailure } from "../../messageOf";
+import { shortenName } from "../../namesAndJoinCodes";
+import { HubSection } from "../shared/Screen";
+import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
+
+/** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */
+
+export function OpenDrawings() {
+  const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  if (!isReady || tabs.length === 0) return null;
+  const show = (id: string) => {
+    navigateHub({ view: "viewer" });
+    tellFailure(activate(id));
+  };
+  return (
+    <HubSection title="Open drawings">
+      <div className="drawing-cards">
+        {tabs.map(({ id, name, dirty }) => (
+          <button key={id} type="button" className="drawing-card" title={name} onClick={() => show(id)}>
+            <Icon name="file" />
+            <span className="cut">{name}</span>
+            {dirty && <span className="quiet">Unsaved</span>}
+          </button>
+        ))}
+      </div>
+    </HubSection>
+  );
+}
+
+const MB = 1024 * 1024;
+const KEPT = "Unsaved markups kept";
+
+export function KeptDrawings() {
+  const [files, setFiles] = useState<readonly KeptFileMeta[]>([]);
+  const [removing, setRemoving] = useState<KeptFileMeta | null>(null);
+  const refresh = () => void listKeptFiles().then(setFiles);
+  useEffect(refresh, []);
+  if (files.length === 0) return null;
+  return (
+    <HubSection title="Kept in this browser">
+      {removing && (
+        <Question
+          text={`Remove ${shortenName(removing.name, 60)} with its unsaved markups from this browser?`}
+          action="Remove"
+          danger
+          onAction={() => {
+            setRemoving(null);
+            tellFailure(forgetKeptFile(removing.id).then(refresh));
+          }}
+          onCancel={() => setRemoving(null)}
+        />
+      )}
+      <ul className="hub-rows">
+        {files.map((file) => {
+          const { id, name, size, at } = file;
+          return (
+            <li key={id}>
+              <Button
+                kind="link"
+                icon="draftKept"
+                help={`Opens ${name} with its unsaved markups. Kept ${momentText(at)}, ${(size / MB).toFixed(1)} MB, only in this browser.`}
+                onClick={() => tellFailure(openKeptFile(id))}
+              >
+                <span className="cut">{name}</span>
+              </Button>
+              <span className="chip">{KEPT}</span>
+              <span className="fill" />
+              <Button label={`Remove ${name}`} onClick={() => setRemoving(file)}>
+                Remove
+              </Button>
+            </li>
+          );
+        })}
+      </ul>
+    </HubSection>
+  );
+}
+
+function momentText(at: number): string {
+  return new Date(at).toLocaleString(dateLocale(), { dateStyle: "medium", timeStyle: "short" });
+}
+
+const MAX_KEPT_NAME = 120;
+
+/** The files that the desktop application opened or saved last. */
+export function OnThisComputer() {
+  const files = useRecentFiles();
+  const kept = draftNames(browserStorage());
+  const open = (key: string) => window.quorvelDesktop?.openRecent(key);
+  return (
+    <HubSection title="On this computer">
+      {files.length === 0 ? (
+        <Empty text="PDFs you open or save from this computer are listed here." />
+      ) : (
+        <table className="table" onKeyDown={moveInColumn}>
+          <thead>
+            <tr>
+              <th scope="col">Name</th>
+              <th scope="col">Folder</th>
+            </tr>
+          </thead>
+          <tbody>
+            {files.map(({ key, name, folder }) => (
+              <tr key={key} {...opensOnDoubleClick(() => open(key))}>
+                <td className="name">
+                  <button type="button" className="btn link" title={name} {...opensOnClick(() => open(key))}>
+                    <Icon name="file" />
+                    <span className="cut">{name}</span>
+                  </button>
+                  {kept.has(name.slice(0, MAX_KEPT_NAME)) && <span className="chip">{KEPT}</span>}
+                </td>
+                <td>{folder}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      )}
+    </HubSection>
+  );
+}

@@ -1,0 +1,43 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import type { Project } from "@app/model/hub/project";
+import { isUnsaved } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { type LibraryItem, library, markedUpFile, originOf, updateProject, writeItemBlob } from "../../library/store";
+import { checkInFile, revisionHistory } from "../../projects/projectModel";
+
+/** Ends a check-out with a new revision: of the file as it is, with its markups, or of another version. Gives its number. */
+export async function checkIn(
+  projectId: string,
+  { id }: LibraryItem,
+  comment: string,
+  version: File | null,
+): Promise<number> {
+  const actor = hubStore.get().profile.email;
+  const item = await library().newest(id);
+  if (!version) refuseUnsaved(item);
+  const current = await library().read(id);
+  const bytes = version ? new Uint8Array(await version.arrayBuffer()) : await markedUpFile(item, { contents: current });
+  const change = (project: Project, first: string, next: string) => {
+    const firstUpload = { author: project.owner, date: item.created, blobKey: first, size: current.length };
+    const revision = { comment, blobKey: next, size: bytes.length };
+    return checkInFile(project, actor, id, revision, new Date(), firstUpload);
+  };
+  // Nothing is written for somebody who no longer has it checked out.
+  const project = await updateProject(projectId, (newest) => newest);
+  change(project, "", "");
+  const count = revisionHistory(project, id).length;
+  const first = count === 0 ? await writeItemBlob(id, 1, current) : "";
+  const number = Math.max(2, count + 1);
+  const next = await writeItemBlob(id, number, bytes);
+  if (version) await library().upload(item.space, item.parentId, item.name, bytes, item.mime, id);
+  await updateProject(projectId, (newest) => change(newest, first, next));
+  return number;
+}
+
+function refuseUnsaved({ id, name }: LibraryItem): void {
+  const isOpen = viewerStore.get().tabs.tabs.some(({ drawing }) => {
+    const origin = originOf(drawing);
+    return origin?.kind === "library" && origin.id === id && isUnsaved(drawing);
+  });
+  if (isOpen) throw new Error(`${name} is open with unsaved changes. Save it first.`);
+}

@@ -1,0 +1,3 @@
+export { AccountBrowser } from "./AccountBrowser";
+export { KeptDrawings, OnThisComputer, OpenDrawings } from "./DrawingLists";
+export { LibraryScreen } from "./LibraryScreen";

@@ -1,0 +1,107 @@
+import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
+import { messageOf } from "../../messageOf";
+
+/** Runs what a dialog is for. The dialog closes when that is done, and stays with the reason when it fails. */
+export function useDialogWork() {
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const run = async (work: () => unknown) => {
+    const { dialog } = hubStore.get();
+    setError(null);
+    setIsBusy(true);
+    try {
+      await work();
+      if (hubStore.get().dialog === dialog) closeHubDialog(); // another may be open by now
+    } catch (failure) {
+      setError(messageOf(failure));
+      setIsBusy(false);
+    }
+  };
+  return { error, isBusy, setError, run };
+}
+
+interface PromptDialogProps {
+  readonly title: string;
+  readonly label: string;
+  readonly hint?: string;
+  readonly placeholder?: string;
+  readonly action: string;
+  readonly initial?: string;
+  /** Asked on each change: a sentence when the text is no good. */
+  readonly problemOf?: (text: string) => string | null;
+  readonly onDone: (text: string) => unknown;
+}
+
+/** Asks for one text. */
+export function PromptDialog({ title, label, hint, placeholder, action, initial = "", ...rules }: PromptDialogProps) {
+  const [text, setText] = useState(initial);
+  const { error, isBusy, setError, run } = useDialogWork();
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => selectStem(field.current!), []);
+  const isBlank = text.trim() === "";
+  const send = (event?: FormEvent) => {
+    event?.preventDefault();
+    if (isBlank || isBusy) return;
+    const problem = rules.problemOf?.(text) ?? null;
+    if (problem) setError(problem);
+    else void run(() => rules.onDone(text.trim()));
+  };
+  const buttons = (
+    <DialogButtons onCancel={closeHubDialog} busy={isBusy} disabled={isBlank} onClick={() => send()}>
+      {action}
+    </DialogButtons>
+  );
+  return (
+    <DialogShell title={title} onClose={closeHubDialog} footer={buttons}>
+      <form onSubmit={send}>
+        <Field label={label} hint={hint} error={error}>
+          <input
+            ref={field}
+            className="input"
+            value={text}
+            placeholder={placeholder}
+            spellCheck={false}
+            autoComplete="off"
+            onChange={({ target }) => {
+              setText(target.value);
+              setError(target.value.trim() === "" ? null : (rules.problemOf?.(target.value) ?? null));
+            }}
+          />
+        </Field>
+      </form>
+    </DialogShell>
+  );
+}
+
+/** The ending of a file's name mostly stays. */
+function selectStem(field: HTMLInputElement): void {
+  const dot = field.value.lastIndexOf(".");
+  field.setSelectionRange(0, dot > 0 ? dot : field.value.length);
+}
+
+interface ConfirmDialogProps {
+  readonly title: string;
+  readonly text: string;
+  readonly action: string;
+  readonly onDone: () => unknown;
+}
+
+/** Asks before something is destroyed. */
+export function ConfirmDialog({ title, text, action, onDone }: ConfirmDialogProps) {
+  const { error, isBusy, run } = useDialogWork();
+  const buttons = (
+    <DialogButtons danger onCancel={closeHubDialog} busy={isBusy} onClick={() => void run(onDone)}>
+      {action}
+    </DialogButtons>
+  );
+  return (
+    <DialogShell title={title} onClose={closeHubDialog} footer={buttons}>
+      <p>{text}</p>
+      {error && <Notice tone="error" text={error} />}
+    </DialogShell>
+  );
+}

@@ -1,0 +1,59 @@
+import { stampOwnLook } from "@app/adapter/checks-and-waits/ownLook";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { contract, type Objects, signAs, signFile, stream } from "@quorvel/forms/digital/test-files/signedFiles";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { expect, test } from "vitest";
+import { Library } from "./library";
+import { PERSONAL } from "./libraryItems";
+import { markedUpFile } from "./markedUpFile";
+import { MemoryBackend } from "./memoryBackend";
+import { library, setOpenedLibrary } from "./opened";
+
+/** A page with a stamp that has a look of its own, a note that was deleted here, and a signature field. */
+const SHEET: Objects = {
+  3: "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] /Contents 4 0 R /Annots [7 0 R 10 0 R 12 0 R] >>",
+  10: "<< /Subtype /Stamp /NM (seal) /Rect [10 10 60 30] /F 4 /AP << /N 15 0 R >> >>",
+  12: "<< /Subtype /Text /NM (note) /Rect [80 80 98 98] >>",
+  15: stream("/Type /XObject /Subtype /Form /BBox [0 0 50 20]", "0 0 5 5 re"),
+};
+const PLAN = contract({ ...SHEET, 8: "null" }).bytes();
+const SIGNED = (await signFile(contract(SHEET), (signed) => signAs("rsa", signed))).bytes();
+
+const store = new MemoryBackend();
+setOpenedLibrary({ library: new Library(store, { newId: () => crypto.randomUUID() }), store });
+
+async function markupsIn(file: Uint8Array) {
+  const { xfdf } = await readPdfAnnotations(file);
+  return xfdf ? readXfdf(xfdf).annotations : [];
+}
+
+/** The file after somebody has drawn a door and hidden a price. */
+async function marked(file: Uint8Array) {
+  const [seal] = (await markupsIn(PLAN)).map(stampOwnLook);
+  const box = { page: 0, box: { x1: 100, y1: 100, x2: 160, y2: 150 }, rotation: 0 };
+  const door = createAnnotation("square", { ...box, id: "door" });
+  const price = { ...createAnnotation("square", { ...box, id: "price" }), flags: { ...door.flags, hidden: true } };
+  const place = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "" };
+  return library().addDrawing(place, file, writeXfdf([seal!, door, price]));
+}
+
+test.each([
+  ["a plain file", PLAN, false, ["seal", "door", "price"]],
+  ["a file for others", PLAN, true, ["seal", "door"]],
+  ["a signed file", SIGNED, false, ["seal", "door", "price"]],
+])("%s leaves the library with its markups in it", async (_, file, leavesOutHidden, ids) => {
+  const copy = await markedUpFile(await marked(file), { leavesOutHidden });
+  expect((await markupsIn(copy)).map(({ id }) => id)).toEqual(ids);
+  expect(latin1Text(copy)).toContain("0 0 5 5 re");
+  if (file === SIGNED) expect(copy.subarray(0, file.length)).toEqual(file);
+});
+
+test("a protected file keeps its markups in the library, and says so", async () => {
+  const item = await marked(protectWithPasswords(PLAN, { openPassword: "a" }));
+  await expect(markedUpFile(item)).rejects.toThrow(
+    "can't be written into it. Open it, save it as a PDF, and use that.",
+  );
+});

@@ -1,0 +1,252 @@
+import "./projects.css";
+import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
+import { showToast } from "@app/state/app-store";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { type FormEvent, useState } from "react";
+import { isShared } from "../../library/shared-spaces";
+import { updateProject } from "../../library/store";
+import { messageOf, tellFailure } from "../../messageOf";
+import { formatJoinCode, normaliseEmail, shortenName, splitEmailList } from "../../namesAndJoinCodes";
+import {
+  blockMember,
+  can,
+  inviteMembers,
+  joinLink,
+  leaveProject,
+  PERMISSION_LABELS,
+  ROLES,
+  setMemberPermissions,
+  setMemberRole,
+  setProjectAccess,
+} from "../projectModel";
+import { mailAgain, mailInvitations } from "./inviteByMail";
+import { useProject } from "./projectDialogs";
+
+/** Applies a rule of the project to the newest record. Gives whether that went well. */
+export type ChangeProject = (change: (newest: Project, actor: string) => Project) => Promise<boolean>;
+
+export function useProjectChanges(id: string) {
+  const [error, setError] = useState<string | null>(null);
+  const change: ChangeProject = async (rule) => {
+    setError(null);
+    try {
+      await updateProject(id, (newest) => rule(newest, hubStore.get().profile.email));
+      return true;
+    } catch (failure) {
+      setError(messageOf(failure));
+      return false;
+    }
+  };
+  return { error, setError, change };
+}
+
+const ROLE_CHOICES = (["admin", "editor", "reviewer", "viewer"] as const).map((value) => {
+  return { value, label: ROLES[value].label };
+});
+
+export function MembersDialog({ arg: id }: { readonly arg: string }) {
+  const project = useProject(id);
+  const email = useHubStore(({ profile }) => profile.email);
+  const { error, setError, change } = useProjectChanges(id);
+  if (!project) return null;
+  const buttons = (
+    <>
+      <span className="fill" />
+      <Button kind="primary" onClick={closeHubDialog}>
+        Done
+      </Button>
+    </>
+  );
+  return (
+    <DialogShell title={`Members of ${shortenName(project.name, 60)}`} onClose={closeHubDialog} wide footer={buttons}>
+      {error && <Notice tone="error" text={error} />}
+      {can(project, email, "invite") && <InviteForm project={project} change={change} onError={setError} />}
+      <InvitationBar project={project} />
+      <CheckRow
+        label="Anyone with the code can join as a viewer"
+        value={project.access === "open"}
+        disabled={!can(project, email, "managePermissions")}
+        onChange={(isOpen) =>
+          void change((newest, actor) => setProjectAccess(newest, actor, isOpen ? "open" : "private"))
+        }
+      />
+      <ul className="member-rows">
+        {project.members.map((member) => (
+          <MemberRow key={member.email} project={project} member={member} email={email} change={change} />
+        ))}
+      </ul>
+    </DialogShell>
+  );
+}
+
+interface InviteFormProps {
+  readonly project: Project;
+  readonly change: ChangeProject;
+  readonly onError: (message: string | null) => void;
+}
+
+function InviteForm({ project, change, onError }: InviteFormProps) {
+  const [text, setText] = useState("");
+  const [role, setRole] = useState<ProjectRole>("reviewer");
+  const [isBusy, setIsBusy] = useState(false);
+  const invite = async (event: FormEvent) => {
+    event.preventDefault();
+    const { valid, invalid } = splitEmailList(text);
+    if (invalid.length > 0) return onError(`Not e-mail addresses: ${invalid.join(", ")}`);
+    if (valid.length === 0 || isBusy) return;
+    setIsBusy(true);
+    let added: readonly string[] = [];
+    const isDone = await change((newest, actor) => {
+      const invited = inviteMembers(newest, actor, valid, role, new Date());
+      added = invited.added;
+      return invited.added.length > 0 ? invited.project : newest;
+    });
+    setIsBusy(false);
+    if (!isDone) return;
+    setText("");
+    if (isShared(project.id) && added.length > 0) await mailInvitations(project.id, added);
+  };
+  return (
+    <form className="invite" onSubmit={(event) => void invite(event)}>
+      <Field label="Invite by e-mail">
+        <input
+          className="input"
+          value={text}
+          placeholder="E-mail addresses, separated by commas"
+          spellCheck={false}
+          autoComplete="off"
+          onChange={({ target }) => setText(target.value)}
+        />
+      </Field>
+      <Choice label="Role for new members" value={role} choices={ROLE_CHOICES} onChange={setRole} />
+      <Button submits busy={isBusy} disabled={text.trim() === ""}>
+        Invite
+      </Button>
+    </form>
+  );
+}
+
+function InvitationBar({ project: { id, code } }: { readonly project: Project }) {
+  const shown = formatJoinCode(code);
+  const link = joinLink(location.href, "project", shown);
+  const isLocal = !isShared(id);
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(link);
+      showToast("Invitation link copied.");
+    } catch {
+      showToast(link);
+    }
+  };
+  return (
+    <div className="invitation">
+      <span>Project code</span>
+      <strong title={isLocal ? "Only this browser can open a local project" : link}>{shown}</strong>
+      <Button icon="link" disabled={isLocal} onClick={() => void copy()}>
+        Copy link
+      </Button>
+      {isLocal && <span className="quiet">Only this browser can open a local project</span>}
+    </div>
+  );
+}
+
+interface MemberRowProps {
+  readonly project: Project;
+  readonly member: ProjectMember;
+  /** The person's own address. */
+  readonly email: string;
+  readonly change: ChangeProject;
+}
+
+function MemberRow({ project, member, email, change }: MemberRowProps) {
+  const [showsPermissions, setShowsPermissions] = useState(false);
+  const [isSending, setIsSending] = useState(false);
+  const { email: address, name, status, role, permissions } = member;
+  const isMe = address === normaliseEmail(email);
+  const mayPermit = can(project, email, "managePermissions");
+  const mayManage = can(project, email, "manageMembers");
+  const isBlocked = status === "blocked";
+  const who = name || address;
+  const leave = async () => {
+    const isDone = await change((newest, actor) => leaveProject(newest, actor, address));
+    if (isDone && isMe) navigateHub({ view: "projects" });
+  };
+  const resend = () => {
+    setIsSending(true);
+    tellFailure(mailAgain(project.id, address).finally(() => setIsSending(false)));
+  };
+  return (
+    <li>
+      <div className="member">
+        <span className="who">
+          <span className="cut" title={who}>
+            {who}
+          </span>
+          <span className="cut quiet" title={address}>
+            {address}
+            {status === "invited" && " - invited"}
+            {isBlocked && " - blocked"}
+          </span>
+        </span>
+        {status === "owner" ? (
+          <span className="chip">Owner</span>
+        ) : (
+          <>
+            <Choice
+              label={`Role of ${who}`}
+              value={role}
+              choices={ROLE_CHOICES}
+              disabled={!mayPermit}
+              onChange={(chosen) => void change((newest, actor) => setMemberRole(newest, actor, address, chosen))}
+            />
+            {status === "invited" && isShared(project.id) && can(project, email, "invite") && (
+              <Button busy={isSending} label={`Resend the invitation to ${who}`} onClick={resend}>
+                Resend
+              </Button>
+            )}
+            <Button
+              disabled={!mayPermit}
+              label={`Permissions of ${who}`}
+              onClick={() => setShowsPermissions(!showsPermissions)}
+            >
+              Permissions
+            </Button>
+            <Button
+              disabled={!mayManage}
+              label={`${isBlocked ? "Unblock" : "Block"} ${who}`}
+              onClick={() => void change((newest, actor) => blockMember(newest, actor, address, !isBlocked))}
+            >
+              {isBlocked ? "Unblock" : "Block"}
+            </Button>
+            <Button
+              kind="danger"
+              disabled={!mayManage && !isMe}
+              label={isMe ? "Leave the project" : `Remove ${who}`}
+              onClick={() => void leave()}
+            >
+              {isMe ? "Leave" : "Remove"}
+            </Button>
+          </>
+        )}
+      </div>
+      {showsPermissions && status !== "owner" && (
+        <fieldset className="permissions" disabled={!mayPermit} aria-label={`What ${who} may do`}>
+          {PERMISSIONS.map((permission) => (
+            <CheckRow
+              key={permission}
+              label={PERMISSION_LABELS[permission]}
+              value={permissions.includes(permission)}
+              onChange={(isOn) =>
+                void change((newest, actor) => setMemberPermissions(newest, actor, address, permission, isOn))
+              }
+            />
+          ))}
+        </fieldset>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,83 @@
+import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
+import { showToast } from "@app/state/app-store";
+import { Button } from "@app/widgets/button";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { useState } from "react";
+import { messageOf } from "../../messageOf";
+import { fetchSenderKey } from "../../signing-requests/client";
+
+interface KeyReceivers {
+  /** The id of the live session. */
+  readonly session: string;
+  readonly emails: readonly string[];
+}
+
+/** Lets the owner of a live session give one of its people a new key for their signature requests. */
+export function SenderKeyDialog({ arg: { session, emails } }: { readonly arg: KeyReceivers }) {
+  const [email, setEmail] = useState(emails[0] ?? "");
+  const [key, setKey] = useState<string | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const give = async () => {
+    const { settings, profile } = hubStore.get();
+    setError(null);
+    setIsBusy(true);
+    try {
+      setKey(await fetchSenderKey({ server: settings.sessionServer, email: profile.email }, session, email));
+    } catch (failure) {
+      setError(messageOf(failure));
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  if (key !== null) return <NewSenderKey senderKey={key} email={email} />;
+  const buttons = (
+    <DialogButtons onCancel={closeHubDialog} busy={isBusy} disabled={!email} onClick={() => void give()}>
+      Give key
+    </DialogButtons>
+  );
+  return (
+    <DialogShell title="Give a sender key" onClose={closeHubDialog} holdsBackdrop={isBusy} footer={buttons}>
+      <Field label="For" hint={WHAT_FOR}>
+        <Choice
+          label="For"
+          value={email}
+          choices={emails.map((one) => ({ value: one, label: one }))}
+          disabled={isBusy}
+          onChange={setEmail}
+        />
+      </Field>
+      {error && <Notice tone="error" text={error} />}
+    </DialogShell>
+  );
+}
+
+const WHAT_FOR =
+  "For someone who sent signature requests from another browser. Their old key stops working. On an open server this lets you take over that e-mail's requests, so use sign-in mode for real work.";
+
+function NewSenderKey({ senderKey, email }: { readonly senderKey: string; readonly email: string }) {
+  const copy = () =>
+    navigator.clipboard.writeText(senderKey).then(
+      () => showToast("Key copied."),
+      () => showToast("Copy refused; select the key and copy it.", "error"),
+    );
+  const buttons = (
+    <>
+      <span className="fill" />
+      <Button onClick={() => void copy()}>Copy</Button>
+      <Button kind="primary" onClick={closeHubDialog}>
+        Done
+      </Button>
+    </>
+  );
+  const note = `Shown once. Pass it to ${email} yourself, by phone or chat, not by e-mail. They paste it under Request signatures.`;
+  return (
+    <DialogShell title="Give a sender key" onClose={closeHubDialog} holdsBackdrop footer={buttons}>
+      <Field label="Sender key" hint={note}>
+        <input className="input" readOnly value={senderKey} onFocus={({ target }) => target.select()} />
+      </Field>
+    </DialogShell>
+  );
+}

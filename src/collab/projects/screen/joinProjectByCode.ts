@@ -1,0 +1,40 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import type { Project } from "@app/model/hub/project";
+import { addSharedProject, projectsApi } from "../../library/shared-spaces";
+import { updateProject } from "../../library/store";
+import { parseJoinCode } from "../../namesAndJoinCodes";
+import { ServerUnreachableError } from "../../server-sign-in";
+import { joinProject } from "../projectModel";
+
+export const CODE_ADVICE = "Enter the nine-digit code, for example 123-456-789.";
+
+/** Makes the person a member of the project with this code, or link. Fails with a sentence. */
+export async function joinProjectByCode(text: string): Promise<Project> {
+  const code = parseJoinCode(text);
+  if (!code) throw new Error(CODE_ADVICE);
+  try {
+    const project = await joinOnServer(code);
+    addSharedProject(project);
+    return project;
+  } catch (error) {
+    if (error instanceof ServerUnreachableError) return joinHere(code);
+    throw error;
+  }
+}
+
+async function joinOnServer(code: string): Promise<Project> {
+  const { name, email } = hubStore.get().profile;
+  const { id, status } = await projectsApi().byCode(code);
+  const isIn = status === "owner" || status === "allowed";
+  const mine = isIn && (await projectsApi().list()).find((project) => project.id === id);
+  return mine || projectsApi().join(id, name || email);
+}
+
+async function joinHere(code: string): Promise<Project> {
+  const { profile, projects } = hubStore.get();
+  const project = projects.find((one) => one.code === code);
+  if (!project) {
+    throw new Error("The session server is not answering, and no project with that code is kept in this browser.");
+  }
+  return updateProject(project.id, (newest) => joinProject(newest, profile.email, profile.name, new Date()));
+}

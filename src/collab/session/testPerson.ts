@@ -1,0 +1,88 @@
+import { makeDrawing, newPageIds, noteChange } from "@app/state/drawing";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { SessionConnection } from "./client/SessionConnection";
+import { SharedSheets } from "./client/SharedSheets";
+import { Outbox, type OutboxStorage } from "./outbox";
+import { LiveSessionState } from "./shared-markups";
+
+export function memoryStorage(): OutboxStorage & { readonly entries: Map<string, { readonly rid: string }> } {
+  const entries = new Map<string, { readonly rid: string }>();
+  return {
+    entries,
+    all: async () => [...entries.values()],
+    put: async (entry) => void entries.set(entry.rid, structuredClone(entry)),
+    remove: async (rid) => void entries.delete(rid),
+  };
+}
+
+export const square = (id: string, contents = "", page = 0): Annotation =>
+  createAnnotation("square", { id, contents, page, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
+
+/** For tests: somebody at a page of their own, in front of one drawing of a session. Several fit into one process. */
+export class TestPerson {
+  readonly notices: string[] = [];
+  readonly #outbox: Outbox;
+  readonly drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(2) });
+  readonly state: LiveSessionState;
+  readonly connection: SessionConnection;
+  readonly sheets: SharedSheets;
+
+  constructor(
+    server: string,
+    readonly sessionId: string,
+    readonly email: string,
+    docId: string,
+    /** What the browser keeps from visit to visit. */
+    readonly kept = memoryStorage(),
+    fileMarkups: readonly Annotation[] = [],
+  ) {
+    this.#outbox = new Outbox(kept);
+    this.state = new LiveSessionState({
+      send: (message) => void this.connection.send(message),
+      keep: (change) => void this.#outbox.add(sessionId, change),
+      settled: (rid) => void this.#outbox.done(rid),
+      apply: (change) => this.sheets.apply(change, (id) => id),
+      notice: (text) => this.notices.push(text),
+      changed: () => this.sheets.noteKept(),
+      ended: (reason) => this.notices.push(reason),
+    });
+    this.connection = new SessionConnection(server, {
+      opened: () => this.connection.send({ t: "hello", v: 1, session: sessionId, email, name: email }),
+      heard: (message) => {
+        this.send();
+        this.state.receive(message);
+        if (message.t === "welcome") void this.#outbox.pending(sessionId).then((left) => this.state.resume(left));
+      },
+      lost: () => {},
+    });
+    this.drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(this.drawing));
+    this.drawing.store.add(fileMarkups, { origin: "import" });
+    this.drawing.ownMarkups = "read";
+    this.sheets = new SharedSheets(docId, this.drawing, this.state, () => {});
+    this.connection.start();
+  }
+
+  send(): void {
+    this.sheets.send(this.email);
+  }
+
+  draw(id: string, contents = ""): void {
+    this.drawing.store.put([square(id, contents)]);
+    this.send();
+  }
+
+  erase(id: string): void {
+    this.drawing.store.remove(id);
+    this.send();
+  }
+
+  /** The markups on the sheet with their texts, sorted. */
+  get sheet(): string {
+    return this.drawing.store
+      .all()
+      .map(({ id, contents }) => (contents ? `${id}:${contents}` : id))
+      .sort()
+      .join(" ");
+  }
+}

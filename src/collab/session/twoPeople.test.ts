@@ -1,0 +1,282 @@
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { playInPage } from "../test-server/playInPage";
+import { TestSessionServer } from "../test-server/TestSessionServer";
+import { SessionServerApi } from "./protocol";
+import { type memoryStorage, square, TestPerson } from "./testPerson";
+
+const SERVER = "http://sessions.example";
+const [ANN, BOB] = ["ann@site.example", "bob@site.example"];
+const PDF = new TextEncoder().encode("%PDF-1.7");
+
+let server: TestSessionServer;
+let session: string;
+let docId: string;
+let people: TestPerson[] = [];
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  setCurrentAdapter(fakeAdapter());
+  server = new TestSessionServer();
+  playInPage(server, SERVER);
+  const api = new SessionServerApi(`${SERVER}//`, { email: ANN, name: "Ann" });
+  ({ id: session } = await api.create({ name: "Review", invite: [BOB], restricted: true }));
+  docId = (await api.addDocument(session, "plan #1.pdf", PDF))!.id;
+});
+afterEach(() => {
+  for (const { connection } of people) connection.stop();
+  people = [];
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function join(email: string, ...more: [ReturnType<typeof memoryStorage>?, ReturnType<typeof square>[]?]): TestPerson {
+  const person = new TestPerson(SERVER, session, email, docId, ...more);
+  people.push(person);
+  return person;
+}
+const settle = (milliseconds = 100) => vi.advanceTimersByTimeAsync(milliseconds);
+const onServer = () =>
+  [...server.live.sessions.get(session)!.markups.values()]
+    .filter(({ deleted }) => !deleted)
+    .map(({ id }) => id)
+    .sort()
+    .join(" ");
+
+test("two people see what the other draws, changes and deletes", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a", "wall");
+  bob.draw("b");
+  await settle();
+  expect([ann.sheet, bob.sheet]).toEqual(["a:wall b", "a:wall b"]);
+  for (const text of ["1", "2", "3"]) bob.draw("b", text); // faster than the server answers
+  ann.erase("a");
+  await settle();
+  expect([ann.sheet, bob.sheet, onServer()]).toEqual(["b:3", "b:3", "b"]);
+  ann.draw("a", "undone");
+  await settle();
+  expect([ann.sheet, bob.sheet]).toEqual(["a:undone b:3", "a:undone b:3"]);
+  ann.erase("a");
+  await settle();
+  bob.draw("b", "4");
+  ann.draw("b", "door"); // the owner may change it, too
+  await settle();
+  expect([ann.sheet, bob.sheet]).toEqual(["b:4", "b:4"]);
+  expect([ann.notices, bob.notices]).toEqual([["Someone changed that markup first. Their version is shown."], []]);
+  expect([ann.state.pending, ann.kept.entries.size, bob.kept.entries.size]).toEqual([0, 0, 0]);
+});
+
+test("the markups of the file are everybody's, once", async () => {
+  const file = () => [square("f", "note"), square("g")];
+  const [ann, bob] = [join(ANN, undefined, file()), join(BOB, undefined, file())];
+  await settle();
+  ann.erase("f");
+  await settle();
+  const late = join(BOB, undefined, file());
+  await settle();
+  expect([ann.sheet, bob.sheet, late.sheet]).toEqual(["g", "g", "g"]);
+});
+
+test("an hour without a connection, and a page that closes meanwhile, cost nothing", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a");
+  await settle();
+  server.live.stop();
+  await settle();
+  ann.draw("a", "moved");
+  ann.draw("offline", "1");
+  ann.draw("offline", "2");
+  ann.draw("brief");
+  ann.erase("brief");
+  bob.draw("b");
+  await settle(3_600_000);
+  expect(ann.state.pending).toBeGreaterThan(0);
+  ann.connection.stop();
+  server.live.isDown = false;
+  await settle(10_000);
+  expect([bob.sheet, onServer()]).toEqual(["a b", "a b"]);
+
+  const again = join(ANN, ann.kept);
+  await settle();
+  expect([again.sheet, bob.sheet]).toEqual(["a:moved b offline:2", "a:moved b offline:2"]);
+  expect([again.kept.entries.size, onServer()]).toEqual([0, "a b offline"]);
+});
+
+test("what the server refuses stays on the person's own sheet unless others have a newer copy", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a");
+  await settle();
+  bob.draw("a", "mine"); // only Ann and the owner may
+  bob.draw("big", "x".repeat(1_000_001));
+  await settle();
+  expect(bob.sheet.slice(0, 9)).toBe("a big:xxx");
+  expect(bob.notices).toEqual([
+    "Only the person who drew it can change that markup.",
+    "That markup is too large to share.",
+  ]);
+  expect([bob.state.pending, bob.drawing.changes > bob.drawing.savedChanges]).toEqual([1, true]);
+  bob.draw("big", "small");
+  await settle();
+  expect([ann.sheet, bob.state.pending, bob.kept.entries.size]).toEqual(["a big:small", 0, 0]);
+  expect(bob.drawing.changes).toBe(bob.drawing.savedChanges);
+});
+
+test("what others deleted while somebody was away doesn't return with them", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  bob.draw("c");
+  await settle();
+  server.live.cut(BOB);
+  ann.erase("b");
+  bob.draw("c", "changed");
+  await settle(2000);
+  expect([ann.sheet, bob.sheet, bob.notices]).toEqual(["c:changed", "c:changed", []]);
+});
+
+test("a server that comes back without the latest markups gets them again", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a");
+  await settle();
+  const { markups } = server.live.sessions.get(session)!;
+  server.live.stop();
+  markups.clear();
+  server.live.isDown = false;
+  await settle(10_000);
+  expect([ann.sheet, bob.sheet, onServer()]).toEqual(["a", "a", "a"]);
+});
+
+test("an answer that the session keeps stays on every sheet when what it answers is deleted", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  const answer = (id: string, inReplyTo: string) => ({ ...square(id), inReplyTo, replyType: "reply" as const });
+  ann.drawing.store.put([answer("first", "b"), answer("second", "first")]);
+  ann.send();
+  await settle();
+  bob.erase("b"); // the server takes the first answer along, and Bob may not delete the second
+  await settle();
+  expect([ann.sheet, bob.sheet, onServer()]).toEqual(["second", "second", "second"]);
+});
+
+test("a server that answers twice brings back no older version", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const receive = vi.spyOn(bob.state, "receive");
+  bob.draw("b", "1");
+  await settle();
+  const answer = receive.mock.calls.find(([{ t }]) => t === "ack")![0];
+  ann.draw("b", "2");
+  await settle();
+  bob.state.receive(answer);
+  expect(bob.sheet).toBe("b:2");
+  bob.draw("b", "3");
+  await settle();
+  expect([ann.sheet, bob.notices]).toEqual(["b:3", []]);
+});
+
+test("a page that comes back has what others did on it meanwhile", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.drawing.store.put([square("b", "1", 1)]);
+  bob.send();
+  await settle();
+  const { pageIds, store } = ann.drawing;
+  const [before] = store.remove("b", { origin: "import" });
+  ann.drawing.pageIds = pageIds.slice(0, 1);
+  ann.send();
+  bob.drawing.store.put([square("b", "2", 1), square("new", "", 1)]);
+  bob.send();
+  await settle();
+  ann.drawing.pageIds = pageIds;
+  store.put([before!], { origin: "import" });
+  ann.send();
+  expect([ann.sheet, bob.sheet]).toEqual(["b:2 new", "b:2 new"]);
+});
+
+test("a review state whose answer was lost with the page isn't given twice", async () => {
+  const ann = join(ANN);
+  await settle();
+  ann.draw("a");
+  await settle();
+  server.live.losesAnswers = true;
+  ann.state.setStatus(docId, "a", "Review", "Accepted");
+  await settle();
+  ann.connection.stop();
+  server.live.losesAnswers = false;
+  const again = join(ANN, ann.kept);
+  await settle();
+  expect([again.state.serverMarkup(docId, "a")?.statuses.length, again.kept.entries.size]).toEqual([1, 0]);
+});
+
+/** A sequence that looks random and is the same each time. */
+function dice(seed: number): (sides: number) => number {
+  let state = seed;
+  return (sides) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % sides;
+  };
+}
+
+test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
+  "whatever breaks off, everybody ends with the same markups, and none is lost (%i)",
+  async (seed) => {
+    const roll = dice(seed * 7919);
+    const here = [join(ANN), join(BOB)];
+    await settle();
+    /** Each person changes only their own: nobody's version may give way then. */
+    const drawn = [new Map<string, string>(), new Map<string, string>()];
+    const erased: (string | null)[] = [null, null];
+    for (let step = 0; step < 60; step++) {
+      const who = roll(2);
+      const own = drawn[who]!;
+      const person = here[who]!;
+      const ids = [...own.keys()].filter((drawnId) => person.drawing.store.has(drawnId));
+      const id = ids[roll(ids.length || 1)];
+      const isIn = person.state.you !== null; // a new page shows no drawing before
+      const what = isIn ? roll(13) : 8 + roll(3);
+      if (what < 4 || (what < 8 && !id)) {
+        own.set(`${who}-${step}`, "new");
+        person.draw(`${who}-${step}`, "new");
+      } else if (what < 7 && id) {
+        own.set(id, `at ${step}`);
+        person.draw(id, `at ${step}`);
+      } else if (what < 8 && id) {
+        own.delete(id);
+        erased[who] = id;
+        person.erase(id);
+      } else if (what === 8) server.live.stop();
+      else if (what === 9) server.live.isDown = false;
+      else if (what === 10) server.live.losesAnswers = !server.live.losesAnswers;
+      else if (what === 12) {
+        const back = erased[who];
+        if (!back) continue;
+        own.set(back, `back at ${step}`);
+        person.draw(back, `back at ${step}`);
+        erased[who] = null;
+      } else {
+        await settle(1); // the browser's database has it by now
+        person.connection.stop();
+        here[who] = join(person.email, person.kept);
+      }
+      if (roll(3) === 0) await settle(roll(5000));
+    }
+    Object.assign(server.live, { isDown: false, losesAnswers: false });
+    await settle(60_000);
+    const expected = drawn
+      .flatMap((own) => Array.from(own, ([id, text]) => `${id}:${text}`))
+      .sort()
+      .join(" ");
+    expect([here[0]!.sheet, here[1]!.sheet]).toEqual([expected, expected]);
+    expect(here.map(({ state, kept }) => [state.pending, kept.entries.size])).toEqual([
+      [0, 0],
+      [0, 0],
+    ]);
+  },
+);

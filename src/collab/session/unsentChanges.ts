@@ -1,0 +1,80 @@
+import { downloadBlob } from "@app/drawings/exporting";
+import { XFDF_TYPE } from "@app/drawings/exporting/downloads";
+import { openNewFile } from "@app/drawings/opening/openBytes";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { groupBy } from "@quorvel/core/groupBy";
+import { ServerRefusalError } from "../server-sign-in";
+import { drawingWithMarkups, recordsOf } from "./download/sessionDrawing";
+import { outbox } from "./outbox";
+import type { SessionContents, SessionMarkup, SessionServerApi } from "./protocol";
+import type { KeptChange } from "./shared-markups";
+
+/**
+ * What the person did in live sessions and no server has taken: as when the page was closed without a connection, and the
+ * session finished meanwhile. It stays in the browser until they discard it.
+ */
+
+/** As what a drawing's changes were handed over: in the drawing, or as markups to load into it. Null when they weren't. */
+type HandedOver = "drawing" | "markups" | null;
+
+/** Opens each drawing that was changed with the session's markups and these changes in it, as the person's own file. */
+export async function openWithChanges(api: SessionServerApi, session: string): Promise<readonly HandedOver[]> {
+  const changes = await outbox().pending(session);
+  const contents = await api.markups(session).catch((error: unknown) => {
+    if (error instanceof ServerRefusalError) return null; // it doesn't have the session any more
+    throw error;
+  });
+  const byDrawing = groupBy(changes, ({ op }) => op.docId);
+  const handedOver: HandedOver[] = [];
+  for (const [docId, own] of byDrawing) handedOver.push(await openOne(api, contents, docId, own));
+  return handedOver;
+}
+
+async function openOne(
+  api: SessionServerApi,
+  contents: SessionContents | null,
+  docId: string,
+  changes: readonly KeptChange[],
+): Promise<HandedOver> {
+  const document = contents?.documents.find(({ id }) => id === docId);
+  const markups = contents?.markups.filter((markup) => markup.docId === docId) ?? [];
+  const changed = withChanges(markups, changes, api.person.email);
+  const records = recordsOf(changed, (id) => (id === api.person.email ? api.person.name : id));
+  if (contents && document) {
+    const file = await api.document(contents.info.id, docId);
+    const own = await drawingWithMarkups(file, changed, records).catch((error: unknown) => {
+      console.warn(`The changes could not be written into ${document.name}:`, error);
+      return null;
+    });
+    if (own) return (await openNewFile(own, document.name)) && "drawing";
+  }
+  // Nobody has the drawing any more, or it is protected. Its markups can be loaded into a copy of it.
+  const isSaved = records.length > 0 && downloadBlob(writeXfdf(records), "Markups of a session.xfdf", XFDF_TYPE, null);
+  return isSaved ? "markups" : null;
+}
+
+export function withChanges(
+  markups: readonly SessionMarkup[],
+  changes: readonly KeptChange[],
+  person: string,
+): readonly SessionMarkup[] {
+  const changed = new Map(markups.map((markup) => [markup.id, markup]));
+  for (const { op, next } of changes) {
+    const last = next ?? op;
+    const before = changed.get(last.id);
+    if (last.type === "put") {
+      const { docId, id, page, parentId, payload } = last;
+      const kept = before ?? { rev: 0, owner: person, statuses: [] };
+      changed.set(id, { ...kept, docId, id, page, parentId, payload, deleted: false });
+    } else if (before && last.type === "delete") changed.set(last.id, { ...before, deleted: true });
+    else if (before && last.type === "status") {
+      const status = { model: last.model, value: last.value, author: person, date: new Date().toISOString() };
+      changed.set(last.id, { ...before, statuses: [...before.statuses, status] });
+    }
+  }
+  return [...changed.values()];
+}
+
+export async function discardChanges(session: string): Promise<void> {
+  for (const { rid } of await outbox().pending(session)) await outbox().done(rid);
+}

@@ -1,0 +1,195 @@
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { Button } from "@app/widgets/button";
+import { Question } from "@app/widgets/dialog-shell";
+import { MenuButton, type MenuRow } from "@app/widgets/menu";
+import { Empty, Notice } from "@app/widgets/notices";
+import { useEffect, useState } from "react";
+import { Blank } from "../../hub/shared/Blank";
+import { Screen } from "../../hub/shared/Screen";
+import { moveInColumn } from "../../hub/shared/tableRows";
+import { messageOf, tellFailure } from "../../messageOf";
+import { normaliseEmail, shortenName } from "../../namesAndJoinCodes";
+import { whenText } from "../../whenText";
+import { type DownloadProgress, downloadSessionZip, saveReport } from "../download";
+import type { SessionRow } from "../protocol";
+import { joinSession, sessionServer } from "./joining";
+import { openSessionDialog } from "./sessionDialogs";
+import { copySessionLink, tellDownload } from "./taking";
+import { UnsentChanges } from "./UnsentChanges";
+
+/** The live sessions of the session server. */
+export function SessionsScreen() {
+  const { email } = useHubStore(({ profile }) => profile);
+  const server = useHubStore(({ settings }) => settings.sessionServer);
+  const { rows, error, refresh } = useSessions(email, server);
+  const [leaving, setLeaving] = useState<SessionRow | null>(null);
+  const remove = ({ id }: SessionRow) => {
+    setLeaving(null);
+    tellFailure(sessionServer().remove(id).finally(refresh));
+  };
+  const actions = (
+    <>
+      <Button icon="rotateCw" onClick={refresh}>
+        Refresh
+      </Button>
+      <Button icon="people" disabled={!email} onClick={() => openSessionDialog("join-session", null)}>
+        Join
+      </Button>
+      <Button kind="primary" icon="zoomIn" disabled={!email} onClick={() => openSessionDialog("create-session", null)}>
+        Start session
+      </Button>
+    </>
+  );
+  return (
+    <Screen title="Sessions" actions={actions}>
+      {!email && <Notice tone="info" text="Add your e-mail address in Settings to start or join sessions." />}
+      {error && <Notice tone="error" text={error} />}
+      {email && <UnsentChanges rows={rows} />}
+      {leaving && (
+        <Question
+          text={`Delete ${shortenName(leaving.name, 60)} with its drawings and markups, for everyone?`}
+          action="Delete session"
+          danger
+          onAction={() => remove(leaving)}
+          onCancel={() => setLeaving(null)}
+        />
+      )}
+      {!rows && <Empty text="Loading sessions..." />}
+      {rows?.length === 0 && !error && (
+        <Blank
+          title="No sessions"
+          text="Start one to mark up the same drawings with others at the same time, or join with a code."
+        />
+      )}
+      {rows && rows.length > 0 && (
+        <div className="body">
+          <SessionTable rows={rows} email={email} onDelete={setLeaving} />
+        </div>
+      )}
+      <p className="quiet">Session server: {server}</p>
+    </Screen>
+  );
+}
+
+interface Sessions {
+  /** Null while they are being asked for the first time. */
+  readonly rows: readonly SessionRow[] | null;
+  readonly error: string | null;
+}
+
+function useSessions(email: string, server: string): Sessions & { refresh(): void } {
+  const [sessions, setSessions] = useState<Sessions>({ rows: null, error: null });
+  const [asked, setAsked] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the server and the count ask again
+  useEffect(() => {
+    if (!email) {
+      setSessions({ rows: [], error: null });
+      return;
+    }
+    let isCurrent = true;
+    const show = (told: Sessions) => {
+      if (isCurrent) setSessions(told);
+    };
+    sessionServer()
+      .list()
+      .then(
+        (rows) => show({ rows, error: null }),
+        (error: unknown) => show({ rows: [], error: messageOf(error) }),
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [email, server, asked]);
+  return { ...sessions, refresh: () => setAsked((count) => count + 1) };
+}
+
+interface SessionTableProps {
+  readonly rows: readonly SessionRow[];
+  readonly email: string;
+  readonly onDelete: (row: SessionRow) => void;
+}
+
+function SessionTable({ rows, email, onDelete }: SessionTableProps) {
+  return (
+    <table className="table" onKeyDown={moveInColumn}>
+      <thead>
+        <tr>
+          <th scope="col">Name</th>
+          <th scope="col">Code</th>
+          <th scope="col">State</th>
+          <th scope="col" className="number">
+            People
+          </th>
+          <th scope="col" className="number">
+            Markups
+          </th>
+          <th scope="col">Started</th>
+          <th scope="col">
+            <span className="unseen">Actions</span>
+          </th>
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map((row) => (
+          <tr key={row.id}>
+            <td className="name">
+              <button
+                type="button"
+                className="btn link"
+                title={row.name}
+                disabled={row.state === "finished"}
+                onClick={() => void joinSession(row.id)}
+              >
+                <span className="cut">{row.name}</span>
+              </button>
+            </td>
+            <td className="digits">{row.displayCode}</td>
+            <td>{stateText(row)}</td>
+            <td className="number">{row.attendees}</td>
+            <td className="number">{row.markups}</td>
+            <td>{whenText(row.created)}</td>
+            <td>
+              <MenuButton
+                icon="more"
+                label={`Actions for ${row.name}`}
+                small
+                rows={menuOf(row, email)}
+                onPick={(id) => (id === "delete" ? onDelete(row) : runAction(id, row))}
+              />
+            </td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function stateText({ state, online }: SessionRow): string {
+  if (state === "finished") return "Finished";
+  return online > 0 ? `${online} online` : "Open";
+}
+
+type RowAction = "join" | "link" | "download" | "html" | "csv" | "attendees" | "delete";
+
+function menuOf({ state, owner }: SessionRow, email: string): readonly MenuRow<RowAction>[] {
+  return [
+    { id: "join", label: "Join", icon: "people", disabled: state === "finished" },
+    { id: "link", label: "Copy link", icon: "link" },
+    { id: "download", label: "Download all drawings", icon: "download" },
+    { id: "html", label: "Report (web page)", icon: "web" },
+    { id: "csv", label: "Markups (CSV)", icon: "csv" },
+    { id: "attendees", label: "Attendees (CSV)", icon: "csv" },
+    "separator",
+    { id: "delete", label: "Delete session", icon: "trash", danger: true, disabled: owner !== normaliseEmail(email) },
+  ];
+}
+
+function runAction(action: Exclude<RowAction, "delete">, { id, name, displayCode }: SessionRow): void {
+  if (action === "join") void joinSession(id);
+  else if (action === "link") void copySessionLink(displayCode);
+  else if (action === "download") {
+    const download = (tell: (progress: DownloadProgress) => void) =>
+      downloadSessionZip(sessionServer(), id, tell, (person) => person);
+    tellFailure(tellDownload(`Preparing ${shortenName(name, 60)}...`, download));
+  } else tellFailure(saveReport(sessionServer(), id, action, name));
+}

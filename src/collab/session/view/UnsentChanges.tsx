@@ -1,0 +1,94 @@
+import { showToast } from "@app/state/app-store";
+import { Button } from "@app/widgets/button";
+import { Question } from "@app/widgets/dialog-shell";
+import { useCallback, useEffect, useState } from "react";
+import { messageOf, tellFailure } from "../../messageOf";
+import { shortenName } from "../../namesAndJoinCodes";
+import { useLiveView } from "../client";
+import { outbox } from "../outbox";
+import type { SessionRow } from "../protocol";
+import { discardChanges, openWithChanges } from "../unsentChanges";
+import { joinSession, sessionServer } from "./joining";
+
+/** What the person did in sessions that no server has taken, with the ways to get it back. */
+export function UnsentChanges({ rows }: { readonly rows: readonly SessionRow[] | null }) {
+  const here = useLiveView()?.sessionId;
+  const [left, setLeft] = useState<ReadonlyMap<string, number>>(new Map());
+  const look = useCallback(() => {
+    outbox()
+      .left()
+      .then(setLeft, () => {}); // a browser without a database keeps nothing
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: sessions may have taken some by now
+  useEffect(look, [look, here, rows]);
+  if (!rows) return null;
+  return [...left]
+    .filter(([session]) => session !== here)
+    .map(([session, count]) => (
+      <Unsent
+        key={session}
+        session={session}
+        count={count}
+        row={rows.find(({ id }) => id === session)}
+        onChange={look}
+      />
+    ));
+}
+
+interface UnsentProps {
+  readonly session: string;
+  readonly count: number;
+  /** Missing when the server doesn't tell of the session. */
+  readonly row: SessionRow | undefined;
+  readonly onChange: () => void;
+}
+
+function Unsent({ session, count, row, onChange }: UnsentProps) {
+  const [isBusy, setIsBusy] = useState(false);
+  const [isAsking, setIsAsking] = useState(false);
+  const changes = count === 1 ? "1 change of yours" : `${count} changes of yours`;
+  const open = async () => {
+    setIsBusy(true);
+    try {
+      const handedOver = await openWithChanges(sessionServer(), session);
+      if (handedOver.length === 0 || handedOver.includes(null)) {
+        showToast("Not all of your changes could be opened. They are still kept here.", "error");
+      } else if (handedOver.includes("markups")) {
+        showToast("Your markups were saved as a file. Load it into a copy of the drawing.");
+      } else showToast("Your changes are in a copy of your own. Save it to keep them.");
+    } catch (error) {
+      showToast(messageOf(error), "error");
+    } finally {
+      setIsBusy(false);
+    }
+  };
+  const discard = () => {
+    setIsAsking(false);
+    tellFailure(discardChanges(session).finally(onChange));
+  };
+  if (isAsking) {
+    return (
+      <Question
+        text={`Discard ${changes}? Nobody else has ${count === 1 ? "it" : "them"}.`}
+        action="Discard"
+        danger
+        onAction={discard}
+        onCancel={() => setIsAsking(false)}
+      />
+    );
+  }
+  return (
+    <div className="notice warn" role="status">
+      <p className="fill">
+        {row ? `${shortenName(row.name, 60)}: ${changes} never reached it.` : `${changes} never reached their session.`}
+      </p>
+      {row?.state === "open" && <Button onClick={() => void joinSession(session)}>Join and send</Button>}
+      <Button busy={isBusy} onClick={() => void open()}>
+        Open in a copy
+      </Button>
+      <Button disabled={isBusy} onClick={() => setIsAsking(true)}>
+        Discard
+      </Button>
+    </div>
+  );
+}

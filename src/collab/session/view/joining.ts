@@ -1,0 +1,54 @@
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import type { HubState } from "@app/model/hub/hubState";
+import { showToast } from "@app/state/app-store";
+import { messageOf } from "../../messageOf";
+import { parseJoinCode, shortenName } from "../../namesAndJoinCodes";
+import { LiveSessionClient, liveStore } from "../client";
+import { SessionServerApi } from "../protocol";
+
+export const CODE_ADVICE = "Enter the nine-digit code, for example 123-456-789.";
+
+/** The session server as the person of the settings asks it. Fails while they have no address. */
+export function sessionServer({ profile, settings }: HubState = hubStore.get()): SessionServerApi {
+  const { email, name } = profile;
+  if (!email) {
+    throw new Error("Add your e-mail address in Settings first; it is how others see you in a session.");
+  }
+  return new SessionServerApi(settings.sessionServer, { email, name: name || email });
+}
+
+const FIRST_NEWS = { tries: 50, pause: 100 } as const;
+
+/** Shows the session beside its first drawing. Whoever has to wait for the owner chooses a drawing later. */
+export async function joinSession(id: string): Promise<void> {
+  const view = liveStore.get();
+  if (view?.sessionId === id && view.status !== "ended") {
+    hubStore.set({ sessionPanel: true });
+    navigateHub({ view: "viewer" });
+    return;
+  }
+  try {
+    const client = LiveSessionClient.start(sessionServer(), id);
+    hubStore.set({ sessionPanel: true });
+    navigateHub({ view: "viewer" });
+    const isHere = () => liveStore.get()?.sessionId === id;
+    for (let tries = 0; tries < FIRST_NEWS.tries && isHere() && !liveStore.get()?.snapshot; tries++) {
+      await new Promise((resolve) => setTimeout(resolve, FIRST_NEWS.pause));
+    }
+    const first = isHere() ? liveStore.get()?.snapshot?.documents[0] : null;
+    if (first) await client.openDocument(first.id);
+  } catch (error) {
+    showToast(messageOf(error), "error");
+  }
+}
+
+/** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */
+export async function joinByCode(text: string): Promise<void> {
+  const code = parseJoinCode(text);
+  if (!code) throw new Error(CODE_ADVICE);
+  const { id, name, state } = await sessionServer().byCode(code);
+  if (state === "finished") {
+    throw new Error(`${shortenName(name, 60)} has finished. Ask its owner for the report.`);
+  }
+  await joinSession(id);
+}

@@ -1,0 +1,94 @@
+import { closeHubDialog } from "@app/adapter/models/hubStore";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import { useState } from "react";
+import { dialogOpener, type HubDialogViews } from "../../hub/shared/dialogViews";
+import { PromptDialog } from "../../hub/shared/prompts";
+import { checkItemName } from "../../namesAndJoinCodes";
+import { currentLiveClient, liveStore } from "../client";
+import { PERMISSIONS } from "../protocol";
+import { joinByCode } from "./joining";
+import { readInvited, StartSessionDialog } from "./StartSessionDialog";
+
+/** The dialogs of live sessions. */
+export const sessionDialogs = {
+  "join-session": JoinDialog,
+  "create-session": StartSessionDialog,
+  "invite-session": InviteDialog,
+  "rename-session": RenameDialog,
+  "attendee-permissions": PermissionsDialog,
+} satisfies HubDialogViews;
+
+export const openSessionDialog = dialogOpener<typeof sessionDialogs>();
+
+interface NoArgument {
+  readonly arg: null;
+}
+
+function JoinDialog(_: NoArgument) {
+  return (
+    <PromptDialog
+      title="Join a session"
+      label="Session code or link"
+      action="Join"
+      placeholder="123-456-789"
+      onDone={joinByCode}
+    />
+  );
+}
+
+function InviteDialog(_: NoArgument) {
+  return (
+    <PromptDialog
+      title="Invite people"
+      label="E-mail addresses"
+      action="Invite"
+      hint="Invited people go straight in; anyone else with the code waits for you to let them in."
+      onDone={(text) => currentLiveClient()?.invite(readInvited(text))}
+    />
+  );
+}
+
+function RenameDialog(_: NoArgument) {
+  return (
+    <PromptDialog
+      title="Rename session"
+      label="Session name"
+      action="Rename"
+      initial={liveStore.get()?.snapshot?.info.name}
+      problemOf={(text) => checkItemName(text, 200).message || null}
+      onDone={(text) => currentLiveClient()?.rename(text)}
+    />
+  );
+}
+
+/** `arg` is the attendee's id. */
+function PermissionsDialog({ arg }: { readonly arg: string }) {
+  const attendee = liveStore.get()?.snapshot?.attendees.find(({ id }) => id === arg);
+  const [held, setHeld] = useState(() => new Set(attendee?.permissions));
+  if (!attendee) return null;
+  const save = () => {
+    const ticked = PERMISSIONS.map(({ id }) => id).filter((id) => held.has(id));
+    currentLiveClient()?.setPermissions(attendee.id, ticked);
+    closeHubDialog();
+  };
+  const buttons = (
+    <DialogButtons onCancel={closeHubDialog} onClick={save}>
+      Save
+    </DialogButtons>
+  );
+  return (
+    <DialogShell title={`What ${attendee.name} can do`} onClose={closeHubDialog} footer={buttons}>
+      <div>
+        {PERMISSIONS.map(({ id, label }) => (
+          <CheckRow
+            key={id}
+            label={label}
+            value={held.has(id)}
+            onChange={(isOn) => setHeld(new Set(isOn ? [...held, id] : [...held].filter((other) => other !== id)))}
+          />
+        ))}
+      </div>
+    </DialogShell>
+  );
+}

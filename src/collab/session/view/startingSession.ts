@@ -1,0 +1,66 @@
+import { copyOfOpenPdf } from "@app/drawings/exporting";
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter, sessionAllows } from "@app/state/engine-access";
+import { library, markedUpFile, openLibrary } from "../../library/store";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import type { NewSession, SessionRow, SessionServerApi } from "../protocol";
+
+/** A drawing that a session is to be started with. */
+export interface SessionDrawing {
+  readonly name: string;
+  readonly read: () => Promise<Uint8Array>;
+}
+
+export function drawingOfFile(file: File): SessionDrawing {
+  const read = async () => {
+    const content = await file.arrayBuffer().catch((cause: unknown) => {
+      throw new Error(`${file.name} could not be read.`, { cause });
+    });
+    return new Uint8Array(content);
+  };
+  return { name: file.name, read };
+}
+
+export function drawingOfLibrary(item: LibraryItem): SessionDrawing {
+  return { name: item.name, read: () => markedUpFile(item, { leavesOutHidden: true }) };
+}
+
+/** The drawing as it is now, without its hidden markups. Fails with a sentence when it must not be shared. */
+export async function drawingInFront(): Promise<SessionDrawing> {
+  const drawing = frontDrawing();
+  if (!drawing) throw new Error("Open a drawing first.");
+  if (drawing.lock || currentAdapter().protection()) {
+    throw new Error("Password protected: save an unprotected copy first");
+  }
+  if (!sessionAllows("saveCopy", drawing)) throw new Error("The session owner has not allowed you to save copies.");
+  const { name } = drawing;
+  const { bytes } = await copyOfOpenPdf();
+  return { name, read: async () => bytes };
+}
+
+export async function recentOfLibrary(): Promise<readonly LibraryItem[]> {
+  await openLibrary();
+  return library().recent(8);
+}
+
+/** Starts a session with its drawings, or none at all: what fails halfway is taken back. */
+export async function startSession(
+  api: SessionServerApi,
+  session: NewSession,
+  drawings: readonly SessionDrawing[],
+  signal: AbortSignal,
+): Promise<SessionRow> {
+  if (drawings.length === 0) throw new Error("Add at least one drawing.");
+  const row = await api.create(session);
+  try {
+    for (const { name, read } of drawings) {
+      signal.throwIfAborted();
+      await api.addDocument(row.id, name, await read());
+    }
+    signal.throwIfAborted();
+    return row;
+  } catch (error) {
+    await api.remove(row.id).catch(() => {}); // the first failure is the one to tell
+    throw error;
+  }
+}

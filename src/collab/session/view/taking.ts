@@ -1,0 +1,24 @@
+import { showToast } from "@app/state/app-store";
+import { joinLink } from "../../projects/projectModel";
+import type { DownloadProgress } from "../download";
+
+/** Tells how a download of all drawings goes. It gives how many there were. */
+export async function tellDownload(
+  preparing: string,
+  download: (onProgress: (progress: DownloadProgress) => void) => Promise<number>,
+): Promise<void> {
+  showToast(preparing);
+  const count = await download(({ done, total }) => {
+    if (done > 0 && done < total) showToast(`${preparing} ${done} of ${total}`);
+  });
+  if (count > 0) showToast(`Downloaded ${count} ${count === 1 ? "drawing" : "drawings"} with markups.`);
+}
+
+export async function copySessionLink(code: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(joinLink(location.href, "session", code));
+    showToast("Link copied.");
+  } catch {
+    showToast("The browser would not let the link be copied.", "error");
+  }
+}

@@ -1,0 +1,35 @@
+import { navigateHub } from "@app/adapter/models/hubStore";
+import { openBytes } from "@app/drawings/opening";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { selectMarkups } from "./commands";
+import { showFrame, soon } from "./testFrame";
+
+test("the home area lies over the drawing, which no key and no paste changes meanwhile", async () => {
+  const leave = await showFrame();
+  await openBytes(new Uint8Array(testForm({ price: { entries: "/FT /Tx" } })), "plan.pdf");
+  const { store } = frontDrawing()!;
+  store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 9, y1: 9, x2: 50, y2: 50 }, rotation: 0 }));
+  selectMarkups(["a"]);
+  await soon(() => expect(appStore.get().selection).toEqual(["a"]));
+  const tool = appStore.get().tool;
+
+  await page.getByRole("button", { name: "Home", exact: true }).click();
+  await expect.element(page.getByRole("region", { name: "Quorvel home" })).toBeVisible();
+  expect(page.getByRole("toolbar").elements()).toEqual([]);
+  await userEvent.keyboard("{Delete}r{Control>}d{/Control}");
+  const data = new DataTransfer();
+  data.setData("text/plain", "A note");
+  document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData: data, bubbles: true, cancelable: true }));
+  expect([store.all().map(({ id }) => id), appStore.get().tool]).toEqual([["a"], tool]);
+
+  await page.getByRole("button", { name: "Back to the drawing" }).click();
+  await userEvent.keyboard("{Delete}");
+  await soon(() => expect(store.all()).toEqual([]));
+  navigateHub({ view: "viewer" });
+  await leave();
+});

@@ -1,0 +1,121 @@
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { setProfile, setSessionServer } from "@app/collab/hubSettings";
+import { currentLiveClient, liveStore } from "@app/collab/session/client";
+import { outbox } from "@app/collab/session/outbox";
+import { SessionServerApi } from "@app/collab/session/protocol";
+import { payloadOf } from "@app/collab/session/shared-markups/localMarkups";
+import { square, TestPerson } from "@app/collab/session/testPerson";
+import { playInPage } from "@app/collab/test-server/playInPage";
+import { TestSessionServer } from "@app/collab/test-server/TestSessionServer";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, isUnsaved } from "@app/state/drawing";
+import { showRightPanel } from "@app/state/sidePanels";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { unzipSync } from "fflate";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { showFrame, soon } from "./testFrame";
+
+const SERVER = "http://sessions.example";
+const [ANN, BOB] = ["ann@site.example", "bob@site.example"];
+const PLAN = new Uint8Array(testForm({ price: { entries: "/FT /Tx" } }));
+const api = new SessionServerApi(SERVER, { email: ANN, name: "Ann" });
+let server: TestSessionServer;
+
+beforeEach(async () => {
+  server = new TestSessionServer();
+  playInPage(server, SERVER);
+  setSessionServer(SERVER);
+  setProfile({ name: "Ann", email: ANN });
+  const leave = await showFrame();
+  return async () => {
+    currentLiveClient()?.leave(false);
+    hubStore.set({ dialog: null, sessionPanel: false });
+    navigateHub({ view: "viewer" });
+    await leave();
+    localStorage.clear();
+  };
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const toast = () => appStore.get().toast?.text;
+
+async function startInScreen(): Promise<string> {
+  navigateHub({ view: "sessions" });
+  await button("Start session").click();
+  await expect.element(button("From this computer")).toBeVisible();
+  const picker = document.querySelector<HTMLInputElement>("input[aria-label='Drawings from this computer']")!;
+  const files = ["Plan.pdf", "plan.PDF"].map((name) => new File([PLAN], name, { type: "application/pdf" }));
+  await userEvent.upload(picker, files);
+  await userEvent.fill(page.getByRole("textbox", { name: "Invite" }), `${BOB}, nobody`);
+  await button("Start").click();
+  await expect.element(page.getByText("Not e-mail addresses: nobody")).toBeVisible();
+  expect(server.live.sessions.size).toBe(0);
+  await userEvent.fill(page.getByRole("textbox", { name: "Invite" }), BOB);
+  await button("Start").click();
+  await soon(() => expect(liveStore.get()?.docId).toBeTruthy());
+  return liveStore.get()!.sessionId;
+}
+
+test("a session is started in its screen, others are let in, and all its drawings come home with their markups", async () => {
+  const session = await startInScreen();
+  const { documents, info } = liveStore.get()!.snapshot!;
+  expect([info.name, documents.map(({ name }) => name)]).toEqual(["Plan", ["Plan.pdf"]]);
+
+  const guest = new TestPerson(SERVER, session, "cat@site.example", documents[0]!.id);
+  await button("Let in").click();
+  await soon(() => expect(guest.state.takesChanges).toBe(true));
+  guest.draw("drawn by cat");
+  await soon(() => expect(frontDrawing()!.store.get("drawn by cat")).toBeTruthy());
+  await api.addDocument(session, "plan.pdf", PLAN);
+  await api.addDocument(session, "broken", new TextEncoder().encode("no drawing"));
+
+  const saved: Blob[] = [];
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockReturnValue();
+  vi.spyOn(URL, "createObjectURL").mockImplementation((blob) => `blob:${saved.push(blob as Blob)}`);
+  await button("Session actions").click();
+  await page.getByRole("menuitem", { name: "Download all drawings" }).click();
+  await soon(() => expect(toast()).toBe("Downloaded 3 drawings with markups."));
+  const files = unzipSync(new Uint8Array(await saved.at(-1)!.arrayBuffer()));
+  expect(Object.keys(files)).toEqual(["Plan.pdf", "plan (2).pdf", "broken.pdf"]);
+  const isMarkedUp = Object.values(files).map((file) => new TextDecoder("latin1").decode(file).includes("/Square"));
+  expect(isMarkedUp).toEqual([true, false, false]);
+  guest.connection.stop();
+});
+
+test("the panel of the session and those at the right take each other's place", async () => {
+  await startInScreen();
+  const dock = page.getByRole("complementary", { name: "Session" });
+  await expect.element(dock).toBeVisible();
+  showRightPanel("search");
+  await expect.element(dock).not.toBeInTheDocument();
+  await page.getByTitle("Session panel").click();
+  await expect.element(dock).toBeVisible();
+  expect(appStore.get().panels.right).toBeNull();
+});
+
+test("what was drawn without a connection, and came too late, is brought back", async () => {
+  const { id } = await api.create({ name: "Level 2", invite: [], restricted: true });
+  const { id: docId } = (await api.addDocument(id, "plan.pdf", PLAN))!;
+  Object.assign(server.live.sessions.get(id)!.info, { state: "finished" });
+  const payload = payloadOf(square("late"));
+  const op = { type: "put", docId, id: "late", page: 1, parentId: null, payload, baseRev: 0 } as const;
+  await outbox().add(id, { rid: "late-1", op, next: null });
+
+  navigateHub({ view: "sessions" });
+  await expect.element(page.getByText("Level 2: 1 change of yours never reached it.")).toBeVisible();
+  await button("Open in a copy").click();
+  await soon(() => expect(toast()).toBe("Your changes are in a copy of your own. Save it to keep them."));
+  const copy = frontDrawing()!;
+  await soon(() => expect([copy.store.get("late")?.type, isUnsaved(copy)]).toEqual(["square", true]));
+
+  navigateHub({ view: "sessions" });
+  await button("Discard").click();
+  expect((await outbox().left()).get(id)).toBe(1);
+  await button("Discard").click();
+  await soon(async () => expect((await outbox().left()).size).toBe(0));
+});
