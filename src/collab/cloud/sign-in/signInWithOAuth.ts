@@ -60,6 +60,9 @@ function authoriseAddress(
 
 const LOOK_MS = 500;
 
+/** Gives up the sign-in that is waiting: the next one takes its window. */
+let giveUp = () => {};
+
 function askInWindow(address: string): Promise<ReturnedAnswer> {
   return new Promise((resolve, reject) => {
     const popup = window.open(address, "quorvel-signin", "popup,width=520,height=680");
@@ -67,9 +70,15 @@ function askInWindow(address: string): Promise<ReturnedAnswer> {
       reject(new Error("The sign-in window was blocked. Allow pop-ups for this site and try again."));
       return;
     }
+    giveUp();
     const end = () => {
       clearInterval(timer);
       window.removeEventListener("message", hear);
+      giveUp = () => {};
+    };
+    giveUp = () => {
+      end();
+      reject(new Error("Sign-in was closed before it finished."));
     };
     const hear = ({ origin, data }: MessageEvent<unknown>) => {
       if (origin !== location.origin || !isPlainObject(data) || data.type !== "quorvel-oauth") return;
@@ -78,9 +87,7 @@ function askInWindow(address: string): Promise<ReturnedAnswer> {
       resolve({ code: data.code, state: data.state, error: data.error });
     };
     const timer = setInterval(() => {
-      if (!popup.closed) return;
-      end();
-      reject(new Error("Sign-in was closed before it finished."));
+      if (popup.closed) giveUp();
     }, LOOK_MS);
     window.addEventListener("message", hear);
   });
