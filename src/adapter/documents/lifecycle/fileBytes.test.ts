@@ -5,7 +5,7 @@ import { protectWithPasswords } from "@quorvel/pdf/security/password-protection"
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
-import { readableBytes } from "./fileBytes";
+import { looksReadable, readableBytes } from "./fileBytes";
 
 const PLAN = plainFile(SITE_PLAN);
 const textBytes = (text: string) => new TextEncoder().encode(text);
@@ -24,6 +24,11 @@ test("saves build on the file as it was opened", async () => {
   expect(lock).not.toBeNull();
   expect(disk).toEqual({ bytes: locked, plain: bytes, from: bytes });
   expect(PdfObjects.open(bytes).encrypted).toBe(false);
+});
+
+test("the renderer is given no file ahead that is protected or has lost its end", () => {
+  const files = [PLAN, protectWithPasswords(PLAN, { openPassword: "a" }), PLAN.subarray(0, -20), textBytes("%PDF-1.7")];
+  expect(files.map(looksReadable)).toEqual([true, false, false, false]);
 });
 
 test("an update that broke off is left out; the file before it is sound", async () => {

@@ -4,10 +4,10 @@ import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
-import { readableBytes } from "./fileBytes";
+import { looksReadable, type ReadableBytes, readableBytes } from "./fileBytes";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropPreview, takePreview } from "./previews";
-import { openShownFile, type ShownFile } from "./shownFile";
+import { BytesAhead, openShownFile, type ShownFile } from "./shownFile";
 
 type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "leaveDrawing" | "open" | "close">;
 
@@ -40,8 +40,8 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       const page = options.page ?? (previewed ? previewed.currentPage + 1 : 1);
       const zoom = options.zoom ?? previewed?.zoom;
       if (!adoptPreview) await adapter.leaveDrawing(turn);
-      const { isCutOff, isRebuilt, ...file } = await readableBytes(given, name, signal);
-      const shown = await shownFile(adapter, file.bytes, name, turn, options);
+      const { readable, shown } = await shownBytes(adapter, given, name, turn, options);
+      const { isCutOff, isRebuilt, ...file } = readable;
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
       const drawing = makeDrawing({ ...options, ...file, name, page, zoom, pageIds, drafts });
@@ -60,6 +60,35 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
   };
 }
 
+/** Most files can be shown as they are: the renderer starts on them while that is still being found out. */
+async function shownBytes(
+  adapter: Adapter,
+  given: Uint8Array,
+  name: string,
+  turn: Turn,
+  options: ShowOptions,
+): Promise<{ readonly readable: ReadableBytes; readonly shown: ShownFile }> {
+  const { signal, adoptPreview } = options;
+  assertShowable(adapter, turn, signal);
+  const ahead = !adoptPreview && looksReadable(given) ? new BytesAhead(given, name, signal) : null;
+  try {
+    const readable = await readableBytes(given, name, signal);
+    assertWanted(turn, signal);
+    if (ahead && readable.bytes === given) return { readable, shown: await ahead.take() };
+    ahead?.drop();
+    return { readable, shown: await shownFile(adapter, readable.bytes, name, turn, options) };
+  } catch (error) {
+    ahead?.drop();
+    throw error;
+  }
+}
+
+function assertShowable(adapter: Adapter, turn: Turn, signal?: AbortSignal): void {
+  adapter.requireEngine("core", "viewer");
+  if (!adapter.state.host) throw new Error("the drawing area is not on screen yet");
+  assertWanted(turn, signal);
+}
+
 /** The preview's own, where that shows the same and is to be kept. */
 async function shownFile(
   adapter: Adapter,
@@ -68,9 +97,7 @@ async function shownFile(
   turn: Turn,
   { signal, adoptPreview }: ShowOptions,
 ): Promise<ShownFile> {
-  adapter.requireEngine("core", "viewer");
-  if (!adapter.state.host) throw new Error("the drawing area is not on screen yet");
-  assertWanted(turn, signal);
+  assertShowable(adapter, turn, signal);
   const preview = adoptPreview ? takePreview(adapter) : null;
   if (preview) {
     const isSame = content instanceof Uint8Array ? await preview.backend.adoptBytes(content) : content === preview.file;

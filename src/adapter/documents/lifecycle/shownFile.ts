@@ -25,11 +25,13 @@ export interface OpenFileOptions {
   readonly signal?: AbortSignal;
   /** Told of the password that opened the file. */
   readonly onPassword?: (password: string) => void;
+  /** Nobody is asked for a password before that. */
+  readonly isWanted?: Promise<void>;
 }
 
 /** Opens bytes, or a file that is read part by part. Fails with a sentence, and leaves nothing open then. */
 export async function openShownFile(content: Uint8Array | BlobLike, options: OpenFileOptions): Promise<ShownFile> {
-  const { name, signal, onPassword } = options;
+  const { name, signal, onPassword, isWanted } = options;
   const lost = new AbortController();
   const lostText = `${name} can't be read any more. It may have been moved or changed`;
   const tellLost = () => {
@@ -54,6 +56,7 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
         ranges.push(held);
       },
       async getPassword({ incorrect }) {
+        await isWanted;
         const password = await askForPassword(name, incorrect, signal);
         if (password !== null) onPassword?.(password);
         return password;
@@ -79,6 +82,33 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
       for (const held of ranges) held.release();
     },
   };
+}
+
+/** Bytes that the renderer opens while the page still finds out whether they can be shown as they are. */
+export class BytesAhead {
+  readonly #end = new AbortController();
+  readonly #opening: Promise<ShownFile>;
+  #tellWanted = () => {};
+
+  constructor(bytes: Uint8Array, name: string, signal?: AbortSignal) {
+    const isWanted = new Promise<void>((resolve) => {
+      this.#tellWanted = resolve;
+    });
+    const end = signal ? AbortSignal.any([signal, this.#end.signal]) : this.#end.signal;
+    this.#opening = openShownFile(bytes, { name, signal: end, isWanted });
+    this.#opening.catch(() => {}); // whoever takes it is told
+  }
+
+  take(): Promise<ShownFile> {
+    this.#tellWanted();
+    return this.#opening;
+  }
+
+  /** Leaves nothing open. The caller needn't wait for it. */
+  drop(): void {
+    this.#end.abort();
+    this.#opening.then(({ backend }) => backend.destroy()).catch(() => {}); // it wasn't opened at all
+  }
 }
 
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */

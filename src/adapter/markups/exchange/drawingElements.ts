@@ -118,10 +118,15 @@ export function layersIn(
   { drawing }: Pick<OpenDrawing, "drawing">,
   elements: readonly XmlElement[],
 ): MarkupLayer[] | null {
+  const layers = toldLayers(elements);
+  if (layers) switched.add(drawing);
+  return layers;
+}
+
+/** The same for elements that no open drawing has. */
+export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | null {
   const element = elements.find(({ name }) => name === LAYERS);
-  if (!element) return null;
-  switched.add(drawing);
-  return readLayerStates(plainText(element).slice(0, MAX_TEXT.get(LAYERS)));
+  return element ? readLayerStates(plainText(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
 }
 
 /** For a file that is read while the person works already: what they made meanwhile stays. */
