@@ -1,8 +1,8 @@
 import { readFileSync } from "node:fs";
-import { findClosedOutline } from "@app/adapter/measuring/dynamic-fill/closedOutline";
+import { findFilling } from "@app/adapter/measuring/dynamic-fill/filling";
 import type { WallSegment } from "@app/adapter/measuring/dynamic-fill/rings";
-import { findRoom } from "@app/adapter/measuring/dynamic-fill/roomOutline";
 import { ContentPaths } from "@app/adapter/viewer-support/contentPaths";
+import { walkOperatorList } from "@app/adapter/viewer-support/pagePaths";
 import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
@@ -15,6 +15,9 @@ const PLACES = 6;
 const GAP = 2;
 /** At a scale of 1:50. */
 const UNITS_PER_METRE = 56.69;
+const NO_MARKUP = { ok: false, problem: "none" } as const;
+/** As in the application, on sheets so busy. */
+const BUDGET = { room: 5000, outline: 1000 };
 
 /**
  * A click with the dynamic fill at places all over a sheet, against reading the lines of that sheet once. The argument
@@ -22,9 +25,9 @@ const UNITS_PER_METRE = 56.69;
  */
 export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[]> {
   const [path = "", page = "1"] = argument.split(" ");
-  const objects = PdfObjects.open(new Uint8Array(readFileSync(path)));
+  const bytes = new Uint8Array(readFileSync(path));
   const begun = performance.now();
-  const lines = await linesOf(objects, pageRefs(objects)[Number(page) - 1]!);
+  const lines = (await linesFromFile(bytes, Number(page))) ?? (await linesFromRenderer(bytes, Number(page)));
   const reference = performance.now() - begun;
 
   const sheet = rectFromPoints(lines.map(([from]) => from));
@@ -33,9 +36,10 @@ export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[
     const x = sheet.x1 + (rectWidth(sheet) * ((place % PLACES) + 0.5)) / PLACES;
     const y = sheet.y1 + (rectHeight(sheet) * (Math.floor(place / PLACES) + 0.5)) / PLACES;
     const started = performance.now();
-    if (!findRoom(lines, { x, y }, { gap: GAP, unitsPerMetre: UNITS_PER_METRE })) {
-      findClosedOutline(lines, x, y, { gap: GAP });
-    }
+    findFilling(
+      { point: { x, y }, lines, rings: [], shape: NO_MARKUP, gap: GAP, unitsPerMetre: UNITS_PER_METRE },
+      BUDGET,
+    );
     times.push(performance.now() - started);
   }
   const name = `Fill an area among ${lines.length.toLocaleString("en")} lines`;
@@ -45,15 +49,52 @@ export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[
   ];
 }
 
-async function linesOf(objects: PdfObjects, ref: PdfRef): Promise<WallSegment[]> {
+/** Null where the file can't be read without the renderer, as in the application. */
+async function linesFromFile(bytes: Uint8Array, page: number): Promise<WallSegment[] | null> {
+  const objects = PdfObjects.open(bytes);
+  const ref = pageRefs(objects)[page - 1];
+  if (!objects.dict(ref)) return null;
   const collector = new GeometryCollector();
   const paths = new ContentPaths(collector);
-  if (!(await walkContent(objects, { ref }, paths.context, null))) throw new Error("The page can't be read");
+  if (!(await walkContent(objects, { ref: ref! }, paths.context, null))) return null;
   paths.finish();
+  return linesOf(collector);
+}
+
+async function linesFromRenderer(bytes: Uint8Array, page: number): Promise<WallSegment[]> {
+  addMissingMethods();
+  const { getDocument } = await import("pdfjs-dist/legacy/build/pdf.mjs");
+  const opening = getDocument({ data: bytes.slice(), verbosity: 0 });
+  const drawing = await opening.promise;
+  const collector = new GeometryCollector();
+  await walkOperatorList(await (await drawing.getPage(page)).getOperatorList(), collector);
+  await opening.destroy();
+  return linesOf(collector);
+}
+
+/** The renderer expects these, and Node 20 doesn't have them. */
+function addMissingMethods(): void {
+  Object.assign(Promise, {
+    withResolvers() {
+      const parts = {};
+      const promise = new Promise((resolve, reject) => Object.assign(parts, { resolve, reject }));
+      return Object.assign(parts, { promise });
+    },
+  });
+  Object.assign(ArrayBuffer.prototype, {
+    transferToFixedLength(this: ArrayBuffer, length = this.byteLength) {
+      const moved = new Uint8Array(length);
+      moved.set(new Uint8Array(this).subarray(0, length));
+      return moved.buffer;
+    },
+  });
+}
+
+function linesOf(collector: GeometryCollector): WallSegment[] {
   const index = PageGeometryIndex.fromBuilder(collector);
   return Array.from({ length: index.stats.segments }, (_, id): WallSegment => {
-    const { ax, ay, bx, by, ink } = index.segment(id);
-    return [{ x: ax, y: ay }, { x: bx, y: by }, ink];
+    const { ax, ay, bx, by, ink, dashed } = index.segment(id);
+    return [{ x: ax, y: ay }, { x: bx, y: by }, ink, dashed];
   });
 }
 

@@ -65,15 +65,15 @@ export function snapToDrawing({ state, anySnap }: Adapter, page: PageIndex, poin
   }
 }
 
-/** The lines of a page from end to end, each with how heavily it is drawn. */
+/** The lines of a page from end to end, each with how heavily it is drawn, and whether in dashes. */
 export async function pageLinesOf(
   snapper: PageSnapper,
   page: PageIndex,
-): Promise<[from: Point, to: Point, ink: number][] | null> {
+): Promise<[from: Point, to: Point, ink: number, isDashed: boolean][] | null> {
   const index = await snapper.index(page);
   if (!index) return null;
   return Array.from({ length: index.stats.segments }, (_, id) => {
-    const { ax, ay, bx, by, ink } = index.segment(id);
-    return [{ x: ax, y: ay }, { x: bx, y: by }, ink];
+    const { ax, ay, bx, by, ink, dashed } = index.segment(id);
+    return [{ x: ax, y: ay }, { x: bx, y: by }, ink, dashed];
   });
 }

@@ -3,9 +3,7 @@ import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { RenderContext } from "@quorvel/viewer/document/renderer";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
-
-/** The edge of a filled body counts as a line of this width in its colour. */
-const BODY_WIDTH = 1;
+import { bodyInk, darknessOf, lineInk } from "./ink";
 
 /** Stands for a canvas on which a page's content is drawn, and gives each path that is painted to a builder. */
 export class ContentPaths {
@@ -14,10 +12,12 @@ export class ContentPaths {
   strokeStyle = "";
   /** 0 for what is clipped away. */
   globalAlpha = 1;
+  #hasDashes = false;
   #matrix: Matrix = IDENTITY_MATRIX;
   readonly #steps: number[] = [];
   /** Of the path that was painted and is still to be given: it may be both filled and stroked. Null for none. */
   #ink: number | null = null;
+  #isDashed = false;
 
   /** Most paths are painted like the one before them. */
   #known = { colour: "", darkness: 1 };
@@ -31,6 +31,10 @@ export class ContentPaths {
   setTransform(...matrix: Matrix): void {
     this.finish();
     this.#matrix = matrix;
+  }
+
+  setLineDash(dashes: readonly number[]): void {
+    this.#hasDashes = dashes.length > 0;
   }
 
   beginPath(): void {
@@ -63,17 +67,18 @@ export class ContentPaths {
   }
 
   fill(): void {
-    this.#paint(BODY_WIDTH * this.#darknessOf(this.fillStyle));
+    this.#paint(bodyInk(this.#darknessOf(this.fillStyle)));
   }
 
   stroke(): void {
-    this.#paint(this.lineWidth * matrixScale(this.#matrix) * this.#darknessOf(this.strokeStyle));
+    const width = this.lineWidth * matrixScale(this.#matrix);
+    this.#paint(lineInk(width, this.#darknessOf(this.strokeStyle)), this.#hasDashes);
   }
 
   /** Gives the last path; to be called when all is drawn. */
   finish(): void {
     if (this.#ink === null) return;
-    this.builder.beginPath({ stroked: true, filled: true, ink: this.#ink }, this.#matrix);
+    this.builder.beginPath({ stroked: true, filled: true, ink: this.#ink, dashed: this.#isDashed }, this.#matrix);
     replayPaths(this.#steps, this.builder);
     this.builder.endPath();
     this.#ink = null;
@@ -84,13 +89,14 @@ export class ContentPaths {
     return this.#known.darkness;
   }
 
-  #paint(ink: number): void {
+  #paint(ink: number, isDashed = false): void {
+    this.#isDashed = isDashed && this.#ink === null;
     this.#ink = Math.max(ink * this.globalAlpha, this.#ink ?? 0);
   }
 }
 
-/** From 0 for white to 1 for black, of a canvas colour such as `rgb(34 38 42)`. */
+/** Of a canvas colour such as `rgb(34 38 42)`. */
 function darkness(colour: string): number {
-  const [red = 0, green = 0, blue = 0] = colour.match(/\d+/g)?.map(Number) ?? [];
-  return 1 - (0.299 * red + 0.587 * green + 0.114 * blue) / 255;
+  const [r = 0, g = 0, b = 0] = colour.match(/\d+/g)?.map(Number) ?? [];
+  return darknessOf({ r, g, b });
 }

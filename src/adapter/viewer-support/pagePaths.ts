@@ -1,11 +1,19 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { IDENTITY_MATRIX, isMatrix, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import {
+  IDENTITY_MATRIX,
+  isMatrix,
+  type Matrix,
+  matrixScale,
+  multiplyMatrices,
+  parseHexColour,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import {
   ANNOTATION_MODE,
+  LINE_OPERATION,
   OPERATION,
   type OperatorList,
   type OptionalContentConfig,
@@ -13,11 +21,17 @@ import {
   PathUnpacker,
   withPackedPaths,
 } from "@quorvel/viewer/document/renderer";
+import { bodyInk, darknessOf, lineInk } from "./ink";
 
 interface GraphicsState {
   readonly matrix: Matrix;
   readonly strokeAlpha: number;
   readonly fillAlpha: number;
+  /** From 0 for white to 1 for black. */
+  readonly strokeDarkness: number;
+  readonly fillDarkness: number;
+  readonly lineWidth: number;
+  readonly isDashed: boolean;
 }
 
 export interface WalkOptions {
@@ -25,7 +39,15 @@ export interface WalkOptions {
   readonly optionalContent?: Pick<OptionalContentConfig, "isVisible"> | null;
 }
 
-const START: GraphicsState = { matrix: IDENTITY_MATRIX, strokeAlpha: 1, fillAlpha: 1 };
+const START: GraphicsState = {
+  matrix: IDENTITY_MATRIX,
+  strokeAlpha: 1,
+  fillAlpha: 1,
+  strokeDarkness: 1,
+  fillDarkness: 1,
+  lineWidth: 1,
+  isDashed: false,
+};
 /** How long to walk before the page gets a turn, in milliseconds. */
 const TURN_MS = 8;
 const OPERATIONS_BETWEEN_LOOKS = 500;
@@ -94,7 +116,19 @@ export async function walkOperatorList(
         state = transformed(state, operands);
         break;
       case OPERATION.setGraphicsState:
-        state = withAlphas(state, operands[0]);
+        state = withParameters(state, operands[0]);
+        break;
+      case LINE_OPERATION.setWidth:
+        state = withParameters(state, [["LW", operands[0]]]);
+        break;
+      case LINE_OPERATION.setDash:
+        state = withParameters(state, [["D", operands]]);
+        break;
+      case LINE_OPERATION.setStrokeColour:
+        state = { ...state, strokeDarkness: hexDarkness(operands[0]) };
+        break;
+      case LINE_OPERATION.setFillColour:
+        state = { ...state, fillDarkness: hexDarkness(operands[0]) };
         break;
       case OPERATION.beginMarkedContent:
         visibilities.push(isVisible);
@@ -124,25 +158,35 @@ function transformed(state: GraphicsState, matrix: unknown): GraphicsState {
   return isMatrix(matrix) ? { ...state, matrix: multiplyMatrices(matrix, state.matrix) } : state;
 }
 
-function withAlphas(state: GraphicsState, parameters: unknown): GraphicsState {
-  let { strokeAlpha, fillAlpha } = state;
+/** Takes pairs of a graphics state parameter's name and its value. */
+function withParameters(state: GraphicsState, parameters: unknown): GraphicsState {
+  let { strokeAlpha, fillAlpha, lineWidth, isDashed } = state;
   for (const [name, value] of Array.isArray(parameters) ? parameters : []) {
+    if (name === "D") isDashed = Array.isArray(value?.[0]) && value[0].length > 0;
     if (typeof value !== "number") continue;
     if (name === "CA") strokeAlpha = value;
     else if (name === "ca") fillAlpha = value;
+    else if (name === "LW") lineWidth = Math.abs(value);
   }
-  return { ...state, strokeAlpha, fillAlpha };
+  return { ...state, strokeAlpha, fillAlpha, lineWidth, isDashed };
+}
+
+function hexDarkness(colour: unknown): number {
+  const parsed = typeof colour === "string" ? parseHexColour(colour) : null;
+  return parsed ? darknessOf(parsed) : 1;
 }
 
 /** Gives one path to the builder; `operands` are those of the operation that constructs it. */
-export function emitConstructPath(
-  [painting, parts]: readonly unknown[],
-  { matrix, strokeAlpha, fillAlpha }: GraphicsState,
-  builder: PathReceiver,
-): void {
+function emitConstructPath([painting, parts]: readonly unknown[], state: GraphicsState, builder: PathReceiver): void {
   const path = (parts as { readonly 0: unknown } | null | undefined)?.[0] as ArrayLike<number> | null | undefined;
   if (!path?.length) return;
-  builder.beginPath({ stroked: STROKING.has(painting), filled: FILLING.has(painting), strokeAlpha, fillAlpha }, matrix);
+  const { matrix, strokeAlpha, fillAlpha } = state;
+  const [stroked, filled] = [STROKING.has(painting), FILLING.has(painting)];
+  const width = state.lineWidth * matrixScale(matrix);
+  const strokeInk = stroked ? lineInk(width, state.strokeDarkness) : 0;
+  const ink = Math.max(strokeInk, filled ? bodyInk(state.fillDarkness) : 0);
+  const dashed = state.isDashed && !filled;
+  builder.beginPath({ stroked, filled, strokeAlpha, fillAlpha, ink, dashed }, matrix);
   replayPaths(path, builder);
   builder.endPath();
 }

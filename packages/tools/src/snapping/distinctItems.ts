@@ -27,6 +27,11 @@ export class IntList {
     if (value > this.items[index]) this.items[index] = value;
   }
 
+  /** Takes bits away from an item. */
+  clear(index: number, bits: number): void {
+    this.items[index] &= ~bits;
+  }
+
   toArray(): Int32Array<ArrayBuffer> {
     return this.items.slice(0, this.length);
   }

@@ -8,7 +8,7 @@ export { IntList };
 export const UNITS = 100;
 
 /** The bits of `segFlags`. Where a curve's chords meet, the line goes on: no corner is there to snap to. */
-export const SEGMENT_FLAGS = { chord: 1, startsInsideCurve: 2, endsInsideCurve: 4 } as const;
+export const SEGMENT_FLAGS = { chord: 1, startsInsideCurve: 2, endsInsideCurve: 4, dashed: 8 } as const;
 
 const MAX_COORDINATE = 0x7fffffff;
 const NO_SHAPE = -1;
@@ -21,6 +21,7 @@ export interface PaintStyle {
   readonly fillAlpha?: number;
   /** How heavily it is drawn: the width of its lines in page units times their darkness from 0 to 1. */
   readonly ink?: number;
+  readonly dashed?: boolean;
 }
 
 /** What a reader of a page's paths calls: `beginPath`, the path's commands, `endPath`, path after path. */
@@ -129,6 +130,7 @@ export class GeometryCollector implements PathReceiver {
   private matrix: Matrix = IDENTITY_MATRIX;
   private shape = NO_SHAPE;
   private ink = 0;
+  private dashed = false;
   private current: Point | null = null;
   private start: Point = { x: 0, y: 0 };
   /** The subpath's start becomes a vertex only when something follows it. */
@@ -151,6 +153,7 @@ export class GeometryCollector implements PathReceiver {
     this.matrix = copyMatrix(matrix);
     this.shape = NO_SHAPE;
     this.ink = Math.min(Math.round((style.ink ?? 0) * UNITS), MAX_INK);
+    this.dashed = style.dashed ?? false;
     this.current = null;
     this.pending = false;
   }
@@ -313,11 +316,13 @@ export class GeometryCollector implements PathReceiver {
     const row = this.ax.length - 1;
     if (this.segments.add(row)) {
       this.segmentShapes.push(this.shape);
-      this.flags.push(flags);
+      this.flags.push(this.dashed ? flags | SEGMENT_FLAGS.dashed : flags);
       this.inks.push(this.ink);
       return;
     }
-    this.inks.raise(this.segments.equalOf(row), this.ink);
+    const known = this.segments.equalOf(row);
+    this.inks.raise(known, this.ink);
+    if (!this.dashed) this.flags.clear(known, SEGMENT_FLAGS.dashed);
     for (const column of [this.ax, this.ay, this.bx, this.by]) column.pop();
   }
 

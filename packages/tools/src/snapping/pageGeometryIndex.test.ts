@@ -212,7 +212,7 @@ describe("snapping", () => {
       mode: 4,
     });
     expect(frame.snapToNearest(1, 5, { modes: OnLine })).toMatchObject({ shapeId: 0, segmentIds: [0], t: 0.25 });
-    expect(frame.segment(1)).toEqual({ ax: 10, ay: 0, bx: 40, by: 0, shapeId: 1, curve: false, ink: 0 });
+    expect(frame.segment(1)).toEqual({ ax: 10, ay: 0, bx: 40, by: 0, shapeId: 1, curve: false, ink: 0, dashed: false });
     expect(() => frame.segment(3)).toThrow(new RangeError("no segment 3"));
   });
 

@@ -75,6 +75,7 @@ export interface PageSegment {
   readonly curve: boolean;
   /** How heavily it is drawn: width in page units times darkness; 0 where that isn't known. */
   readonly ink: number;
+  readonly dashed: boolean;
 }
 
 /** What one mode offers; in hundredths of a page unit, as all work in here. */
@@ -154,6 +155,7 @@ export class PageGeometryIndex {
       shapeId: segShape[id],
       curve: (segFlags[id] & SEGMENT_FLAGS.chord) !== 0,
       ink: segInk[id] / UNITS,
+      dashed: (segFlags[id] & SEGMENT_FLAGS.dashed) !== 0,
     };
   }
 

@@ -24,6 +24,8 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly onMiss?: (problem: FillProblem) => void;
   /** Told how many islands were cut out of a filled area, where there were any. */
   readonly onIslands?: (count: number) => void;
+  /** Told when the outline that was filled needs a look. */
+  readonly onDoubt?: () => void;
   /** False once the drawing was left: what is found by then is dropped. */
   readonly isOpen?: () => boolean;
 }
@@ -139,11 +141,10 @@ export class DynamicFillTool extends LabelledAreaTool {
         if (checkCutout(island, area.points, islands) === null) islands.push(island);
       }
     }
-    if (islands.length === 0) {
-      this.commit(area);
-      return;
-    }
-    const filled = this.commit(withTakeoffData(area, { [TAKEOFF_KEYS.cutouts]: ringsToNumbers(islands) }));
-    if (filled) this.#options.onIslands?.(islands.length);
+    const cut = { [TAKEOFF_KEYS.cutouts]: ringsToNumbers(islands) };
+    const filled = this.commit(islands.length > 0 ? withTakeoffData(area, cut) : area);
+    if (!filled) return;
+    if (islands.length > 0) this.#options.onIslands?.(islands.length);
+    if (found.isDoubtful) this.#options.onDoubt?.();
   }
 }

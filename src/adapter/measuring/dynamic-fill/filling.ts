@@ -1,9 +1,23 @@
-import { type Point, polygonArea } from "@quorvel/core/geometry";
-import { findClosedOutline } from "./closedOutline";
+import {
+  crossProduct,
+  type Point,
+  pointDistance,
+  polygonArea,
+  polygonSignedArea,
+  rectArea,
+  rectFromPoints,
+  subtractPoints,
+} from "@quorvel/core/geometry";
+import { type FoundOutline, findClosedOutline } from "./closedOutline";
+import { withoutLetters } from "./letters";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
-import { findRoom } from "./roomOutline";
+import { findRoom, largestRoomIn, SMALLEST_ROOM } from "./roomOutline";
 
-export type Filling = FoundRing & { readonly islands?: readonly Ring[] };
+export type Filling = FoundRing & {
+  readonly islands?: readonly Ring[];
+  /** True for an outline that hardly is what the person meant. */
+  readonly isDoubtful?: boolean;
+};
 
 /** What an area is looked for in. */
 export interface FillSearch {
@@ -25,20 +39,72 @@ export interface FillBudget {
   readonly outline: number;
 }
 
+type Outline = Extract<FoundOutline, { ok: true }>;
+
+/** Shorter lines, in page units, aren't drawn on: they round a corner. */
+const SHORTEST_DRAWN_ON = 5;
+const MOST_DRAWN_ON = 3000;
+/** Longer lines may also join what only points at each other, such as arrows. */
+const MUCH_SMALLER = 0.5;
+
+/** The thick lines of tables are drawn as bodies, which have no loose ends where they stop short of each other. */
+function outlineAmong(lines: readonly WallSegment[], { x, y }: Point, gap: number, budgetMs: number): FoundOutline {
+  const found = findClosedOutline(lines, x, y, { gap, budgetMs });
+  if (!(gap > 0) || (found.ok ? lines.length > MOST_DRAWN_ON : found.problem !== "none")) return found;
+  const longer = lines.map((line) => drawnOn(line, gap));
+  const closed = findClosedOutline(longer, x, y, { gap, budgetMs, maxSegments: MOST_DRAWN_ON });
+  if (!found.ok) return closed;
+  return closed.ok && polygonArea(closed.ring) < MUCH_SMALLER * polygonArea(found.ring) ? closed : found;
+}
+
+/** A line that is longer at both ends. */
+function drawnOn(line: WallSegment, by: number): WallSegment {
+  const [from, to] = line;
+  const length = pointDistance(from, to);
+  if (length < SHORTEST_DRAWN_ON) return line;
+  const [dx, dy] = [((to.x - from.x) * by) / length, ((to.y - from.y) * by) / length];
+  return [
+    { x: from.x - dx, y: from.y - dy },
+    { x: to.x + dx, y: to.y + dy },
+  ];
+}
+
+/** What covers more of the drawing than any room and has more islands than this is the frame of the sheet. */
+const MOST_ISLANDS = 6;
+/** Outlines with more corners that go inwards run round doors and furniture. */
+const MOST_NOTCHES = 5;
+
+const isFrame = ({ ring, islands }: Outline, lines: readonly WallSegment[]) =>
+  islands.length > MOST_ISLANDS && rectArea(rectFromPoints(ring)) > largestRoomIn(lines);
+
+function isRagged(ring: Ring): boolean {
+  const turn = Math.sign(polygonSignedArea(ring));
+  const notches = ring.filter((corner, index) => {
+    const [before, after] = [ring.at(index - 1)!, ring[(index + 1) % ring.length]];
+    return turn * crossProduct(subtractPoints(corner, before), subtractPoints(after, corner)) < 0;
+  });
+  return notches.length > MOST_NOTCHES;
+}
+
 /** The room, or else the smallest closed outline, round a point. */
-export function findFilling(
-  { point, lines, rings, shape, gap, unitsPerMetre }: FillSearch,
-  budget: FillBudget,
-): Filling {
+export function findFilling(search: FillSearch, budget: FillBudget): Filling {
+  const { point, rings, shape, gap, unitsPerMetre } = search;
+  const lines = withoutLetters(search.lines, unitsPerMetre);
   const roomAmong = (segments: readonly WallSegment[]) =>
     unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre, budgetMs: budget.room });
+  const smallerOf = (outline: Filling) =>
+    shape.ok && outline.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
+
   const room = roomAmong(lines);
   // With the areas of the rooms beside it, it would grow into the doors between them.
-  const isAlone = room !== null && !rings.some((ring) => runsThrough(ring, room.ring));
-  const segments = isAlone ? lines : [...lines, ...rings.flatMap(segmentsOfRing)];
-  const outline = isAlone
-    ? room
-    : (roomAmong(segments) ?? findClosedOutline(segments, point.x, point.y, { gap, budgetMs: budget.outline }));
+  if (room && !rings.some((ring) => runsThrough(ring, room.ring))) return smallerOf(room);
+  const segments = rings.length === 0 ? lines : [...lines, ...rings.flatMap(segmentsOfRing)];
+  const part = segments === lines ? null : roomAmong(segments);
+  if (part) return smallerOf(part);
+
+  const outline = outlineAmong(segments, point, gap, budget.outline);
   if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
-  return shape.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
+  if (isFrame(outline, lines)) return shape;
+  const isTiny = unitsPerMetre !== null && polygonArea(outline.ring) < SMALLEST_ROOM * unitsPerMetre ** 2;
+  return smallerOf({ ...outline, isDoubtful: isTiny || isRagged(outline.ring) });
 }

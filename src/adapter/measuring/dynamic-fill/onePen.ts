@@ -1,12 +1,14 @@
 import { type Point, pointDistance } from "@quorvel/core/geometry";
 import type { WallSegment } from "./rings";
-import { countEnds, lineInk, measureFrom, placeKey, STRAY } from "./wallLines";
+import { countEnds, lineInk, measureFrom, placeKey, STRAY, wallFaces } from "./wallLines";
 
 /** Of the length of all lines: where so much has the weight of walls, weights tell nothing. */
 const ONE_PEN = 0.9;
 /** Weights as part of the walls', for what isn't one. */
 const FLOOR = 0.05;
 const DOOR = 0.15;
+/** Furniture is drawn in single lines, and so are some walls. */
+export const SINGLE = 0.5;
 /** So many lines at equal distances are a hatch, tiles, or stairs. */
 const FEWEST_IN_HATCH = 5;
 /** Metres. */
@@ -38,9 +40,12 @@ export function withPens(
   const drawn = segments.filter(([from, to, ink]) => ink !== undefined && pointDistance(from, to) > 0);
   const hatches = hatchesAmong(drawn, WIDEST_SPACING * metre, checkTime);
   const doors = doorsAmong(drawn, WIDEST_LEAF * metre);
+  const others = drawn.filter((line) => !hatches.has(line) && !doors.has(line));
+  const faces = new Set(wallFaces(others, [], metre));
   return segments.map((line) => {
     if (hatches.has(line)) return [line[0], line[1], FLOOR * heavy];
-    return doors.has(line) ? [line[0], line[1], DOOR * heavy] : line;
+    if (doors.has(line)) return [line[0], line[1], DOOR * heavy];
+    return line[2] === undefined || faces.has(line) ? line : [line[0], line[1], SINGLE * heavy];
   });
 }
 

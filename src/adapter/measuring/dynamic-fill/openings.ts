@@ -1,4 +1,4 @@
-import { midpoint, type Point, pointDistance } from "@quorvel/core/geometry";
+import { clamp, midpoint, type Point, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
 import type { WallSegment } from "./rings";
 import { countEnds, type Measured, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
 
@@ -16,11 +16,15 @@ export interface OpeningSizes {
 }
 
 /** Shorter lines, in page units, don't show which way a wall runs. */
-const MIN_WALL = 2;
+const MIN_WALL = 1;
+/** A wall of several layers has so many at most. */
+const MOST_FACES = 8;
+/** What runs in line with a wall far beyond its end may be so far off, in page units and as part of the thickest wall. */
+const MOST_STRAY = { units: 1, part: 1 / 30 } as const;
 /** The ends of the two faces of a wall may differ by this part of the thickest wall: a door's leaf stands at one. */
 const UNEVEN = 1 / 6;
 /** So much of an opening is spanned by its window, threshold, screen or door. */
-const SPANNED = 0.6;
+const SPANNED = 0.9;
 /** What fills an opening may reach beyond its ends by this part of its width: the hinge stands in the wall. */
 const MARGIN = 0.1;
 /** Of the weight from which on lines show what fills an opening: the arc of a door is known by its shape, too. */
@@ -28,9 +32,22 @@ const SWING_INK = 1 / 3;
 /** Door swings are looked for in rings of this part of the opening's width. */
 const SWING_RING = 0.04;
 
-/** Where walls may have openings. Both faces of a wall end there; a wall that is a single line ends loose. */
-export function openingsOf(walls: Walls, sizes: OpeningSizes, checkTime: () => void): Opening[] {
+/** What stands round the walls. */
+export interface Surroundings {
+  /** Gives all lines that may come into a box, those of the walls among them. */
+  readonly within: Walls["within"];
+  /** Whether a door may be drawn on the other face of its wall only. */
+  readonly hasOnePen: boolean;
+  readonly checkTime: () => void;
+}
+
+/**
+ * Where walls are open: by a doorway, or where a window, a threshold or a door is drawn. Both faces of a wall end there; a
+ * wall that is a single line ends loose.
+ */
+export function openingsOf(walls: Walls, around: Surroundings, sizes: OpeningSizes): Opening[] {
   const ends = countEnds(walls.lines);
+  const drawn = new Set(walls.lines);
   const found = new Map<string, Opening>();
   const loose = new Set<Opening>();
   const look = (wall: WallSegment, start: Point, end: Point) => {
@@ -42,23 +59,30 @@ export function openingsOf(walls: Walls, sizes: OpeningSizes, checkTime: () => v
     if (ends.get(a) === 1 && pointDistance(start, end) > sizes.thickestWall) loose.add(opening);
   };
   for (const wall of walls.lines) {
-    checkTime();
+    around.checkTime();
     const [from, to, ink] = wall;
     // Markups have no doors.
     if (ink === undefined || pointDistance(from, to) < MIN_WALL) continue;
     look(wall, from, to);
     look(wall, to, from);
   }
-  return withTwoFaces([...found.values()], loose, sizes.thickestWall, checkTime);
+  const openings = [...found.values()];
+  const otherFacesOf = otherFacesAmong(openings, sizes.thickestWall, around.hasOnePen ? MOST_FACES : 1);
+  return openings.filter((opening) => {
+    around.checkTime();
+    const others = otherFacesOf(opening);
+    if (others.length === 0 && !loose.has(opening)) return false;
+    if (others.length > 0 && isDoorway(opening, walls, sizes)) return true;
+    return [opening, ...(around.hasOnePen ? others : [])].some((face) => isFilled(face, around.within, drawn, sizes));
+  });
 }
 
-/** Leaves out the openings of which the wall has only one, but for loose ends. */
-function withTwoFaces(
+/** Finds so many openings on the other face of the same wall. */
+function otherFacesAmong(
   openings: readonly Opening[],
-  loose: ReadonlySet<Opening>,
   thickestWall: number,
-  checkTime: () => void,
-): Opening[] {
+  most: number,
+): (opening: Opening) => Opening[] {
   /** Openings by the place of their middles, in squares so large that the other face is in the next one at most. */
   const squares = new Map<string, Opening[]>();
   const squareOf = ([from, to]: Opening) => {
@@ -71,23 +95,25 @@ function withTwoFaces(
     if (known) known.push(opening);
     else squares.set(key, [opening]);
   }
-  return openings.filter((opening) => {
-    checkTime();
-    if (loose.has(opening)) return true;
+  return (opening) => {
     const [column, row] = squareOf(opening);
-    return [-1, 0, 1].some((right) =>
-      [-1, 0, 1].some((up) =>
-        squares.get(`${column + right} ${row + up}`)?.some((other) => areFaces(opening, other, thickestWall)),
-      ),
-    );
-  });
+    const others: Opening[] = [];
+    for (let square = 0; square < 9; square++) {
+      for (const other of squares.get(`${column - 1 + (square % 3)} ${row - 1 + Math.floor(square / 3)}`) ?? []) {
+        if (other === opening || !areFaces(opening, other, thickestWall)) continue;
+        others.push(other);
+        if (others.length === most) return others;
+      }
+    }
+    return others;
+  };
 }
 
 /** Where the line of a wall meets the next one beyond its end; null where the wall goes on at once. */
 function nextWall(
   walls: Walls,
   { wall, start, end }: { readonly wall: WallSegment; readonly start: Point; readonly end: Point },
-  { widest, widestDoor }: OpeningSizes,
+  { widest, widestDoor, thickestWall }: OpeningSizes,
 ): Point | null {
   const length = pointDistance(start, end);
   const [ux, uy] = [(end.x - start.x) / length, (end.y - start.y) / length];
@@ -95,6 +121,9 @@ function nextWall(
   const limit = ahead(widest);
   const isFree = walls.free.has(wall);
   const measure = measureFrom(end, limit);
+  // A short piece of wall tells its direction less exactly.
+  const mostStray = clamp(MOST_STRAY.part * thickestWall, STRAY, MOST_STRAY.units);
+  const strayAt = (along: number) => clamp((STRAY * along) / length, STRAY, mostStray);
   let nearest = widest;
   let next: Point | null = null;
   const [x1, x2] = [Math.min(end.x, limit.x), Math.max(end.x, limit.x)];
@@ -102,14 +131,16 @@ function nextWall(
   walls.within(x1, y1, x2, y2, (other) => {
     if (other === wall) return;
     const [a, b] = [measure(other[0]), measure(other[1])];
-    if (Math.abs(a.off) <= STRAY && Math.abs(b.off) <= STRAY) {
-      const near = Math.min(a.along, b.along);
+    const near = Math.min(a.along, b.along);
+    const stray = strayAt(near);
+    if (Math.abs(a.off) <= stray && Math.abs(b.off) <= stray) {
       if (Math.max(a.along, b.along) <= STRAY || near >= nearest) return;
       nearest = near;
       next = isFree && walls.free.has(other) ? null : other[a.along < b.along ? 0 : 1];
-    } else if (Math.min(a.off, b.off) < -STRAY && Math.max(a.off, b.off) > STRAY) {
+    } else if (Math.min(a.off, b.off) < -stray && Math.max(a.off, b.off) > stray) {
       const along = a.along + ((b.along - a.along) * a.off) / (a.off - b.off);
-      if (along <= STRAY || along >= nearest) return;
+      // Wall and end may be drawn a little apart.
+      if (along <= mostStray || along >= nearest) return;
       nearest = along;
       next = !isFree && along <= widestDoor ? ahead(along) : null;
     }
@@ -118,7 +149,9 @@ function nextWall(
 }
 
 /** Whether two openings are those of the two faces of one wall. */
-export function areFaces([from, to]: Opening, other: Opening, thickestWall: number): boolean {
+function areFaces([from, to]: Opening, other: Opening, thickestWall: number): boolean {
+  const difference = Math.abs(pointDistance(from, to) - pointDistance(other[0], other[1]));
+  if (difference > 2 * UNEVEN * thickestWall + STRAY) return false;
   const measure = measureFrom(from, to);
   const [a, b] = [measure(other[0]), measure(other[1])];
   const [first, second] = a.along < b.along ? [a, b] : [b, a];
@@ -126,47 +159,68 @@ export function areFaces([from, to]: Opening, other: Opening, thickestWall: numb
   return (
     thickness > STRAY &&
     thickness <= thickestWall &&
-    Math.abs(first.off - second.off) <= STRAY &&
+    Math.abs(first.off - second.off) <= 2 * STRAY &&
     Math.abs(first.along) <= UNEVEN * thickestWall &&
     Math.abs(second.along - pointDistance(from, to)) <= UNEVEN * thickestWall
   );
 }
 
+/** Whether a gap no wider than a door parts the two ends of one wall: a doorway needs no door to be one. */
+function isDoorway([from, to]: Opening, walls: Walls, { widestDoor }: OpeningSizes): boolean {
+  return pointDistance(from, to) <= widestDoor && endsWall(from, to, walls) && endsWall(to, from, walls);
+}
+
+/** Whether a wall that runs in line with an opening ends at its first point. */
+function endsWall(end: Point, beyond: Point, walls: Walls): boolean {
+  const measure = measureFrom(end, beyond);
+  let isEnd = false;
+  walls.within(end.x - STRAY, end.y - STRAY, end.x + STRAY, end.y + STRAY, (wall) => {
+    if (isEnd || walls.free.has(wall)) return;
+    const [a, b] = [measure(wall[0]), measure(wall[1])];
+    const isInLine = Math.max(Math.abs(a.off), Math.abs(b.off)) <= STRAY;
+    isEnd = isInLine && Math.abs(Math.max(a.along, b.along)) <= STRAY;
+  });
+  return isEnd;
+}
+
 /** Whether a window, threshold, screen or door is drawn in an opening, in lighter lines than the walls. */
-export function isFilled(
+function isFilled(
   [from, to]: Opening,
-  lighter: readonly WallSegment[],
+  within: Walls["within"],
+  walls: ReadonlySet<WallSegment>,
   { clearInk, widestDoor, thickestWall }: OpeningSizes,
 ): boolean {
   const width = pointDistance(from, to);
   const measure = measureFrom(from, to);
   const margin = MARGIN * width + thickestWall / 4;
-  const swings = [new Swing(0, width), new Swing(width, width)];
+  const swings = width <= 2 * widestDoor ? [new Swing(0, width), new Swing(width, width)] : [];
   let beside = 0;
-  const reach = width + margin;
-  const [left, right] = [Math.min(from.x, to.x) - reach, Math.max(from.x, to.x) + reach];
-  const [bottom, top] = [Math.min(from.y, to.y) - reach, Math.max(from.y, to.y) + reach];
-  for (const [start, end, ink = 0] of lighter) {
-    // Few of many thousands come near.
-    if ((start.x < left && end.x < left) || (start.x > right && end.x > right)) continue;
-    if ((start.y < bottom && end.y < bottom) || (start.y > top && end.y > top)) continue;
+  const reach = swings.length > 0 ? width + margin : thickestWall;
+  const { x1, y1, x2, y2 } = rectFromPoints([from, to]);
+  let isClosed = false;
+  within(x1 - reach, y1 - reach, x2 + reach, y2 + reach, (line) => {
+    if (isClosed || walls.has(line)) return;
+    const [start, end, ink = 0] = line;
+    // A threshold, or the inner edge of a window, is often as pale as the floor.
+    isClosed = (isNear(start, from) && isNear(end, to)) || (isNear(start, to) && isNear(end, from));
+    if (ink < SWING_INK * clearInk) return;
     const [a, b] = [measure(start), measure(end)];
     const [low, high] = [Math.min(a.along, b.along), Math.max(a.along, b.along)];
+    if (high < 0 || low > width) return;
     const isParallel = Math.abs(a.off - b.off) <= STRAY;
-    const isWhole = Math.abs(low) <= 2 * STRAY && Math.abs(high - width) <= 2 * STRAY;
-    // A threshold, or the inner edge of a window, is often as pale as the floor.
-    if (isParallel && isWhole && Math.abs(a.off) <= STRAY) return true;
-    if (ink < SWING_INK * clearInk || high < 0 || low > width) continue;
     if (ink >= clearInk && isParallel && Math.abs(a.off) <= 0.4 * thickestWall && high - low > 0.2 * width) {
       beside += Math.min(high, width) - Math.max(low, 0);
     }
-    if (low < -margin || high > width + margin) continue;
+    if (low < -margin || high > width + margin) return;
     for (const swing of swings) swing.add(a, b);
-  }
+  });
+  if (isClosed) return true;
   if (beside >= SPANNED * width) return true;
   const isSingle = width <= widestDoor && swings.some((swing) => swing.isDrawn(0.75, 1.1));
-  return isSingle || (width <= 2 * widestDoor && swings.every((swing) => swing.isDrawn(0.35, 0.55)));
+  return isSingle || (swings.length > 0 && swings.every((swing) => swing.isDrawn(0.35, 0.55)));
 }
+
+const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) <= 2 * STRAY && Math.abs(a.y - b.y) <= 2 * STRAY;
 
 /** Collects the pieces of arcs round one side of an opening: the edge of a door draws one. */
 class Swing {

@@ -20,7 +20,7 @@ export type Ring = readonly Point[];
  * `ink` tells how heavily a line of the drawing is drawn: its width in page units times its darkness, from 0 for white to
  * 1 for black.
  */
-export type WallSegment = readonly [from: Point, to: Point, ink?: number];
+export type WallSegment = readonly [from: Point, to: Point, ink?: number, isDashed?: boolean];
 
 export type FillProblem = "none" | "too-many" | "too-complex";
 export type FoundRing =

@@ -58,6 +58,22 @@ const pillar = box(4.2, 4, 4.5, 4.3, WALL);
 const drawn = [...sheet, ...outerWalls(), ...innerWall(), ...door, ...tiles, ...furniture, ...axes, ...dimension];
 const threshold = [line(6, 1, 6, 1.9, 0.1), line(6.1, 1, 6.1, 1.9, 0.1)];
 
+const dashed = ([from, to, ink]: WallSegment): WallSegment => [from, to, ink, true];
+/** In the doorway, drawn as a body. */
+const tick = box(5.98, 1.4, 6.12, 1.41, WALL);
+const counters = [...box(0.3, 5.1, 5, 5.7, 0.6 * WALL), ...box(5, 4.9, 5.8, 5.7, 0.8 * WALL)];
+/** Each piece between windows and doors is a shape of its own. */
+const piecesOfWall = [
+  ...box(0, 0, 2, 0.3, WALL),
+  ...box(3.2, 0, 10, 0.3, WALL),
+  ...box(0, 0.3, 0.3, 6, WALL),
+  ...box(0.3, 5.7, 9.7, 6, WALL),
+  ...box(9.7, 0.3, 10, 6, WALL),
+  ...box(6, 0.3, 6.1, 1, WALL),
+  ...box(6, 1.9, 6.1, 5.7, WALL),
+  ...box(2, 0.1, 3.2, 0.2, FINE),
+];
+
 const inWalls = (lines: readonly WallSegment[]) => lines.map(([from, to]): WallSegment => [from, to, WALL]);
 
 const turned = (lines: readonly WallSegment[], radians: number) =>
@@ -74,7 +90,15 @@ test.each<[string, readonly WallSegment[], left: number, right: number]>([
     30.78,
     19.44,
   ],
-  ["open to each other", [...sheet, ...outerWalls(), ...innerWall()], 50.31, 50.31],
+  ["parted by a doorway without a door", [...sheet, ...outerWalls(), ...innerWall()], 30.78, 19.44],
+  [
+    "with counters, under a ceiling of another height, and with a dimension through the doorway",
+    [...sheet, ...outerWalls(), ...innerWall(), ...counters, ...tick, dashed(line(0.3, 3.5, 9.7, 3.5, WALL))],
+    30.78,
+    19.44,
+  ],
+  ["of pieces of wall between openings", [...sheet, ...piecesOfWall], 30.78, 19.44],
+  ["open to each other", [...sheet, ...outerWalls(), ...box(6, 2.6, 6.1, 5.7, WALL)], 50.49, 50.49],
 ])("finds rooms %s, also turned", (_, lines, left, right) => {
   for (const radians of [0, 0.3]) {
     for (const [x, y, area] of [

@@ -10,10 +10,21 @@ import {
   rectFromPoints,
 } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
-import { hasOnePen, withPens } from "./onePen";
-import { areFaces, isFilled, type Opening, openingsOf } from "./openings";
-import { type Ring, ringHolds, type WallSegment } from "./rings";
-import { lightestWall, lineInk, partitionsAmong, STRAY, type Walls, wallInkAround, wallsOf } from "./wallLines";
+import { hasOnePen, SINGLE, withPens } from "./onePen";
+import { openingsOf } from "./openings";
+import { type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
+import {
+  boxOf,
+  finderOf,
+  lightestWall,
+  lineInk,
+  partitionsAmong,
+  STRAY,
+  type Walls,
+  wallFaces,
+  wallInkAround,
+  wallsOf,
+} from "./wallLines";
 
 export interface RoomOptions {
   /** As for any closed outline, in page units. */
@@ -35,19 +46,20 @@ const THICKEST_LEAF = 0.06;
 const SHORTEST_PARTITION = 0.5;
 /** Counters and cupboards at a wall are no deeper. */
 const DEEPEST_CUPBOARD = 0.85;
-const SMALLEST_ROOM = 1;
-const SMALLEST_PILLAR = 0.01;
+export const SMALLEST_ROOM = 0.3;
+const SMALLEST_PILLAR = 0.015;
+/** What parts a room may lie on single lighter lines to this part: the edges of furniture do. */
+const MOST_SINGLE = 0.45;
 
-/** Of the weight of the lightest wall: lines from here on can show that something fills an opening. */
-const CLEAR = 0.3;
+/** Of the weight of the walls: lines from here on can show that something fills an opening. */
+const CLEAR = 0.2;
 /** Of the weight of the walls round a room: what is drawn lighter within it is equipment, and no pillar. */
 const SOLID = 0.9;
-/** A room may grow by this factor when only its heavier lines are taken: what stood at its walls is gone, no wall is. */
-const FREED = 1.15;
 /** An outline that covers more of the drawing is its frame, or a whole building. */
 const MOST_OF_DRAWING = 0.5;
+/** A room is looked for among the lines so near, in metres, and further off only where it isn't found whole. */
+const FIRST_REACH = 6;
 const MAX_WALL_LINES = 20_000;
-const MAX_ROUNDS = 30;
 
 class GivenUp extends Error {}
 
@@ -56,43 +68,127 @@ class GivenUp extends Error {}
  * Floors, furniture and texts are lighter, and don't count. Null where no room can be told by that.
  */
 export function findRoom(segments: readonly WallSegment[], point: Point, options: RoomOptions): Room | null {
-  const heavy = wallInkAround(segments, point, SIGHT * options.unitsPerMetre);
-  if (!(heavy > 0)) return null;
-  const { budgetMs = 1000, now = monotonicClock } = options;
+  const { budgetMs = 1000, now = monotonicClock, unitsPerMetre } = options;
   const end = now() + budgetMs;
+  const drawn = segments.filter(([, , , isDashed]) => !isDashed);
+  const heavy = wallInkAround(drawn, point, SIGHT * unitsPerMetre);
+  if (!(heavy > 0)) return null;
+  const lightest = lightestWall(drawn, heavy);
+  const pens = { heavy, lightest, isOne: hasOnePen(drawn, lightest) };
+  const largest = largestRoomIn(segments);
   try {
-    return new RoomSearch(segments, point, { ...options, now }, end).room(heavy);
+    for (let reach = FIRST_REACH * unitsPerMetre; ; reach *= 3) {
+      const near = linesNear(segments, point, reach);
+      const room = new RoomSearch(near, point, { ...options, now, end, largest, pens }).room();
+      // Of a room that reaches further, some walls may be missing.
+      if (near.length === segments.length || (room && isWithinReach(room.ring, point, reach))) return room;
+    }
   } catch (error) {
     if (error instanceof GivenUp) return null;
     throw error;
   }
 }
 
+/** How the whole drawing is drawn. */
+interface Pens {
+  /** The weight of the heaviest lines that stand all round the point. */
+  readonly heavy: number;
+  /** Lighter lines are no walls. */
+  readonly lightest: number;
+  readonly isOne: boolean;
+}
+
+interface SearchOptions extends RoomOptions {
+  readonly now: () => number;
+  /** By this clock. */
+  readonly end: number;
+  /** In square page units. */
+  readonly largest: number;
+  readonly pens: Pens;
+}
+
+function linesNear(segments: readonly WallSegment[], { x, y }: Point, reach: number): WallSegment[] {
+  return segments.filter(
+    ([a, b]) =>
+      Math.min(a.x, b.x) <= x + reach &&
+      Math.max(a.x, b.x) >= x - reach &&
+      Math.min(a.y, b.y) <= y + reach &&
+      Math.max(a.y, b.y) >= y - reach,
+  );
+}
+
+function isWithinReach(ring: Ring, { x, y }: Point, reach: number): boolean {
+  return ring.every((corner) => Math.abs(corner.x - x) <= reach && Math.abs(corner.y - y) <= reach);
+}
+
 class RoomSearch {
   readonly #metre: number;
-  #hasOnePen = false;
+  readonly #lightest: number;
+  /** But for those in dashes. */
+  readonly #lines: readonly WallSegment[];
+  /** Finds all lines: dashes show what lies above or below, which is no wall, but it may span an opening. */
+  readonly #within: Walls["within"];
 
   constructor(
-    private segments: readonly WallSegment[],
+    lines: readonly WallSegment[],
     private readonly point: Point,
-    private readonly options: RoomOptions & { readonly now: () => number },
-    private readonly end: number,
+    private readonly options: SearchOptions,
   ) {
-    this.#metre = options.unitsPerMetre;
+    const { pens, unitsPerMetre } = options;
+    this.#metre = unitsPerMetre;
+    const drawn = lines.filter(([, , , isDashed]) => !isDashed);
+    this.#lines = pens.isOne
+      ? withPens(drawn, { heavy: pens.heavy, metre: this.#metre, checkTime: () => this.#checkTime() })
+      : drawn;
+    this.#within = finderOf([...this.#lines, ...lines.filter(([, , , isDashed]) => isDashed)]);
+    this.#lightest = pens.isOne ? SINGLE * pens.heavy : pens.lightest;
   }
 
-  room(heavy: number): Room | null {
-    let lightest = lightestWall(this.segments, heavy);
-    this.#hasOnePen = hasOnePen(this.segments, lightest);
-    if (this.#hasOnePen) {
-      this.segments = withPens(this.segments, { heavy, metre: this.#metre, checkTime: () => this.#checkTime() });
-      lightest = lightestWall(this.segments, heavy);
+  room(): Room | null {
+    const [heaviest, ...others] = this.#levels();
+    if (heaviest === undefined) return null;
+    const room = this.#roomOf(heaviest);
+    if (room || others.length === 0) return room;
+    // Where not even all of them close, fewer won't.
+    const lightest = this.#roomOf(others.pop()!);
+    if (!lightest) return null;
+    for (const level of others) {
+      const heavier = this.#roomOf(level);
+      if (heavier) return heavier;
     }
-    const walls = this.#wallsWhere((line) => lineInk(line) >= lightest);
-    const room = this.#outline(walls, lightest);
-    if (!room || !this.#isRoom(room)) return null;
-    const { ring, islands, bridges } =
-      this.#part(room, walls, { heavy, lightest }) ?? this.#emptied(room, walls, lightest);
+    return lightest;
+  }
+
+  /** The weights that walls may be drawn with, the heaviest first. */
+  #levels(): number[] {
+    const { heavy } = this.options.pens;
+    const inks = new Set(this.#lines.flatMap(([, , ink]) => (ink !== undefined && ink >= this.#lightest ? [ink] : [])));
+    const levels: number[] = [];
+    for (const ink of [...inks].sort((a, b) => b - a)) {
+      if (ink > heavy) continue;
+      if (levels.length === 0 || ink < SOLID * levels.at(-1)!) levels.push(ink);
+    }
+    return levels.map((level) => SOLID * level);
+  }
+
+  /** The room by the lines that are at least so heavy, and by lighter ones that run as the two faces of a wall. */
+  #roomOf(level: number): Room | null {
+    const sure = this.#wallsWhere((line) => lineInk(line) >= level);
+    const whole = this.#outline(sure, level);
+    if (!whole || !this.#isRoom(whole)) return null;
+    const lighter = this.#lines.filter((line) => lineInk(line) >= this.#lightest && lineInk(line) < level);
+    const faces = new Set(wallFaces(lighter, sure.lines, this.#metre));
+    const single = lighter.filter((line) => !faces.has(line));
+    let [walls, room] = [sure, whole];
+    for (const added of [faces, new Set(lighter)]) {
+      if (added.size === 0) continue;
+      const all = this.#wallsWhere((line) => lineInk(line) >= level || added.has(line));
+      const part = this.#outline(all, level);
+      if (!part || !this.#isRoom(part) || !isParted(room.ring, part.ring, DEEPEST_CUPBOARD * this.#metre)) continue;
+      if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) continue;
+      [walls, room] = [all, part];
+    }
+    const { ring, islands, bridges } = this.#part(room, walls, level) ?? room;
     const solid = SOLID * weightAt(3 / 4, drawnInks(room.ring, walls));
     return {
       ok: true,
@@ -108,122 +204,97 @@ class RoomSearch {
 
   #isRoom({ ring }: Room): boolean {
     if (polygonArea(ring) < SMALLEST_ROOM * this.#metre ** 2) return false;
-    return rectArea(rectFromPoints(ring)) <= MOST_OF_DRAWING * drawnArea(this.segments);
+    return rectArea(rectFromPoints(ring)) <= this.options.largest;
   }
 
   /** Where thin partitions divide the room after all, the part with the point. */
-  #part(
-    room: Room,
-    walls: Walls,
-    { heavy, lightest }: { readonly heavy: number; readonly lightest: number },
-  ): Room | null {
-    const lighter = this.segments.filter((line) => lineInk(line) < lightest);
+  #part(room: Room, walls: Walls, level: number): Room | null {
+    const known = new Set(walls.lines);
+    const lighter = this.#lines.filter((line) => !known.has(line));
     const isInside = (line: WallSegment) => {
       const { x, y } = midpoint(line[0], line[1]);
       return ringHolds(room.ring, x, y);
     };
     const shortest = SHORTEST_PARTITION * this.#metre;
-    const partitions = new Set(partitionsAmong(lighter, walls, { heavy, shortest, isInside }));
+    const partitions = new Set(partitionsAmong(lighter, walls, { heavy: level, shortest, isInside }));
     if (partitions.size === 0) return null;
     const part = this.#outline(
-      this.#wallsWhere((line) => lineInk(line) >= lightest || partitions.has(line)),
-      lightest,
+      this.#wallsWhere((line) => known.has(line) || partitions.has(line)),
+      level,
     );
     return part && this.#isRoom(part) && isParted(room.ring, part.ring, DEEPEST_CUPBOARD * this.#metre) ? part : null;
   }
 
-  /** The room without what stands at its walls in lighter lines than theirs. */
-  #emptied(room: Room, walls: Walls, lightest: number): Room {
-    const light = SOLID * weightAt(1 / 4, drawnInks(room.ring, walls));
-    if (light <= lightest) return room;
-    const emptied = this.#outline(
-      this.#wallsWhere((line) => lineInk(line) >= light),
-      lightest,
-    );
-    return emptied && polygonArea(emptied.ring) <= FREED * polygonArea(room.ring) ? emptied : room;
-  }
-
   #wallsWhere(isWall: (line: WallSegment) => boolean): Walls {
-    const lines = this.segments.filter(isWall);
+    const lines = this.#lines.filter(isWall);
     if (lines.length > MAX_WALL_LINES) throw new GivenUp();
-    return wallsOf(lines, this.point);
+    return wallsOf(lines, this.point, this.#metre);
   }
 
-  /** Openings are closed on trial: those that bound the outline must show what fills them. */
-  #outline(walls: Walls, lightest: number): Room | null {
-    const { gap, now } = this.options;
+  /** The outline round the point by these walls, with their openings closed. */
+  #outline(walls: Walls, level: number): Room | null {
+    const { gap, now, pens } = this.options;
+    const openings = openingsOf(
+      walls,
+      { within: this.#within, hasOnePen: pens.isOne, checkTime: () => this.#checkTime() },
+      {
+        widest: WIDEST_OPENING * this.#metre,
+        widestDoor: WIDEST_DOOR * this.#metre,
+        thickestWall: THICKEST_WALL * this.#metre,
+        clearInk: CLEAR * level,
+      },
+    );
     const { x, y } = this.point;
-    const sizes = {
-      widest: WIDEST_OPENING * this.#metre,
-      widestDoor: WIDEST_DOOR * this.#metre,
-      thickestWall: THICKEST_WALL * this.#metre,
-      clearInk: CLEAR * lightest,
-    };
-    const lines = new Set(walls.lines);
-    const lighter = this.segments.filter((line) => !lines.has(line));
-    let openings = openingsOf(walls, sizes, () => this.#checkTime());
-    const filled = new Set<Opening>();
-    for (let round = 0; round < MAX_ROUNDS; round++) {
-      const budgetMs = this.#checkTime();
-      const found = findClosedOutline([...walls.lines, ...openings], x, y, { gap, budgetMs, now });
-      if (!found.ok) return null;
-      const empty = new Set<Opening>();
-      for (const opening of openings) {
-        if (filled.has(opening) || !isOn(found.ring, opening)) continue;
-        // With one pen only the door itself shows an opening, and it stands on one face of the wall.
-        const faces = openings.filter(
-          (other) => other === opening || (this.#hasOnePen && areFaces(opening, other, sizes.thickestWall)),
-        );
-        (faces.some((face) => isFilled(face, lighter, sizes)) ? filled : empty).add(opening);
-      }
-      if (empty.size === 0) return found;
-      openings = openings.filter((opening) => !empty.has(opening));
-    }
-    return null;
+    const found = findClosedOutline([...walls.lines, ...openings], x, y, { gap, budgetMs: this.#checkTime(), now });
+    return found.ok ? found : null;
   }
 
   #checkTime(): number {
-    const left = this.end - this.options.now();
+    const left = this.options.end - this.options.now();
     if (left <= 0) throw new GivenUp();
     return left;
   }
 }
 
-/** Whether there is more of a room beyond the longest edge that only a part of it has than cupboards fill. */
+/** Whether there is more of a room beyond a long edge that only a part of it has than cupboards fill. */
 function isParted(room: Ring, part: Ring, deepest: number): boolean {
-  let longest = 0;
-  let beyond: Point | null = null;
   const turn = Math.sign(polygonSignedArea(part));
-  for (const [index, from] of part.entries()) {
-    const to = part[(index + 1) % part.length];
+  return segmentsOfRing(part).some(([from, to]) => {
     const length = pointDistance(from, to);
+    if (length <= deepest) return false;
     const middle = midpoint(from, to);
-    const outwards = (distance: number): Point => ({
-      x: middle.x + ((turn * distance) / length) * (to.y - from.y),
-      y: middle.y - ((turn * distance) / length) * (to.x - from.x),
+    const isBeyond = (distance: number) => {
+      const x = middle.x + ((turn * distance) / length) * (to.y - from.y);
+      const y = middle.y - ((turn * distance) / length) * (to.x - from.x);
+      return ringHolds(room, x, y) && !ringHolds(part, x, y);
+    };
+    return isBeyond(1) && isBeyond(deepest);
+  });
+}
+
+/** Of what only the part of a room has as its outline, how much lies on lines of one kind. */
+function shareOn(lines: readonly WallSegment[], part: Ring, room: Ring): number {
+  const edges = segmentsOfRing(room);
+  const near = (place: Point, all: readonly WallSegment[]) =>
+    all.some(([from, to]) => distanceToSegment(place, from, to) <= STRAY);
+  const own = placesOn(part, 5).filter((place) => !near(place, edges));
+  return own.filter((place) => near(place, lines)).length / Math.max(1, own.length);
+}
+
+/** Places all along an outline. */
+function placesOn(ring: Ring, apart: number): Point[] {
+  return segmentsOfRing(ring).flatMap(([from, to]) => {
+    const parts = Math.ceil(pointDistance(from, to) / apart);
+    return Array.from({ length: parts }, (_, part) => {
+      const along = (part + 0.5) / parts;
+      return { x: from.x + along * (to.x - from.x), y: from.y + along * (to.y - from.y) };
     });
-    const beside = outwards(1);
-    if (length <= longest || !ringHolds(room, beside.x, beside.y)) continue;
-    longest = length;
-    beyond = outwards(deepest);
-  }
-  return beyond !== null && ringHolds(room, beyond.x, beyond.y) && !ringHolds(part, beyond.x, beyond.y);
+  });
 }
 
-function isOn(ring: Ring, [from, to]: Opening): boolean {
-  const middle = midpoint(from, to);
-  return ring.some((point, index) => distanceToSegment(middle, point, ring[(index + 1) % ring.length]) <= STRAY);
-}
-
-function drawnArea(segments: readonly WallSegment[]): number {
-  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const [a, b] of segments) {
-    left = Math.min(left, a.x, b.x);
-    right = Math.max(right, a.x, b.x);
-    bottom = Math.min(bottom, a.y, b.y);
-    top = Math.max(top, a.y, b.y);
-  }
-  return (right - left) * (top - bottom);
+/** How large the box round a room can be, in square page units. */
+export function largestRoomIn(drawing: readonly WallSegment[]): number {
+  return MOST_OF_DRAWING * rectArea(boxOf(drawing));
 }
 
 const weightAt = (share: number, inks: readonly number[]) => inks[Math.floor(share * (inks.length - 1))] ?? 0;
@@ -241,14 +312,7 @@ const UNDER = 0.1;
 
 /** How heavy the lines under an outline are, place by place, the lightest first. Closed openings don't count. */
 function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
-  const places = ring.flatMap((from, index) => {
-    const to = ring[(index + 1) % ring.length];
-    const parts = Math.ceil(pointDistance(from, to) / LOOK_EVERY);
-    return Array.from({ length: parts }, (_, part) => {
-      const along = (part + 0.5) / parts;
-      return { x: from.x + along * (to.x - from.x), y: from.y + along * (to.y - from.y), ink: 0 };
-    });
-  });
+  const places = placesOn(ring, LOOK_EVERY).map((place) => ({ ...place, ink: 0 }));
   const { x1, y1, x2, y2 } = rectFromPoints(ring);
   for (const line of walls) {
     const [a, b] = line;

@@ -2,6 +2,7 @@ import {
   distanceToSegment,
   type Point,
   pointDistance,
+  type Rect,
   rectFromPoints,
   segmentsIntersect,
 } from "@quorvel/core/geometry";
@@ -30,14 +31,16 @@ export function measureFrom(from: Point, to: Point): (point: Point) => Measured 
 /** The lines that are taken for walls. */
 export interface Walls {
   readonly lines: readonly WallSegment[];
-  /** Lines of shapes that touch nothing else: a piece of wall between two doors, a pillar, the frame of a label. */
+  /** Lines of small shapes that touch nothing else: a pillar, the frame of a label, a piece of wall between two doors. */
   readonly free: ReadonlySet<WallSegment>;
-  /** Short lines that touch nothing with their ends, such as the marks of dimensions: they aren't among the lines. */
+  /** The marks of dimensions and their like, which aren't among the lines: short ones with loose ends, and thin bodies. */
   readonly marks: readonly WallSegment[];
   /** Gives the lines that may come into a box. */
   within(x1: number, y1: number, x2: number, y2: number, meet: (line: WallSegment) => void): void;
 }
 
+/** Metres. */
+const LARGEST_FREE = 0.6;
 const RAYS = 16;
 /** Turns the rays off the directions that walls mostly run in. */
 const TURN = 0.37;
@@ -101,6 +104,65 @@ export function lightestWall(segments: readonly WallSegment[], heavy: number): n
     lightest = above;
   }
   return lightest;
+}
+
+/** Metres from one face of a wall to the other. */
+export const THINNEST_WALL = 0.05;
+const THICKEST_WALL = 0.45;
+/** So much of a face has the other one beside it. */
+const FACED = 0.5;
+
+/** Of lines that are lighter than the sure walls, those that run as the two faces of a wall, and what joins their ends. */
+export function wallFaces(lines: readonly WallSegment[], sure: readonly WallSegment[], metre: number): WallSegment[] {
+  const [thinnest, thickest] = [THINNEST_WALL * metre, THICKEST_WALL * metre];
+  const near = finderOf(lines);
+  const faces = new Set(
+    lines.filter((line) => {
+      const length = pointDistance(line[0], line[1]);
+      if (length < thinnest) return false;
+      const measure = measureFrom(line[0], line[1]);
+      const { x1, y1, x2, y2 } = rectFromPoints([line[0], line[1]]);
+      let faced = 0;
+      near(x1 - thickest, y1 - thickest, x2 + thickest, y2 + thickest, (other) => {
+        const [a, b] = [measure(other[0]), measure(other[1])];
+        const thickness = Math.abs(a.off);
+        if (Math.abs(a.off - b.off) > STRAY || thickness < thinnest || thickness > thickest) return;
+        if (thickness > length || thickness > pointDistance(other[0], other[1])) return;
+        if (Math.abs(lineInk(other) - lineInk(line)) > 0.1 * lineInk(line)) return;
+        faced += Math.max(0, Math.min(Math.max(a.along, b.along), length) - Math.max(Math.min(a.along, b.along), 0));
+      });
+      return faced >= FACED * length;
+    }),
+  );
+  const short = lines.filter((line) => !faces.has(line) && pointDistance(line[0], line[1]) <= thickest);
+  return [...faces, ...jointsAmong(short, [...faces, ...sure])];
+}
+
+/** Of short lines, those that lead from the end of a wall to the end of a wall, one after the other. */
+function jointsAmong(short: readonly WallSegment[], walls: readonly WallSegment[]): WallSegment[] {
+  let joints = [...short];
+  for (let count = -1; count !== joints.length; ) {
+    count = joints.length;
+    const ends = countEnds([...joints, ...walls]);
+    joints = joints.filter((line) => [line[0], line[1]].every((end) => ends.get(placeKey(end))! > 1));
+  }
+  const wallEnds = countEnds(walls);
+  return shapesOf(joints)
+    .filter((shape) => shape.some(([from, to]) => wallEnds.has(placeKey(from)) || wallEnds.has(placeKey(to))))
+    .flat();
+}
+
+/** Finds the lines that may come into a box. */
+export function finderOf(lines: readonly WallSegment[]): Walls["within"] {
+  const places = (place: (line: WallSegment) => number) =>
+    Float64Array.from(lines, (line) => Math.round(place(line) * PLACES_PER_UNIT));
+  const [ax, ay] = [places(([from]) => from.x), places(([from]) => from.y)];
+  const [bx, by] = [places(([, to]) => to.x), places(([, to]) => to.y)];
+  const grid = new LineGrid({ count: lines.length, ax, ay, bx, by }, () => {});
+  return (x1, y1, x2, y2, meet) => {
+    const [left, bottom, right, top] = [x1, y1, x2, y2].map((place) => place * PLACES_PER_UNIT);
+    grid.within(left, bottom, right, top, (line) => meet(lines[line]));
+  };
 }
 
 /** Of the heaviest walls' weight: what is lighter is a floor or a hatch, and no thin partition. */
@@ -185,49 +247,88 @@ export function countEnds(lines: readonly WallSegment[]): Map<number, number> {
   return ends;
 }
 
+export function boxOf(lines: readonly WallSegment[]): Rect {
+  const box = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
+  for (const [a, b] of lines) {
+    box.x1 = Math.min(box.x1, a.x, b.x);
+    box.x2 = Math.max(box.x2, a.x, b.x);
+    box.y1 = Math.min(box.y1, a.y, b.y);
+    box.y2 = Math.max(box.y2, a.y, b.y);
+  }
+  return box;
+}
+
 /** Shapes round the point are never free: they may be its room. */
-export function wallsOf(segments: readonly WallSegment[], point: Point): Walls {
+export function wallsOf(segments: readonly WallSegment[], point: Point, metre: number): Walls {
   const ends = countEnds(segments);
   const isLoose = (point: Point) => ends.get(placeKey(point)) === 1;
-  const isMark = ([from, to]: WallSegment) => pointDistance(from, to) <= LONGEST_TICK && isLoose(from) && isLoose(to);
+  const bars = new Set(
+    shapesOf(segments)
+      .filter((shape) => isThinBar(shape, THINNEST_WALL * metre))
+      .flat(),
+  );
+  const isMark = (line: WallSegment) =>
+    bars.has(line) || (pointDistance(line[0], line[1]) <= LONGEST_TICK && isLoose(line[0]) && isLoose(line[1]));
   const lines = segments.filter((line) => !isMark(line));
-  const places = (place: (line: WallSegment) => number) =>
-    Float64Array.from(lines, (line) => Math.round(place(line) * PLACES_PER_UNIT));
-  const [ax, ay] = [places(([from]) => from.x), places(([from]) => from.y)];
-  const [bx, by] = [places(([, to]) => to.x), places(([, to]) => to.y)];
-  const grid = new LineGrid({ count: lines.length, ax, ay, bx, by }, () => {});
-  const within: Walls["within"] = (x1, y1, x2, y2, meet) => {
-    const [left, bottom, right, top] = [x1, y1, x2, y2].map((place) => place * PLACES_PER_UNIT);
-    grid.within(left, bottom, right, top, (line) => meet(lines[line]));
-  };
+  const within = finderOf(lines);
   return {
     lines,
     marks: segments.filter(isMark),
     within,
     free: new Set(
       shapesOf(lines)
-        .filter((shape) => isFree(shape, point, within))
+        .filter((shape) => isFree(shape, point, LARGEST_FREE * metre, within))
         .flat(),
     ),
   };
 }
 
+/** Whether a small shape is a thick stroke drawn as a body, such as the mark at the end of a dimension. */
+function isThinBar(shape: readonly WallSegment[], thinnestWall: number): boolean {
+  if (shape.length < 3) return false;
+  const [from, to] = shape.reduce((longest, side) =>
+    pointDistance(side[0], side[1]) > pointDistance(longest[0], longest[1]) ? side : longest,
+  );
+  const length = pointDistance(from, to);
+  if (length > LONGEST_TICK) return false;
+  const measure = measureFrom(from, to);
+  const places = shape.flat().flatMap((place) => (typeof place === "object" ? [measure(place)] : []));
+  const offs = places.map(({ off }) => off);
+  const alongs = places.map(({ along }) => along);
+  const thickness = Math.max(...offs) - Math.min(...offs);
+  return (
+    thickness < thinnestWall && length >= 2 * thickness && Math.max(...alongs) - Math.min(...alongs) <= LONGEST_TICK
+  );
+}
+
 /** Lines that hang together by their ends. */
-function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
-  const parents = new Map<number, number>();
+export function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
+  const places = new Map<number, number>();
+  const placeOf = (point: Point): number => {
+    const key = placeKey(point);
+    const known = places.get(key);
+    if (known !== undefined) return known;
+    places.set(key, places.size);
+    return places.size - 1;
+  };
+  /** Each place leads to another one of its shape, and one of them to itself. */
+  const next = Int32Array.from({ length: 2 * lines.length }, (_, place) => place);
   const rootOf = (place: number): number => {
     let root = place;
-    for (let parent = parents.get(root); parent !== undefined; parent = parents.get(root)) root = parent;
-    if (root !== place) parents.set(place, root);
+    while (next[root] !== root) {
+      next[root] = next[next[root]];
+      root = next[root];
+    }
     return root;
   };
-  for (const [from, to] of lines) {
-    const [a, b] = [rootOf(placeKey(from)), rootOf(placeKey(to))];
-    if (a !== b) parents.set(a, b);
-  }
+  const starts = lines.map(([from, to]) => {
+    const start = placeOf(from);
+    next[rootOf(start)] = rootOf(placeOf(to));
+    return start;
+  });
   const shapes = new Map<number, WallSegment[]>();
-  for (const line of lines) {
-    const root = rootOf(placeKey(line[0]));
+  for (const [index, line] of lines.entries()) {
+    const root = rootOf(starts[index]);
     const shape = shapes.get(root);
     if (shape) shape.push(line);
     else shapes.set(root, [line]);
@@ -235,15 +336,11 @@ function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
   return [...shapes.values()];
 }
 
-function isFree(shape: readonly WallSegment[], point: Point, within: Walls["within"]): boolean {
+function isFree(shape: readonly WallSegment[], point: Point, largest: number, within: Walls["within"]): boolean {
   const own = new Set(shape);
-  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const [a, b] of shape) {
-    left = Math.min(left, a.x, b.x);
-    right = Math.max(right, a.x, b.x);
-    bottom = Math.min(bottom, a.y, b.y);
-    top = Math.max(top, a.y, b.y);
-  }
+  const { x1: left, y1: bottom, x2: right, y2: top } = boxOf(shape);
+  // Between doors and windows each piece of a wall may be a shape of its own.
+  if (Math.max(right - left, top - bottom) > largest) return false;
   if (point.x > left && point.x < right && point.y > bottom && point.y < top) return false;
   let isTouched = false;
   within(left, bottom, right, top, (line) => {

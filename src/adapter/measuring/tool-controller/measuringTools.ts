@@ -41,6 +41,7 @@ const FILL_MESSAGES: Readonly<Record<FillProblem, string>> = {
   none: "No closed outline round that point.",
 };
 
+const DOUBTFUL_FILL = "No room could be told there, so the nearest lines were filled. Check the outline.";
 const STRAIGHT_ARC = "Those three points are on one line, so there is no arc. Place the middle point off the line.";
 
 /** The page's measuring tools, each with what the person has set for it. */
@@ -79,6 +80,7 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
         gap: () => measureStore.get().fillGap,
         onMiss: (problem) => showToast(FILL_MESSAGES[problem], "error"),
         onIslands: (count) => showToast(`Filled, with ${count} ${count === 1 ? "island" : "islands"} cut out.`),
+        onDoubt: () => showToast(DOUBTFUL_FILL),
         isOpen: () => host.isInFront(),
       });
     case "arcLength":

@@ -25,7 +25,9 @@ export interface TakeoffHost {
   /** The markups of a page that aren't drawn from the file's own pictures. */
   drawable(page: PageIndex): readonly Annotation[];
   /** The lines of the drawing itself, each with how heavily it is drawn; null for a page that can't be read. */
-  pageLines(page: PageIndex): Promise<readonly (readonly [from: Point, to: Point, ink: number])[] | null>;
+  pageLines(
+    page: PageIndex,
+  ): Promise<readonly (readonly [from: Point, to: Point, ink: number, isDashed: boolean])[] | null>;
   selectedIds(): readonly string[];
   activeTool(): string | null;
   scaleLabel(scale: Scale): string;

@@ -17,6 +17,7 @@ interface GraphicsState {
   fill: string;
   stroke: string;
   lineWidth: number;
+  isDashed: boolean;
   /** The boxes of the paths that clip, on the canvas: what lies wholly outside one isn't seen. */
   clips: readonly Rect[];
 }
@@ -24,6 +25,8 @@ interface GraphicsState {
 /** Content that clips again and again without restoring its state keeps the last of them. */
 const MAX_CLIPS = 8;
 const BLACK = "rgb(0 0 0)";
+/** Stands for any pattern. */
+const DASHES = [3, 2];
 /**
  * In canvas pixels. Of a longer path, the browser may take many seconds to find out where it crosses itself, in which
  * nothing else happens.
@@ -32,7 +35,14 @@ const LONGEST_PATH = 1_000_000;
 
 /** Paints paths in flat colours. */
 export class CoarsePainter {
-  #state: GraphicsState = { matrix: IDENTITY_MATRIX, fill: BLACK, stroke: BLACK, lineWidth: 1, clips: [] };
+  #state: GraphicsState = {
+    matrix: IDENTITY_MATRIX,
+    fill: BLACK,
+    stroke: BLACK,
+    lineWidth: 1,
+    isDashed: false,
+    clips: [],
+  };
   readonly #saved: GraphicsState[] = [];
   #isPathOpen = false;
   /** The open path will clip what comes after it. */
@@ -57,6 +67,8 @@ export class CoarsePainter {
     private readonly pageMatrix: Matrix,
     /** In pixels: a canvas draws nothing thinner. */
     private readonly thinnestLine = 1,
+    /** Dashes take a canvas long. */
+    private readonly drawsDashes = false,
   ) {
     this.#applyColours();
   }
@@ -87,6 +99,10 @@ export class CoarsePainter {
 
   setLineWidth(width: number): void {
     this.#state.lineWidth = Math.abs(width);
+  }
+
+  setDashed(isDashed: boolean): void {
+    this.#state.isDashed = isDashed;
   }
 
   setColour(use: "fill" | "stroke", colour: string): void {
@@ -143,6 +159,7 @@ export class CoarsePainter {
     if (fillRule && !isTangled) this.context.fill(fillRule);
     if (isStroked) {
       const thinnest = this.thinnestLine * this.#pixelSide;
+      if (this.drawsDashes) this.context.setLineDash(this.#state.isDashed ? DASHES : []);
       this.context.lineWidth = isTangled ? thinnest : Math.max(this.#state.lineWidth, thinnest);
       this.context.stroke();
     }

@@ -59,12 +59,19 @@ const COLOUR_OPERATORS: ReadonlyMap<number, "fill" | "stroke"> = new Map([
   [operatorCode("SCN"), "stroke"],
 ]);
 
+const DASH = operatorCode("d");
+
 /** Stands for patterns and for colour spaces that aren't looked up. */
 const MIDDLE_GREY = "rgb(128 128 128)";
 
 /** Does what an operator asks, if it is one that paints, and gives the points that it added to the path. */
 export function runPaintingOperator(code: number, painter: CoarsePainter, scanner: ContentScanner): number {
   const operator = OPERATORS.get(code);
+  if (code === DASH) {
+    // The lengths of dashes and gaps stand in brackets before the last operand.
+    painter.setDashed(scanner.count > 3 && scanner.number(2) > 0);
+    return 0;
+  }
   if (!operator) {
     const use = COLOUR_OPERATORS.get(code);
     const colour = use && anyColour(scanner);

@@ -39,6 +39,8 @@ export interface WalkerOptions {
   readonly decodedStreams?: DecodedStreams;
   /** In the context's pixels; 1 when not given. */
   readonly thinnestLine?: number;
+  /** All lines are drawn through when not given. */
+  readonly drawsDashes?: boolean;
 }
 
 /** How a walk ended: all done, a budget used up, or content that can't be read. */
@@ -117,7 +119,7 @@ export class PageContentWalker {
     options: WalkerOptions = {},
   ) {
     this.#startedAt = clock();
-    this.#painter = new CoarsePainter(context, matrix, options.thinnestLine);
+    this.#painter = new CoarsePainter(context, matrix, options.thinnestLine, options.drawsDashes);
     this.#hiddenGroups = options.hiddenGroups ?? defaultHiddenGroups(objects);
     this.#undecoded = contentStreams(objects, page);
     this.#decoded = new Map(options.decodedStreams);
