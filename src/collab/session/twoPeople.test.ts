@@ -1,5 +1,7 @@
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
@@ -213,6 +215,41 @@ test("a review state whose answer was lost with the page isn't given twice", asy
   const again = join(ANN, ann.kept);
   await settle();
   expect([again.state.serverMarkup(docId, "a")?.statuses.length, again.kept.entries.size]).toEqual([1, 0]);
+});
+
+test("undo and redo leave what others did since", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const history = new MarkupHistory(bob.drawing.store, { windowMs: 0 });
+  const change = async ({ drawing, email, sheets }: TestPerson, id: string, patch: MarkupPatch) => {
+    drawing.store.update(id, patch);
+    sheets.send(email);
+    await settle(2000);
+  };
+  const step = async (direction: "undo" | "redo") => {
+    history[direction]();
+    bob.send();
+    await settle();
+    return ann.sheet;
+  };
+  for (const id of ["moved", "gone", "own"]) bob.draw(id);
+  await change(bob, "moved", { contents: "door", opacity: 0.5 });
+  await change(bob, "gone", { contents: "wall" });
+  await change(ann, "moved", { box: { x1: 50, y1: 0, x2: 59, y2: 9 }, opacity: 0.7 });
+  ann.erase("gone");
+  await settle();
+
+  expect(await step("undo")).toBe("moved:door own"); // what Ann deleted doesn't come back
+  expect(await step("undo")).toBe("moved own");
+  const expected = { box: { x1: 50 }, opacity: 0.7 };
+  for (const { drawing } of [ann, bob]) expect(drawing.store.get("moved")).toMatchObject(expected);
+  expect(await step("undo")).toBe("moved");
+  await step("undo");
+  expect(await step("undo")).toBe("moved"); // Ann has a part in it by now
+  expect(history.state.canUndo).toBe(false);
+  while (history.state.canRedo) await step("redo");
+  expect([ann.sheet, bob.sheet, onServer()]).toEqual(["moved:door own", "moved:door own", "moved own"]);
+  for (const { drawing } of [ann, bob]) expect(drawing.store.get("moved")).toMatchObject(expected);
 });
 
 /** A sequence that looks random and is the same each time. */

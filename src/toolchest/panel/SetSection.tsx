@@ -3,7 +3,6 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
-import { isOffered } from "@app/state/isOffered";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Question } from "@app/widgets/dialog-shell";
@@ -51,7 +50,7 @@ export function SetSection({ set, tools, sets, isFirst, isLast }: SetSectionProp
     { id: "scale", label: "Drawing scale", icon: "length" },
     "separator",
     { id: "export", label: "Export", icon: "download", disabled: none },
-    ...(isOffered("btxToolSets") ? [{ id: "exportBtx", label: "Export as .btx", disabled: none }] : []),
+    { id: "exportBtx", label: "Export as .btx", disabled: none },
     "separator",
     { id: "hide", label: "Hide", icon: "eyeOff", disabled: isOnlyShown },
     { id: "delete", label: "Delete", icon: "trash", danger: true, disabled: sets.length === 1 && none },

@@ -2,7 +2,6 @@ import "./toolChestPanel.css";
 import { exportSavedTools, importToolsFile, saveCurrentTool, toolsById } from "@app/commands/tool-choice";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -120,7 +119,7 @@ function OptionsButton({ sets, hasTools }: { readonly sets: readonly ToolSet[]; 
     { id: "save", label: "Save the current tool", icon: "save", disabled: NOT_SAVED.has(tool) },
     "separator",
     { id: "import", label: "Import tool set", icon: "upload" },
-    ...(isOffered("btxToolSets") ? [{ id: "importBtx", label: "Import Revu tool set (.btx)" }] : []),
+    { id: "importBtx", label: "Import Revu tool set (.btx)" },
     { id: "export", label: "Export all", icon: "download", disabled: !hasTools },
     ...(hidden.length > 0 ? (["separator"] as const) : []),
     ...hidden.map(({ name }): MenuRow => ({ id: `show:${name}`, label: `Show "${name}"`, icon: "eye" })),

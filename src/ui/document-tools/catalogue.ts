@@ -1,6 +1,5 @@
 import { openDocToolDialog, openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
-import { isOffered } from "@app/state/isOffered";
 import * as features from "./features";
 import { stampDialog } from "./stamps/stampDialog";
 
@@ -11,7 +10,8 @@ export interface DocumentTool {
   readonly open: () => unknown;
 }
 
-const ALL_TOOLS: readonly DocumentTool[] = [
+/** The tools that work on whole drawings or on files, in the order of their menu. */
+export const documentTools: readonly DocumentTool[] = [
   { id: "flatten", label: "Flatten", icon: "flatten", open: () => openFileToolDialog({ kind: "flatten" }) },
   { id: "combine", label: "Combine files", icon: "combine", open: () => openFileToolDialog({ kind: "combine" }) },
   {
@@ -61,9 +61,6 @@ const ALL_TOOLS: readonly DocumentTool[] = [
   },
   { id: "together", label: "Work together on this file", icon: "people", open: () => features.workTogether() },
 ];
-
-/** The tools that work on whole drawings or on files, in the order of their menu. */
-export const documentTools = ALL_TOOLS.filter(({ id }) => isOffered(`document:${id}`));
 
 /** They work on files alone. */
 export const toolsWithoutDocument: ReadonlySet<string> = new Set([

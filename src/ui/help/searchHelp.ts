@@ -1,6 +1,5 @@
 import { tabOfTool } from "@app/commands/tool-choice";
 import { isToolKind, toolRegistry } from "@app/model/tool-registry";
-import { isOffered } from "@app/state/isOffered";
 import { shortcutCommands } from "@app/ui/menus/commands";
 import { HELP_TOPICS, type HelpTarget, type HelpTopic, type KeyLookup, menuHelpTarget, toolHelpTarget } from "./topics";
 
@@ -28,9 +27,7 @@ export type HelpResult =
 /** Every command that help can tell of, the tools last. */
 export function helpCommands(): readonly HelpCommand[] {
   const commands = shortcutCommands().filter(({ id }) => id !== "help" && !id.startsWith("tool:"));
-  const tools = toolRegistry
-    .filter(({ id }) => isOffered(`tool:${id}`))
-    .map(({ id, label }) => ({ id: `tool:${id}`, label, group: "Tools" }));
+  const tools = toolRegistry.map(({ id, label }) => ({ id: `tool:${id}`, label, group: "Tools" }));
   return [...commands, ...tools];
 }
 

@@ -1,5 +1,4 @@
 import type { LeftPanel, RibbonTab } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 
 /** The key of a command as shown. */
 export type KeyLookup = (commandId: string) => string | undefined;
@@ -26,8 +25,6 @@ export interface HelpTopic {
     readonly empty: HelpTarget;
     readonly doc: HelpTarget;
   };
-  /** What it is about: it only shows where that is offered. */
-  readonly needs?: string;
 }
 
 export function toolHelpTarget(tool: string, label: string, ribbon: RibbonTab): HelpTarget {
@@ -47,7 +44,8 @@ function withKeyHint(text: string, key: string | undefined): string {
 const always = (target: HelpTarget) => ({ empty: target, doc: target });
 const measureTool = (tool: string, label: string) => always(toolHelpTarget(tool, label, "measure"));
 
-const ALL_TOPICS: readonly HelpTopic[] = [
+/** In their order. */
+export const HELP_TOPICS: readonly HelpTopic[] = [
   {
     id: "open",
     title: "Open a drawing",
@@ -99,9 +97,7 @@ const ALL_TOPICS: readonly HelpTopic[] = [
     steps: (key) => [
       withKeyHint("Choose Count on the Measure tab", key("tool:count")),
       "Click each item",
-      isOffered("findSimilar")
-        ? "Use Find similar to count matching symbols at once"
-        : "Press Enter to finish the count",
+      "Use Find similar to count matching symbols at once",
     ],
     target: measureTool("count", "Count"),
   },
@@ -126,7 +122,6 @@ const ALL_TOPICS: readonly HelpTopic[] = [
       "Save the tool there, and choose it whenever you need it again",
     ],
     target: always({ selector: '[data-help="left:tools"]', label: "Tool sets", left: "tools" }),
-    needs: "chest",
   },
   {
     id: "compare",
@@ -134,7 +129,6 @@ const ALL_TOPICS: readonly HelpTopic[] = [
     words: ["revision", "issue", "changes", "difference", "overlay", "old", "new"],
     steps: () => ["Open the newer drawing", "Choose Compare in the top bar", "Pick the older version"],
     target: always({ selector: '[data-help="compare"]', label: "Compare" }),
-    needs: "compare",
   },
   {
     id: "export",
@@ -155,6 +149,3 @@ const ALL_TOPICS: readonly HelpTopic[] = [
     target: always(fileMenuHelpTarget("save", "Save")),
   },
 ];
-
-/** In their order. */
-export const HELP_TOPICS = ALL_TOPICS.filter(({ needs }) => needs === undefined || isOffered(needs));

@@ -1,8 +1,6 @@
 import type { MenuTarget } from "@app/state/viewer-store";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { type ContextMenuRow, contextMenuItems, placeMenu, stampStatusMenuItems } from "./contextMenuModel";
-
-vi.mock("@app/state/isOffered", () => ({ isOffered: (id: string) => id !== "chest" }));
 
 /** "Copy, (Delete) | Back": disabled rows stand in brackets. */
 function written(rows: readonly ContextMenuRow[]): string {
@@ -18,12 +16,12 @@ test.each<[string, MenuTarget, string]>([
   [
     "two groups",
     { ...one, count: 2, canGroup: true, stampStatus: "Approved" },
-    "(Comment), Style, Zoom to | Copy, Paste, Duplicate, (Add link), Group, Lock, (Rename), Rotate right, Rotate left | Delete",
+    "(Comment), Style, Zoom to | Copy, Paste, Duplicate, (Add link), Group, Lock, (Rename), Rotate right, Rotate left, Save to tool chest | Delete",
   ],
   [
     "a locked stamp",
     { ...one, locked: true, stampStatus: "Draft" },
-    "Comment, Style, Zoom to | Copy, Paste, (Duplicate), (Add link), Unlock, (Rename), (Rotate right), (Rotate left) | (Stamp status) | (Delete)",
+    "Comment, Style, Zoom to | Copy, Paste, (Duplicate), (Add link), Unlock, (Rename), (Rotate right), (Rotate left), Save to tool chest | (Stamp status) | (Delete)",
   ],
   ["somebody else's group", { ...one, mayEdit: false, canUngroup: true }, "Comment, Zoom to | Paste, Ungroup"],
   ["two fields", { kind: "field", count: 2 }, "(Properties), Duplicate | Delete"],

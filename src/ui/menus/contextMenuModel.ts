@@ -1,4 +1,3 @@
-import { isOffered } from "@app/state/isOffered";
 import type { MenuTarget } from "@app/state/viewer-store";
 import type { Point, Size } from "@quorvel/core/geometry";
 import { tidySeparators } from "./tidySeparators";
@@ -30,7 +29,7 @@ const keyed = (id: string, label: string, extras: MenuItemExtras = {}): ContextM
   item(id, label, { key: id, ...extras });
 
 export function contextMenuItems(target: MenuTarget): readonly ContextMenuRow[] {
-  return tidySeparators(rowsFor(target).filter((row) => row === "separator" || isOffered(row.id)));
+  return tidySeparators(rowsFor(target));
 }
 
 function rowsFor(target: MenuTarget): readonly ContextMenuRow[] {

@@ -26,7 +26,6 @@ vi.mock("./features", async (importOriginal) => {
     setMarquee: note("marquee"),
   };
 });
-vi.mock("@app/state/isOffered", () => ({ isOffered: () => true }));
 
 const PAGES = [1, 2, 3].map((number) => ({ number, width: 9, height: 9, label: "" }));
 const READY = { phase: "ready", name: "plan.pdf", error: null, pages: PAGES } as const;

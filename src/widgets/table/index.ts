@@ -1,1 +1,2 @@
+export { type ListColumn, ListRow, ListTable, opensOnce } from "./ListTable";
 export { SortHeading } from "./SortHeading";

@@ -2,6 +2,7 @@ import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hub
 import type { Project } from "@app/model/hub/project";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { serviceState } from "../../cloud/serviceCatalogue";
 import { type LibraryItem, library, openFromLibrary, PERSONAL } from "../../library/store";
@@ -11,7 +12,6 @@ import { KeptDrawings, OnThisComputer, OpenDrawings } from "../library-screen";
 import { Blank } from "../shared/Blank";
 import { HubSection, Screen } from "../shared/Screen";
 import { sizeText } from "../shared/sizeText";
-import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
 import { AddAccountMenu } from "./AddAccountMenu";
 
 const MOST_RECENT = 15;
@@ -45,6 +45,13 @@ export function HomeScreen() {
   );
 }
 
+const RECENT_COLUMNS: readonly ListColumn[] = [
+  { text: "Name" },
+  { text: "Location" },
+  { text: "Opened" },
+  { text: "Size", numeric: true },
+];
+
 function RecentFiles({ isDesktop }: { readonly isDesktop: boolean }) {
   const [files, setFiles] = useState<readonly LibraryItem[] | null>(null);
   const version = useHubStore((hub) => hub.version);
@@ -69,36 +76,15 @@ function RecentFiles({ isDesktop }: { readonly isDesktop: boolean }) {
           <Button onClick={() => navigateHub({ view: "documents" })}>Go to My documents</Button>
         </Blank>
       ) : (
-        <table className="table" onKeyDown={moveInColumn}>
-          <thead>
-            <tr>
-              <th scope="col">Name</th>
-              <th scope="col">Location</th>
-              <th scope="col">Opened</th>
-              <th scope="col" className="number">
-                Size
-              </th>
-            </tr>
-          </thead>
-          <tbody>
-            {files.map((item) => {
-              const open = () => tellFailure(openFromLibrary(item));
-              return (
-                <tr key={item.id} {...opensOnDoubleClick(open)}>
-                  <td className="name">
-                    <button type="button" className="btn link" title={item.name} {...opensOnClick(open)}>
-                      <Icon name="file" />
-                      <span className="cut">{item.name}</span>
-                    </button>
-                  </td>
-                  <td className="place">{placeOf(item, projects)}</td>
-                  <td>{whenText(item.opened)}</td>
-                  <td className="number">{sizeText(item.size)}</td>
-                </tr>
-              );
-            })}
-          </tbody>
-        </table>
+        <ListTable columns={RECENT_COLUMNS}>
+          {files.map((item) => (
+            <ListRow key={item.id} name={item.name} icon="file" onOpen={() => tellFailure(openFromLibrary(item))}>
+              <td className="place">{placeOf(item, projects)}</td>
+              <td>{whenText(item.opened)}</td>
+              <td className="number">{sizeText(item.size)}</td>
+            </ListRow>
+          ))}
+        </ListTable>
       )}
     </HubSection>
   );

@@ -1,6 +1,5 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import {
-  builtInStatusSets,
   removeStatusSet,
   reviewStatusSet,
   type StatusSet,
@@ -45,14 +44,12 @@ export function StatusSets() {
                   <Button label={`Edit ${set.name}`} onClick={() => setEdited(set)}>
                     Edit
                   </Button>
-                  {!builtInStatusSets.some(({ id }) => id === set.id) && (
-                    <Button
-                      label={`Remove ${set.name}`}
-                      onClick={() => tellFailure(saveStatusModels(removeStatusSet(sets, set.id)))}
-                    >
-                      Remove
-                    </Button>
-                  )}
+                  <Button
+                    label={`Remove ${set.name}`}
+                    onClick={() => tellFailure(saveStatusModels(removeStatusSet(sets, set.id)))}
+                  >
+                    Remove
+                  </Button>
                 </>
               )}
             </li>
@@ -77,6 +74,8 @@ interface StatusSetFormProps {
   readonly onClose: () => void;
 }
 
+const showWhole = (form: HTMLElement | null) => form?.scrollIntoView({ block: "nearest" });
+
 function StatusSetForm({ set, sets, onClose }: StatusSetFormProps) {
   const [name, setName] = useState(set.name);
   const [values, setValues] = useState(set.values.join(", "));
@@ -99,7 +98,7 @@ function StatusSetForm({ set, sets, onClose }: StatusSetFormProps) {
     }
   };
   return (
-    <form className="settings-form" onSubmit={(event) => void save(event)}>
+    <form ref={showWhole} className="settings-form" onSubmit={(event) => void save(event)}>
       <Field label="Set name">
         {/* biome-ignore lint/a11y/noAutofocus: the person has just asked for the form */}
         <input className="input" autoFocus value={name} onChange={({ target }) => setName(target.value)} />

@@ -1,9 +1,9 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { showToast } from "@app/state/app-store";
-import { Icon } from "@app/widgets/icon";
 import { MenuButton } from "@app/widgets/menu";
 import { Empty, Notice } from "@app/widgets/notices";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { type CloudEntry, connectorOf, importRevitSheets } from "../../cloud/connectors";
 import { importFromAccount, openFromAccount } from "../../library/store";
@@ -12,7 +12,6 @@ import { whenText } from "../../whenText";
 import { PathBar } from "../shared/PathBar";
 import { Screen } from "../shared/Screen";
 import { sizeText } from "../shared/sizeText";
-import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
 
 interface AccountBrowserProps {
   readonly accountId: string;
@@ -42,6 +41,13 @@ interface Listing {
 }
 
 const LOADING: Listing = { entries: null, error: null };
+
+const COLUMNS: readonly ListColumn[] = [
+  { text: "Name" },
+  { text: "Modified" },
+  { text: "Size", numeric: true },
+  { text: "Actions", isUnseen: true },
+];
 
 function AccountFolder({ account, folder }: { readonly account: CloudAccount; readonly folder: string | null }) {
   const { id: accountId, label, mode } = account;
@@ -126,54 +132,35 @@ function AccountFolder({ account, folder }: { readonly account: CloudAccount; re
       {entries === null && <Empty text="Loading..." />}
       {entries?.length === 0 && !error && <Empty text="This folder is empty." />}
       {entries && entries.length > 0 && (
-        <table className="table" onKeyDown={moveInColumn}>
-          <thead>
-            <tr>
-              <th scope="col">Name</th>
-              <th scope="col">Modified</th>
-              <th scope="col" className="number">
-                Size
-              </th>
-              <th scope="col">
-                <span className="unseen">Actions</span>
-              </th>
-            </tr>
-          </thead>
-          <tbody>
-            {entries.map((entry) => {
-              const kind = kindOf(entry, account);
-              return (
-                <tr key={entry.id} {...opensOnDoubleClick(() => open(entry))}>
-                  <td className="name">
-                    <button
-                      type="button"
-                      className={kind === "other" ? "btn link quiet" : "btn link"}
-                      title={kind === "other" ? "Only PDF drawings open here" : entry.name}
-                      {...opensOnClick(() => open(entry))}
-                    >
-                      <Icon name={kind === "folder" ? "open" : "file"} />
-                      <span className="cut">{entry.name}</span>
-                    </button>
-                  </td>
-                  <td>{whenText(entry.modified ?? null)}</td>
-                  <td className="number">{entry.size !== undefined && kind !== "folder" && sizeText(entry.size)}</td>
-                  <td>
-                    {(kind === "pdf" || kind === "model") && (
-                      <MenuButton
-                        icon="more"
-                        label={`Actions for ${entry.name}`}
-                        small
-                        disabled={step !== null}
-                        rows={menuFor(entry)}
-                        onPick={(action) => pick(action, entry)}
-                      />
-                    )}
-                  </td>
-                </tr>
-              );
-            })}
-          </tbody>
-        </table>
+        <ListTable columns={COLUMNS}>
+          {entries.map((entry) => {
+            const kind = kindOf(entry, account);
+            return (
+              <ListRow
+                key={entry.id}
+                name={entry.name}
+                icon={kind === "folder" ? "open" : "file"}
+                hindrance={kind === "other" ? "Only PDF drawings open here" : undefined}
+                onOpen={() => open(entry)}
+              >
+                <td>{whenText(entry.modified ?? null)}</td>
+                <td className="number">{entry.size !== undefined && kind !== "folder" && sizeText(entry.size)}</td>
+                <td>
+                  {(kind === "pdf" || kind === "model") && (
+                    <MenuButton
+                      icon="more"
+                      label={`Actions for ${entry.name}`}
+                      small
+                      disabled={step !== null}
+                      rows={menuFor(entry)}
+                      onPick={(action) => pick(action, entry)}
+                    />
+                  )}
+                </td>
+              </ListRow>
+            );
+          })}
+        </ListTable>
       )}
     </Screen>
   );

@@ -10,11 +10,11 @@ import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
+import { ListRow, ListTable } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { tellFailure } from "../../messageOf";
 import { shortenName } from "../../namesAndJoinCodes";
 import { HubSection } from "../shared/Screen";
-import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
 
 /** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */
 
@@ -106,28 +106,19 @@ export function OnThisComputer() {
       {files.length === 0 ? (
         <Empty text="PDFs you open or save from this computer are listed here." />
       ) : (
-        <table className="table" onKeyDown={moveInColumn}>
-          <thead>
-            <tr>
-              <th scope="col">Name</th>
-              <th scope="col">Folder</th>
-            </tr>
-          </thead>
-          <tbody>
-            {files.map(({ key, name, folder }) => (
-              <tr key={key} {...opensOnDoubleClick(() => open(key))}>
-                <td className="name">
-                  <button type="button" className="btn link" title={name} {...opensOnClick(() => open(key))}>
-                    <Icon name="file" />
-                    <span className="cut">{name}</span>
-                  </button>
-                  {kept.has(name.slice(0, MAX_KEPT_NAME)) && <span className="chip">{KEPT}</span>}
-                </td>
-                <td>{folder}</td>
-              </tr>
-            ))}
-          </tbody>
-        </table>
+        <ListTable columns={[{ text: "Name" }, { text: "Folder" }]}>
+          {files.map(({ key, name, folder }) => (
+            <ListRow
+              key={key}
+              name={name}
+              icon="file"
+              mark={kept.has(name.slice(0, MAX_KEPT_NAME)) && <span className="chip">{KEPT}</span>}
+              onOpen={() => open(key)}
+            >
+              <td>{folder}</td>
+            </ListRow>
+          ))}
+        </ListTable>
       )}
     </HubSection>
   );

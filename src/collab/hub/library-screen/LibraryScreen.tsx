@@ -9,10 +9,11 @@ import { MenuButton } from "@app/widgets/menu";
 import { Empty, Notice } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { useEffect, useState } from "react";
+import { isShared, refreshSharedProjects } from "../../library/shared-spaces";
 import { addFiles, PERSONAL } from "../../library/store";
 import { tellFailure } from "../../messageOf";
 import { formatJoinCode, shortenName } from "../../namesAndJoinCodes";
-import { can, hasMember, memberOf } from "../../projects/projectModel";
+import { can, checkoutOf, hasMember, memberOf } from "../../projects/projectModel";
 import { joinProjectByCode } from "../../projects/screen/joinProjectByCode";
 import { PathBar } from "../shared/PathBar";
 import { Screen } from "../shared/Screen";
@@ -37,6 +38,7 @@ export function LibraryScreen({ project, folder }: LibraryScreenProps) {
   const search = useAfterPause(typed.trim());
   const [sorting, setSorting] = useState<Sorting>({ sort: "name", descending: false });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  useNewestProjects(project?.id ?? PERSONAL);
   const { contents, error } = useFolder({ project, folder, search, ...sorting });
   const name = project?.name ?? "My documents";
   const go = (to: string | null) => {
@@ -77,7 +79,7 @@ export function LibraryScreen({ project, folder }: LibraryScreenProps) {
         <div className="library" {...(contents.rights.add && fileDrop(add))}>
           <LibraryToolbar
             name={name}
-            space={project?.id ?? PERSONAL}
+            project={project}
             folder={folder}
             contents={contents}
             selected={selected}
@@ -105,6 +107,17 @@ export function LibraryScreen({ project, folder }: LibraryScreenProps) {
   );
 }
 
+/** Others change a shared project, too. What they did is there when the person comes, also back to the window. */
+function useNewestProjects(space: string): void {
+  useEffect(() => {
+    if (!isShared(space)) return;
+    const refresh = () => void refreshSharedProjects();
+    refresh();
+    window.addEventListener("focus", refresh);
+    return () => window.removeEventListener("focus", refresh);
+  }, [space]);
+}
+
 /** An empty text counts at once. */
 function useAfterPause(text: string): string {
   const [settled, setSettled] = useState(text);
@@ -129,7 +142,7 @@ function emptyText(space: string, search: string, mayAdd: boolean): string {
 
 interface LibraryToolbarProps {
   readonly name: string;
-  readonly space: string;
+  readonly project: Project | null;
   readonly folder: string | null;
   readonly contents: FolderContents;
   readonly selected: ReadonlySet<string>;
@@ -138,11 +151,12 @@ interface LibraryToolbarProps {
   readonly onAdd: (files: readonly File[]) => void;
 }
 
-function LibraryToolbar({ name, space, folder, contents, selected, search, onSearch, onAdd }: LibraryToolbarProps) {
+function LibraryToolbar({ name, project, folder, contents, selected, search, onSearch, onAdd }: LibraryToolbarProps) {
   const { rows, rights } = contents;
   const chosen = rows.filter(({ item }) => selected.has(item.id));
   const items = chosen.map(({ item }) => item);
   const mayRemove = chosen.every((row) => row.rights.remove);
+  const isOut = project !== null && items.some(({ id }) => checkoutOf(project, id) !== null);
   return (
     <div className="library-bar">
       <FileButton
@@ -158,7 +172,7 @@ function LibraryToolbar({ name, space, folder, contents, selected, search, onSea
       <Button
         icon="folderPlus"
         disabled={!rights.add}
-        onClick={() => openLibraryDialog("new-folder", { space, parentId: folder })}
+        onClick={() => openLibraryDialog("new-folder", { space: project?.id ?? PERSONAL, parentId: folder })}
       >
         New folder
       </Button>
@@ -170,7 +184,12 @@ function LibraryToolbar({ name, space, folder, contents, selected, search, onSea
           <Button disabled={!mayRemove} onClick={() => openLibraryDialog("move-items", items)}>
             Move to
           </Button>
-          <Button kind="danger" disabled={!mayRemove} onClick={() => openLibraryDialog("delete-items", items)}>
+          <Button
+            kind="danger"
+            disabled={!mayRemove || isOut}
+            help={isOut ? "Some of it is checked out." : undefined}
+            onClick={() => openLibraryDialog("delete-items", items)}
+          >
             Delete
           </Button>
         </>

@@ -1,8 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { Icon } from "@app/widgets/icon";
 import { MenuButton } from "@app/widgets/menu";
-import { SortHeading } from "@app/widgets/table";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { type Dispatch, memo, type SetStateAction, useCallback, useEffect, useState } from "react";
 import { type Envelope, envelopeStatusText, envelopes } from "../../cloud/eSignature";
 import type { LibraryItem, SortKey } from "../../library/store";
@@ -10,7 +9,6 @@ import { normaliseEmail } from "../../namesAndJoinCodes";
 import { checkoutOf } from "../../projects/projectModel";
 import { whenText } from "../../whenText";
 import { sizeText } from "../shared/sizeText";
-import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../shared/tableRows";
 import { type ItemSurroundings, itemMenu, openItem } from "./itemMenu";
 import type { LibraryRow } from "./useFolder";
 
@@ -30,7 +28,7 @@ interface LibraryTableProps {
   readonly onSort: (sorting: Sorting) => void;
 }
 
-const COLUMNS: readonly { readonly key: SortKey; readonly text: string }[] = [
+const SORTED: readonly { readonly key: SortKey; readonly text: string }[] = [
   { key: "name", text: "Name" },
   { key: "modified", text: "Modified" },
   { key: "size", text: "Size" },
@@ -50,52 +48,34 @@ export function LibraryTable({ project, rows, selected, onSelect, sorting, onSor
       }),
     [onSelect],
   );
+  const columns = SORTED.map(({ key, text }): ListColumn => {
+    const isSorted = sorting?.sort === key;
+    const direction = sorting?.descending ? "descending" : "ascending";
+    return {
+      text,
+      numeric: key === "size",
+      direction: isSorted ? direction : undefined,
+      onSort: () => onSort({ sort: key, descending: isSorted && !sorting.descending }),
+    };
+  });
   return (
-    <table className="table" onKeyDown={moveInColumn}>
-      <thead>
-        <tr>
-          <th scope="col" className="box">
-            <input
-              type="checkbox"
-              aria-label="Select all"
-              checked={isAll}
-              onChange={() => onSelect(new Set(isAll ? [] : rows.map(({ item }) => item.id)))}
-            />
-          </th>
-          {COLUMNS.map(({ key, text }) => {
-            const isSorted = sorting?.sort === key;
-            const direction = sorting?.descending ? "descending" : "ascending";
-            return (
-              <SortHeading
-                key={key}
-                text={text}
-                numeric={key === "size"}
-                direction={isSorted ? direction : undefined}
-                onSort={() => onSort({ sort: key, descending: isSorted && !sorting.descending })}
-              />
-            );
-          })}
-          <th scope="col">State</th>
-          <th scope="col">
-            <span className="unseen">Actions</span>
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {rows.map((row) => (
-          <ItemRow
-            key={row.item.id}
-            row={row}
-            isSelected={selected.has(row.item.id)}
-            onToggle={toggle}
-            project={project}
-            email={email}
-            accounts={accounts}
-            envelope={sent.find(({ fileId }) => fileId === row.item.id)}
-          />
-        ))}
-      </tbody>
-    </table>
+    <ListTable
+      columns={[...columns, { text: "State" }, { text: "Actions", isUnseen: true }]}
+      ticking={{ isOn: isAll, onToggle: () => onSelect(new Set(isAll ? [] : rows.map(({ item }) => item.id))) }}
+    >
+      {rows.map((row) => (
+        <ItemRow
+          key={row.item.id}
+          row={row}
+          isSelected={selected.has(row.item.id)}
+          onToggle={toggle}
+          project={project}
+          email={email}
+          accounts={accounts}
+          envelope={sent.find(({ fileId }) => fileId === row.item.id)}
+        />
+      ))}
+    </ListTable>
   );
 }
 
@@ -123,25 +103,20 @@ const ItemRow = memo(function ItemRow({ row, isSelected, onToggle, ...around }: 
   const { id, name, kind } = item;
   const { rows, pick } = itemMenu(row, around);
   const state = stateText(item, around);
-  const open = () => openItem(item);
   return (
-    <tr aria-selected={isSelected} {...opensOnDoubleClick(open)}>
-      <td className="box">
-        <input type="checkbox" aria-label={`Select ${name}`} checked={isSelected} onChange={() => onToggle(id)} />
-      </td>
-      <td className="name">
-        <button type="button" className="btn link" title={name} {...opensOnClick(open)}>
-          <Icon name={kind === "folder" ? "open" : "file"} />
-          <span className="cut">{name}</span>
-        </button>
-      </td>
+    <ListRow
+      name={name}
+      icon={kind === "folder" ? "open" : "file"}
+      ticking={{ isOn: isSelected, onToggle: () => onToggle(id) }}
+      onOpen={() => openItem(item)}
+    >
       <td>{whenText(item.modified)}</td>
       <td className="number">{kind === "file" && sizeText(item.size)}</td>
       <td title={state}>{state}</td>
       <td>
         <MenuButton icon="more" label={`Actions for ${name}`} small rows={rows} onPick={pick} />
       </td>
-    </tr>
+    </ListRow>
   );
 });
 

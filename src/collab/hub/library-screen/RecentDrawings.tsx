@@ -2,11 +2,11 @@ import "./recentDrawings.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { Icon } from "@app/widgets/icon";
+import { opensOnce } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { type LibraryItem, library, openFromLibrary } from "../../library/store";
 import { tellFailure } from "../../messageOf";
 import { whenText } from "../../whenText";
-import { opensOnClick } from "../shared/tableRows";
 
 const MOST = 5;
 
@@ -30,7 +30,7 @@ export function RecentDrawings() {
     <section className="recent-drawings" aria-label="Recent drawings">
       <h2>Recent drawings</h2>
       {rows.slice(0, MOST).map((row) => (
-        <button key={row.key} type="button" className="list-row" title={row.name} {...opensOnClick(row.open)}>
+        <button key={row.key} type="button" className="list-row" title={row.name} onClick={opensOnce(row.open)}>
           <Icon name="file" />
           <span className="cut">{row.name}</span>
           <span className="quiet cut">{row.note}</span>

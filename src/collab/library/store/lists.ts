@@ -51,6 +51,7 @@ export async function saveProjects(projects: readonly Project[]): Promise<void> 
 export async function updateProject(id: string, change: (project: Project) => Project): Promise<Project> {
   if (isShared(id)) {
     const newest = (await projectsApi().list()).find((project) => project.id === id);
+    if (newest) addSharedProject(newest); // whoever is refused a change sees why
     const changed = change(newest ?? missingProject());
     const stored = changed === newest ? changed : await projectsApi().put(changed);
     addSharedProject(stored);

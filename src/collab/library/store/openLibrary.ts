@@ -42,7 +42,7 @@ async function open(): Promise<void> {
   const backend = new CombinedLibraryBackend(store, shared, isShared);
   const announce = followOthers();
   const onChange = () => {
-    bumpHubVersion();
+    tellViews();
     announce();
   };
   setOpenedLibrary({ library: new Library(backend, { newId, inOrder, onChange }), store, announce });
@@ -85,13 +85,30 @@ function inTurnHere<Result>(space: string, work: () => Promise<Result>): Promise
   return done;
 }
 
+/** While many files are added, the views follow at this pace. */
+const BETWEEN_VIEWS_MS = 400;
+
+let resting: ReturnType<typeof setTimeout> | null = null;
+let hasMore = false;
+
+/** Has the views read the library again: at once, but not after each of many changes. */
+function tellViews(): void {
+  hasMore = resting !== null;
+  if (hasMore) return;
+  bumpHubVersion();
+  resting = setTimeout(() => {
+    resting = null;
+    if (hasMore) tellViews();
+  }, BETWEEN_VIEWS_MS);
+}
+
 /** Windows tell each other of changes. Gives the function that does. */
 function followOthers(): () => void {
   if (typeof BroadcastChannel === "undefined") return () => {};
   const channel = new BroadcastChannel("quorvel-library");
   channel.onmessage = () => {
     readLists()
-      .then(bumpHubVersion)
+      .then(tellViews)
       .catch((error) => console.warn("The library's lists could not be read again:", error));
   };
   return () => channel.postMessage(null);

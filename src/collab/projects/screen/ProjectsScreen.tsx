@@ -2,10 +2,10 @@ import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hub
 import type { Project } from "@app/model/hub/project";
 import { Button } from "@app/widgets/button";
 import { Notice } from "@app/widgets/notices";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { useEffect } from "react";
 import { Blank } from "../../hub/shared/Blank";
 import { Screen } from "../../hub/shared/Screen";
-import { moveInColumn, opensOnClick, opensOnDoubleClick } from "../../hub/shared/tableRows";
 import { isShared, refreshSharedProjects } from "../../library/shared-spaces";
 import { formatJoinCode } from "../../namesAndJoinCodes";
 import { whenText } from "../../whenText";
@@ -48,45 +48,40 @@ export function ProjectsScreen() {
   );
 }
 
+const COLUMNS: readonly ListColumn[] = [
+  { text: "Name" },
+  { text: "Code" },
+  { text: "Members", numeric: true },
+  { text: "Your role" },
+  { text: "Created" },
+];
+
 function ProjectTable({ projects, email }: { readonly projects: readonly Project[]; readonly email: string }) {
   return (
-    <table className="table" onKeyDown={moveInColumn}>
-      <thead>
-        <tr>
-          <th scope="col">Name</th>
-          <th scope="col">Code</th>
-          <th scope="col" className="number">
-            Members
-          </th>
-          <th scope="col">Your role</th>
-          <th scope="col">Created</th>
-        </tr>
-      </thead>
-      <tbody>
-        {projects.map((project) => {
-          const { id, name, code, members, created } = project;
-          const open = () => navigateHub({ view: "project", project: id });
-          return (
-            <tr key={id} {...opensOnDoubleClick(open)}>
-              <td className="name">
-                <button type="button" className="btn link" title={name} {...opensOnClick(open)}>
-                  <span className="cut">{name}</span>
-                </button>
-                {!isShared(id) && (
-                  <span className="chip" title="Kept in this browser only; others cannot join it">
-                    Local
-                  </span>
-                )}
-              </td>
-              <td className="digits">{formatJoinCode(code)}</td>
-              <td className="number">{members.filter(({ status }) => status !== "blocked").length}</td>
-              <td>{roleText(project, email)}</td>
-              <td>{whenText(created)}</td>
-            </tr>
-          );
-        })}
-      </tbody>
-    </table>
+    <ListTable columns={COLUMNS}>
+      {projects.map((project) => {
+        const { id, name, code, members, created } = project;
+        return (
+          <ListRow
+            key={id}
+            name={name}
+            mark={
+              !isShared(id) && (
+                <span className="chip" title="Kept in this browser only; others cannot join it">
+                  Local
+                </span>
+              )
+            }
+            onOpen={() => navigateHub({ view: "project", project: id })}
+          >
+            <td className="digits">{formatJoinCode(code)}</td>
+            <td className="number">{members.filter(({ status }) => status !== "blocked").length}</td>
+            <td>{roleText(project, email)}</td>
+            <td>{whenText(created)}</td>
+          </ListRow>
+        );
+      })}
+    </ListTable>
   );
 }
 

@@ -3,10 +3,10 @@ import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
 import { MenuButton, type MenuRow } from "@app/widgets/menu";
 import { Empty, Notice } from "@app/widgets/notices";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { Blank } from "../../hub/shared/Blank";
 import { Screen } from "../../hub/shared/Screen";
-import { moveInColumn } from "../../hub/shared/tableRows";
 import { messageOf, tellFailure } from "../../messageOf";
 import { normaliseEmail, shortenName } from "../../namesAndJoinCodes";
 import { whenText } from "../../whenText";
@@ -103,6 +103,16 @@ function useSessions(email: string, server: string): Sessions & { refresh(): voi
   return { ...sessions, refresh: () => setAsked((count) => count + 1) };
 }
 
+const COLUMNS: readonly ListColumn[] = [
+  { text: "Name" },
+  { text: "Code" },
+  { text: "State" },
+  { text: "People", numeric: true },
+  { text: "Markups", numeric: true },
+  { text: "Started" },
+  { text: "Actions", isUnseen: true },
+];
+
 interface SessionTableProps {
   readonly rows: readonly SessionRow[];
   readonly email: string;
@@ -111,56 +121,31 @@ interface SessionTableProps {
 
 function SessionTable({ rows, email, onDelete }: SessionTableProps) {
   return (
-    <table className="table" onKeyDown={moveInColumn}>
-      <thead>
-        <tr>
-          <th scope="col">Name</th>
-          <th scope="col">Code</th>
-          <th scope="col">State</th>
-          <th scope="col" className="number">
-            People
-          </th>
-          <th scope="col" className="number">
-            Markups
-          </th>
-          <th scope="col">Started</th>
-          <th scope="col">
-            <span className="unseen">Actions</span>
-          </th>
-        </tr>
-      </thead>
-      <tbody>
-        {rows.map((row) => (
-          <tr key={row.id}>
-            <td className="name">
-              <button
-                type="button"
-                className="btn link"
-                title={row.name}
-                disabled={row.state === "finished"}
-                onClick={() => void joinSession(row.id)}
-              >
-                <span className="cut">{row.name}</span>
-              </button>
-            </td>
-            <td className="digits">{row.displayCode}</td>
-            <td>{stateText(row)}</td>
-            <td className="number">{row.attendees}</td>
-            <td className="number">{row.markups}</td>
-            <td>{whenText(row.created)}</td>
-            <td>
-              <MenuButton
-                icon="more"
-                label={`Actions for ${row.name}`}
-                small
-                rows={menuOf(row, email)}
-                onPick={(id) => (id === "delete" ? onDelete(row) : runAction(id, row))}
-              />
-            </td>
-          </tr>
-        ))}
-      </tbody>
-    </table>
+    <ListTable columns={COLUMNS}>
+      {rows.map((row) => (
+        <ListRow
+          key={row.id}
+          name={row.name}
+          disabled={row.state === "finished"}
+          onOpen={() => void joinSession(row.id)}
+        >
+          <td className="digits">{row.displayCode}</td>
+          <td>{stateText(row)}</td>
+          <td className="number">{row.attendees}</td>
+          <td className="number">{row.markups}</td>
+          <td>{whenText(row.created)}</td>
+          <td>
+            <MenuButton
+              icon="more"
+              label={`Actions for ${row.name}`}
+              small
+              rows={menuOf(row, email)}
+              onPick={(id) => (id === "delete" ? onDelete(row) : runAction(id, row))}
+            />
+          </td>
+        </ListRow>
+      ))}
+    </ListTable>
   );
 }
 

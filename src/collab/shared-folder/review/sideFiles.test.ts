@@ -126,3 +126,33 @@ test("an answer keeps the markup that somebody else deletes meanwhile", async ()
   for (let round = 0; round < 2; round++) for (const one of [ann, bob]) await one.pass();
   expect([ann.sheet, bob.sheet]).toEqual(["", ""]);
 });
+
+test("files from elsewhere name no writer, and leave out what was deleted", async () => {
+  const folder = new TestFolder();
+  const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];
+  const name = "Level 2.cy.markups.xfdf";
+  const write = (...versions: SharedVersion[]) => {
+    const written = writeSideFile("Cy", versions) as { readonly text: string };
+    folder.files.set(name, written.text);
+  };
+  write(versionOf("1", "one"), versionOf("2", "two"), versionOf("3", "three"));
+  for (const one of [ann, bob]) await one.pass();
+  bob.change("2", { contents: "by Bob" });
+  write(versionOf("3", "three"));
+  for (let round = 0; round < 2; round++) for (const one of [bob, ann]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual(["by Bob three", "by Bob three"]);
+  // One that holds nothing but deletions is nobody else's file either.
+  write({ ...versionOf("3", ""), payload: "", deleted: true, modified: 9 });
+  const text = folder.files.get(name);
+  ann.draw("4", "four");
+  await ann.pass();
+  expect([ann.sheet, folder.files.get(name)]).toEqual(["by Bob four", text]);
+});
+
+test("a file that holds one markup many times is read as fast as others", () => {
+  const text = (
+    writeSideFile("Cy", [versionOf("1", "old"), versionOf("1", "new", { modified: 6 })]) as { text: string }
+  ).text;
+  const { layer } = readSideFile(text, "cy") as SideFile;
+  expect(layer.markups.map(({ payload }) => />new</.test(payload))).toEqual([true]);
+});

@@ -136,17 +136,17 @@ test("blank pages and those of another file come with bookmarks, fields and laye
 });
 
 test("fields of inserted pages keep the fonts that their own form gave them", async () => {
-  const sheetWith = (font: string) => {
+  const sheetWith = (font: string, face = font, more = "") => {
     const file = new TestFile()
-      .object(1, `<< /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DA (/${font} 9 Tf) /DR << /Font 5 0 R >> >> >>`)
+      .object(1, `<< /Pages 2 0 R /AcroForm << ${more} /Fields [4 0 R] /DA (/${font} 9 Tf) /DR << /Font 5 0 R >> >> >>`)
       .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
       .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [4 0 R] >>")
       .object(4, `<< /Subtype /Widget /FT /Tx /T (${font}) /Rect [0 0 9 9] >>`)
-      .object(5, `<< /${font} << /Type /Font /Subtype /Type1 /BaseFont /${font} >> >>`);
+      .object(5, `<< /${font} << /Type /Font /Subtype /Type1 /BaseFont /${face} >> >>`);
     return file.table([1, 2, 3, 4, 5], "/Size 6 /Root 1 0 R").bytes();
   };
-  const insert = (count: number, font: string) =>
-    planToAppendEdit(planInsertFrom(count, 0, 0, [0]), [{ bytes: sheetWith(font), name: "sheet.pdf" }]);
+  const insert = (count: number, ...sheet: Parameters<typeof sheetWith>) =>
+    planToAppendEdit(planInsertFrom(count, 0, 0, [0]), [{ bytes: sheetWith(...sheet), name: "sheet.pdf" }]);
   const first = await edited(insert(4, "Courier"));
   const { bytes } = await edited(insert(5, "Symbol"), first.bytes);
   const pdf = PdfObjects.open(bytes);
@@ -159,6 +159,11 @@ test("fields of inserted pages keep the fonts that their own form gave them", as
     ["Courier", "/Courier 9 Tf"],
     ["Symbol", "/Symbol 9 Tf"],
   ]);
+
+  // Fields that would look different in the drawing's form take more than an update.
+  for (const other of [insert(5, "Courier", "Times-Roman"), insert(5, "Courier", "Courier", "/NeedAppearances true")]) {
+    expect(await writePageEditUpdate(bytesAsBlob(first.bytes), other)).toBeNull();
+  }
 });
 
 test("a page that takes the place of another takes over its marks and its label", async () => {

@@ -1,11 +1,9 @@
-import { isOffered } from "@app/state/isOffered";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { closeFindSimilar, findSimilarStore, openFindSimilar } from "./findSimilarStore";
 
 export function FindSimilarButton() {
   const isOpen = useStore(findSimilarStore, ({ open }) => open);
-  if (!isOffered("findSimilar")) return null;
   return (
     <BarButton
       icon="findSimilar"

@@ -1,6 +1,5 @@
 import "./header.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { DocumentToolsButton } from "@app/ui/document-tools/menu/DocumentToolsButton";
@@ -26,7 +25,7 @@ export function AppHeader() {
         <i className="divider" />
         {!isComparing && <PageLayoutSwitch />}
         <ViewControlsMenu />
-        {isOffered("compare") && <CompareButton />}
+        <CompareButton />
         <i className="divider" />
         {!isComparing && (
           <>

@@ -1,7 +1,6 @@
 import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import type { RibbonTab } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { Choice } from "@app/widgets/field";
@@ -14,8 +13,7 @@ const COMPARE = { id: "compare", label: "Compare" } as const;
 export function Ribbon() {
   const ribbon = useAppStore((state) => state.ribbon);
   const isComparing = useViewerStore(({ compare }) => compare !== null);
-  const offered = ribbonTabs.filter(({ id }) => isOffered(`ribbon:${id}`));
-  const tabs = isComparing ? [...offered, COMPARE] : offered;
+  const tabs = isComparing ? [...ribbonTabs, COMPARE] : ribbonTabs;
   const chosen = isComparing ? COMPARE.id : ribbon;
   return (
     <nav className="ribbon" aria-label="Toolbars">

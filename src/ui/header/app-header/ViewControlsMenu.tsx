@@ -6,10 +6,9 @@ import { runCommand } from "@app/ui/menus/commands";
 import { rotateView, setPageLayout, toggleFullScreen } from "@app/ui/menus/features";
 import { useHideAll } from "@app/ui/menus/menu-bar/features";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Menu } from "@app/widgets/menu";
+import { Menu, type MenuRow } from "@app/widgets/menu";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { useRef } from "react";
-import { offeredRows } from "../offeredRows";
 import { useIsReady } from "../useIsReady";
 import {
   PAGE_ARRANGEMENTS,
@@ -47,7 +46,7 @@ function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonEleme
   const transition = pageTransitionOf(layout);
   const arrangement = pageArrangementOf(layout);
 
-  const rows = offeredRows([
+  const rows: readonly MenuRow[] = [
     { heading: "Page transition" },
     ...PAGE_TRANSITIONS.map((row) => ({ ...row, radio: true, checked: row.id === transition })),
     "separator",
@@ -72,7 +71,7 @@ function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonEleme
       icon: hidesMarkups ? "eyeOff" : "eye",
       help: hideMarkupsNote,
     },
-  ]);
+  ];
   const pick = (id: string) => {
     const newTransition = PAGE_TRANSITIONS.find((row) => row.id === id);
     const newArrangement = PAGE_ARRANGEMENTS.find((row) => row.id === id);

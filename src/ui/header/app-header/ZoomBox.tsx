@@ -4,12 +4,11 @@ import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { runCommand } from "@app/ui/menus/commands";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Menu } from "@app/widgets/menu";
+import { Menu, type MenuRow } from "@app/widgets/menu";
 import { useEscape } from "@app/widgets/popup";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { clamp } from "@quorvel/core/geometry";
 import { useRef, useState } from "react";
-import { offeredRows } from "../offeredRows";
 import { useIsReady } from "../useIsReady";
 
 const ZOOM_PRESETS = [0.1, 0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4, 8];
@@ -96,7 +95,7 @@ function ZoomMenu({ anchor }: { readonly anchor: React.RefObject<HTMLElement | n
   const hasSelection = useAppStore(({ selection }) => selection.length > 0);
   const isMarquee = useViewerStore(({ marquee }) => marquee);
   const { key: keyOf } = useShortcutHints();
-  const rows = offeredRows([
+  const rows: readonly MenuRow[] = [
     { id: "fitWidth", label: "Fit width", icon: "fitWidth", hint: keyOf("fitWidth") },
     { id: "fitPage", label: "Fit page", icon: "fitPage", hint: keyOf("fitPage") },
     { id: "marquee", label: "Marquee zoom", icon: "marqueeZoom", hint: keyOf("marquee"), checked: isMarquee },
@@ -109,7 +108,7 @@ function ZoomMenu({ anchor }: { readonly anchor: React.RefObject<HTMLElement | n
     },
     "separator",
     ...ZOOM_PRESETS.map((zoom) => ({ id: String(zoom), label: `${percent(zoom)}%` })),
-  ]);
+  ];
   const pick = (id: string) => {
     const preset = ZOOM_PRESETS.find((zoom) => String(zoom) === id);
     if (preset === undefined) runCommand(id);

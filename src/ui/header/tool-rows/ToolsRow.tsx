@@ -4,7 +4,6 @@ import { toolStyleFor } from "@app/model/saved-tools";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
@@ -46,7 +45,7 @@ function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
       <slots.MeasureToolOptions />
       {id === "edit" && <EditCommands />}
       {id === "insert" && <LinkButton />}
-      {id === "insert" && isOffered("pageCommands") && <PageCommandsGroup />}
+      {id === "insert" && <PageCommandsGroup />}
       <slots.RedactionToolbar />
       {id === "forms" && <slots.FormsToolbar />}
       {id === "fillsign" && <slots.FillAndSignBar />}
@@ -57,7 +56,6 @@ function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
 
 function TabTool({ tool }: { readonly tool: ToolKind }) {
   const colour = useAppStore(({ toolStyles }) => toolStyleFor(toolStyles, tool).color);
-  if (!isOffered(`tool:${tool}`)) return null;
   return <ToolButton tool={tool} mark={MARKED_TOOLS.has(tool) ? colour || undefined : undefined} />;
 }
 
@@ -94,12 +92,8 @@ function LastTools() {
   return (
     <>
       <i className="divider" />
-      {isOffered("style") && (
-        <>
-          <StyleButton />
-          <i className="divider" />
-        </>
-      )}
+      <StyleButton />
+      <i className="divider" />
       <UndoButtons />
       <ToolButton tool="eraser" />
     </>

@@ -2,7 +2,6 @@ import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDi
 import type { DialogIconName } from "@app/model/tool-registry";
 import { dialogIcons } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -57,9 +56,7 @@ export function usePageCommands(): PageCommands {
       run: open({ kind: "insertFile", pages: [last], where: "after" }),
     },
     { icon: "insertFile", label: "Insert picture from clipboard", run: () => insertFromClipboard(last + 1) },
-    ...(isOffered("page:insertWebPage")
-      ? [{ icon: "insertFile", label: "Insert web page", run: () => openWebPageDialog("insert", last) } as const]
-      : []),
+    { icon: "insertFile", label: "Insert web page", run: () => openWebPageDialog("insert", last) },
     { icon: "replace", label: "Replace pages", run: open({ kind: "replace", pages }) },
     { icon: "extract", label: "Extract pages", run: open({ kind: "extract", pages }) },
     { icon: "rotateCcw", label: "Rotate page counter-clockwise", run: () => rotatePages(pages, -90) },

@@ -1,26 +1,26 @@
 import { setNotesWide, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { type AppState, appStore, type LeftPanel, type RightPanel } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 import { askForSignature } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 const left = (panel: LeftPanel, label: string, ...keywords: string[]) => ({
-  ...{ id: `panel:${panel}`, label, path: "Side panel", keywords, run: () => showLeftPanel(panel) },
+  ...{ label, path: "Side panel", keywords, run: () => showLeftPanel(panel) },
 });
 const right = (panel: RightPanel, label: string, ...keywords: string[]) => ({
-  ...{ id: `panel:${panel}`, label, path: "Side panel", keywords, run: () => showRightPanel(panel) },
+  ...{ label, path: "Side panel", keywords, run: () => showRightPanel(panel) },
 });
 /** Opens what a button of the Measure tab opens. */
 const ofMeasuring = (popup: NonNullable<AppState["popup"]>, label: string, ...keywords: string[]) => ({
-  ...{ id: popup, label, path: "Measure", keywords },
+  ...{ label, path: "Measure", keywords },
   run() {
     chooseRibbonTab("measure");
     appStore.set({ popup });
   },
 });
 
-const rows: readonly (CommandSearchRow & { readonly id: string })[] = [
+/** Side panels, and what the buttons of the tool rows open. */
+export const placeRows: readonly CommandSearchRow[] = [
   left("thumbnails", "Sheets panel", "pages", "thumbnails", "select pages"),
   left("bookmarks", "Bookmarks panel", "add bookmark", "contents", "outline"),
   left("attachments", "Files panel", "attach", "attachments", "pin"),
@@ -31,7 +31,7 @@ const rows: readonly (CommandSearchRow & { readonly id: string })[] = [
   left("style", "Style panel", "colour", "line width", "fill", "font", "appearance"),
   right("notes", "Comments panel", "notes", "replies", "markups"),
   {
-    ...{ id: "panel:notes", label: "Markup list", path: "Side panel", run: () => setNotesWide(true) },
+    ...{ label: "Markup list", path: "Side panel", run: () => setNotesWide(true) },
     keywords: ["table view", "columns", "comments", "status"],
   },
   right("search", "Search panel", "find text"),
@@ -41,14 +41,11 @@ const rows: readonly (CommandSearchRow & { readonly id: string })[] = [
   ofMeasuring("scale", "Set scale", "scale", "ratio", "calibrate", "known length", "viewport"),
   ofMeasuring("legend", "Legend", "key", "symbols", "list"),
   {
-    ...{ id: "ribbon:fillsign", label: "Signature", path: "Fill and Sign", keywords: ["sign", "draw", "picture"] },
+    ...{ label: "Signature", path: "Fill and Sign", keywords: ["sign", "draw", "picture"] },
     run: () => askForSignature({ role: "signature", purpose: "place" }),
   },
   {
-    ...{ id: "ribbon:fillsign", label: "Initials", path: "Fill and Sign", keywords: ["sign", "draw", "picture"] },
+    ...{ label: "Initials", path: "Fill and Sign", keywords: ["sign", "draw", "picture"] },
     run: () => askForSignature({ role: "initials", purpose: "place" }),
   },
 ];
-
-/** Side panels, and what the buttons of the tool rows open. */
-export const placeRows: readonly CommandSearchRow[] = rows.filter(({ id }) => isOffered(id));

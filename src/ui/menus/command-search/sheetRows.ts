@@ -1,5 +1,4 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { type ContextMenuItem, type ContextMenuRow, contextMenuItems, stampStatusMenuItems } from "../contextMenuModel";
@@ -44,7 +43,7 @@ function markupRows(target: Extract<MenuTarget, { kind: "markup" }> | null): rea
       path,
       target,
     ),
-    ...(isOffered("chest") ? rowsOf(features.toolSetMenuItems().slice(1), `${path} > Save to tool set`, target) : []),
+    ...rowsOf(features.toolSetMenuItems().slice(1), `${path} > Save to tool set`, target),
     ...(stampStatus === undefined ? [] : rowsOf(stampStatusMenuItems(stampStatus, locked).slice(0, -2), path, target)),
   ];
 }

@@ -1,7 +1,6 @@
 import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -59,40 +58,36 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
       const state = ANYTIME.includes(id) ? {} : needsDrawing;
       return { label, path: group, hint: key(id), run: () => runCommand(id), ...state };
     });
-  const toolRows = toolRegistry
-    .filter(({ id }) => isOffered(`tool:${id}`))
-    .map(({ id, label }): CommandSearchRow => {
-      return {
-        label,
-        path: "Tools",
-        kind: "tool",
-        hint: key(`tool:${id}`),
-        run: () => chooseTool(id),
-        ...needsDrawing,
-      };
-    });
+  const toolRows = toolRegistry.map(({ id, label }): CommandSearchRow => {
+    return {
+      label,
+      path: "Tools",
+      kind: "tool",
+      hint: key(`tool:${id}`),
+      run: () => chooseTool(id),
+      ...needsDrawing,
+    };
+  });
 
   return [
     ...menuSearchRows(menus, isReady),
-    ...(isOffered("pageCommands") ? pageRows : []),
-    ...(isOffered("documentTools") ? documentRows : []),
+    ...pageRows,
+    ...documentRows,
     ...keyRows,
     ...toolRows,
     ...placeRows.map((row) => ({ ...row, ...needsDrawing })),
     ...sheetRows.map((row) => ({ ...row, ...needsDrawing })),
-    ...(isOffered("findSimilar") ? [{ ...FIND_SIMILAR, ...needsDrawing }] : []),
+    { ...FIND_SIMILAR, ...needsDrawing },
     ...features.settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
       return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSetting(tab, label) };
     }),
-    ...(isOffered("compare") ? [{ ...COMPARE, ...(!isComparing && needsDrawing) }] : []),
-    ...(isOffered("ribbon:fillsign") ? fillRows().map((row) => ({ ...row, ...needsDrawing })) : []),
-    ...(isOffered("ribbon:forms") ? fieldRows().map((row) => ({ ...row, ...needsDrawing })) : []),
-    ...ribbonTabs
-      .filter(({ id }) => isOffered(`ribbon:${id}`))
-      .map(({ id, label }): CommandSearchRow => {
-        const keywords = ["toolbar", "ribbon", "tab", "switch"];
-        return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: () => chooseRibbonTab(id) };
-      }),
+    { ...COMPARE, ...(!isComparing && needsDrawing) },
+    ...fillRows().map((row) => ({ ...row, ...needsDrawing })),
+    ...fieldRows().map((row) => ({ ...row, ...needsDrawing })),
+    ...ribbonTabs.map(({ id, label }): CommandSearchRow => {
+      const keywords = ["toolbar", "ribbon", "tab", "switch"];
+      return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: () => chooseRibbonTab(id) };
+    }),
   ];
 }
 

@@ -3,7 +3,7 @@ import { closeOpenDrawing } from "@app/drawings/opening";
 import { cycle } from "@app/drawings/tabs";
 import { showsDrawing } from "@app/model/hub/routes";
 import { isToolKind, type ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
+import { appStore, showToast } from "@app/state/app-store";
 import {
   callEngine,
   desktopHooks,
@@ -45,8 +45,8 @@ const anytime: Commands = new Map<string, () => unknown>([
   ["arcNext", toggleArcNext],
   ["closeDoc", closeDrawing],
   ["print", openPrintDialog],
-  ["nextTab", () => cycle(1)],
-  ["prevTab", () => cycle(-1)],
+  ["nextTab", () => showNeighbour(1)],
+  ["prevTab", () => showNeighbour(-1)],
   ["fullScreen", () => features.toggleFullScreen()],
 ]);
 
@@ -108,6 +108,11 @@ export function installMenuCommands(): () => void {
 
 function nameOf(id: string): string {
   return shortcutCommands().find((command) => command.id === id)?.label ?? "The command";
+}
+
+function showNeighbour(steps: 1 | -1): void {
+  if (viewerStore.get().tabs.tabs.length > 1) cycle(steps);
+  else showToast("No other drawing is open.");
 }
 
 async function closeDrawing(): Promise<void> {

@@ -6,14 +6,13 @@ import {
 } from "@app/model/shortcuts";
 import { toolRegistry } from "@app/model/tool-registry";
 import { browserStorage } from "@app/state/browserStorage";
-import { isOffered } from "@app/state/isOffered";
 import { saveViewerSettings, type ViewerSettings, viewerStore } from "@app/state/viewer-store";
 import { applyFieldHighlight, refreshLinks, wakePageBar } from "../features";
 
 /** The commands that can have keys, as people see them. */
 export function shortcutCommands(): readonly ShortcutCommand[] {
   const shell = globalThis.window?.quorvelDesktop?.info ?? null;
-  return listShortcutCommands(toolRegistry, shell).filter(({ id }) => isOffered(id));
+  return listShortcutCommands(toolRegistry, shell);
 }
 
 export function setShortcuts(shortcuts: ShortcutOverrides): void {

@@ -1,7 +1,6 @@
 import { hideMarkupsNote } from "@app/model/measuring/rules";
 import type { AppState } from "@app/state/app-store";
 import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access";
-import { isOffered } from "@app/state/isOffered";
 import { setThemeMode } from "@app/state/theme";
 import type { RecentFile, ShellAction } from "@quorvel/core/bridge";
 import type { ThemePrefs } from "@quorvel/core/theme";
@@ -58,10 +57,10 @@ export function appMenus(facts: MenuFacts, bar: BarActions): readonly AppMenu[] 
   return menus.map(({ label, items }) => ({ label, items: tidyMenu(items) }));
 }
 
-/** Without entries that aren't there on this platform or not yet, and without separators that then part nothing. */
+/** Without entries that aren't there on this platform, and without separators that then part nothing. */
 export function tidyMenu(rows: readonly (MenuBarRow | null | false)[]): readonly MenuBarRow[] {
   const isThere = (row: MenuBarRow | null | false): row is MenuBarRow =>
-    row === "separator" || (!!row && isOffered(row.id) && row.submenu?.length !== 0);
+    row === "separator" || (!!row && row.submenu?.length !== 0);
   return tidySeparators(rows.filter(isThere));
 }
 

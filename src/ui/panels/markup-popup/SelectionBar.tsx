@@ -7,7 +7,6 @@ import {
 } from "@app/commands/markup-and-view";
 import type { MarkupRow } from "@app/model/markupRow";
 import { callEngine } from "@app/state/engine-access";
-import { isOffered } from "@app/state/isOffered";
 import { commentOnSelection } from "@app/state/noteFocus";
 import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -49,7 +48,7 @@ function EditButtons({ rows, keyOf }: EditButtonsProps) {
   };
   return (
     <>
-      {isOffered("style") && <BarButton icon="palette" label="Style" onClick={() => showLeftPanel("style")} />}
+      <BarButton icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
       <BarButton
         icon={areAllLocked ? "unlock" : "lock"}
         label={areAllLocked ? "Unlock" : "Lock"}

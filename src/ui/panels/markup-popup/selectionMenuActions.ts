@@ -1,6 +1,5 @@
 import { appStore, showToast } from "@app/state/app-store";
 import { callEngine, menuHooks } from "@app/state/engine-access";
-import { isOffered } from "@app/state/isOffered";
 import { renameInPanel } from "@app/state/noteFocus";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -49,7 +48,6 @@ function turnSelection(angle: number): void {
 }
 
 function openPageDialog(kind: PageDialogState["kind"], page: PageNumber): boolean {
-  if (!isOffered("pageCommands")) return false;
   pagePanelStore.set({ dialog: { kind, pages: [page] }, menu: null });
   return true;
 }

@@ -1,7 +1,6 @@
 import { setNotesWide, setPageLayout, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { appStore } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 import { currentColumnDefs, offerColumnDefs, pagePanelStore, setThumbWidth } from "@app/state/panel-stores";
 import { activeSavedName, applySavedThemeByName, currentThemeMode, setThemeMode } from "@app/state/theme";
 import { viewerStore } from "@app/state/viewer-store";
@@ -39,9 +38,9 @@ export function applyLayout(wanted: WorkspaceLayout): void {
   const { layout, ribbon } = appStore.get();
   if (layout !== wanted.layout) setPageLayout(wanted.layout);
   if (Math.round(pagePanelStore.get().thumbWidth) !== wanted.thumbWidth) setThumbWidth(wanted.thumbWidth);
-  if (ribbon !== wanted.ribbon && isOffered(`ribbon:${wanted.ribbon}`)) chooseRibbonTab(wanted.ribbon);
+  if (ribbon !== wanted.ribbon) chooseRibbonTab(wanted.ribbon);
   showLeftPanel(wanted.left);
-  showRightPanel(isOffered(`panel:${wanted.right}`) ? wanted.right : null);
+  showRightPanel(wanted.right);
   if (wanted.right === "notes" && appStore.get().panels.notesWide !== wanted.notesWide) setNotesWide(wanted.notesWide);
   appStore.set(({ panels }) => ({ panels: { ...panels, scale: wanted.scale } }));
   offerColumnDefs(wanted.columns);

@@ -1,5 +1,5 @@
+import { viewerSettingRows } from "@app/state/viewer-store";
 import { MAIN_COLOURS, THEME_CARDS } from "../appearance/catalogue";
-import { offeredSettings } from "../shortcuts-and-advanced/offeredSettings";
 import { SETTINGS_TABS, type SettingsTab } from "./tabs";
 
 /** A setting as the command search finds it. */
@@ -32,7 +32,7 @@ export function settingsSearchIndex(): readonly SettingsSearchRow[] {
       ...["accessibility", "palette"],
     ]),
     ...MAIN_COLOURS.map(({ label, hint }) => row("appearance", label, ["colour", "color", ...hint.split(/[ ,]+/)])),
-    ...offeredSettings().map(({ section, label, line }) => {
+    ...viewerSettingRows.map(({ section, label, line }) => {
       return row("advanced", label, [section, ...line.split(/[ ,.]+/).filter(({ length }) => length >= SHORTEST_WORD)]);
     }),
   ];

@@ -1,16 +1,15 @@
 import "./shortcutsAndAdvanced.css";
-import { searchSettings, type ViewerSettingRow } from "@app/state/viewer-store";
+import { searchSettings, type ViewerSettingRow, viewerSettingRows } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { setViewerSetting } from "@app/ui/menus/commands";
 import { SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
 import { useState } from "react";
-import { offeredSettings } from "./offeredSettings";
 
 /** The switches of the viewer, by section. */
 export function AdvancedSettings() {
   const [query, setQuery] = useState("");
-  const rows = searchSettings(query, offeredSettings());
+  const rows = searchSettings(query, viewerSettingRows);
   const sections = [...new Set(rows.map(({ section }) => section))];
   return (
     <>

@@ -1,5 +1,4 @@
 import { appStore, showToast } from "@app/state/app-store";
-import { isOffered } from "@app/state/isOffered";
 import { viewerStore } from "@app/state/viewer-store";
 import { type Point, pointDistance } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -61,6 +60,5 @@ async function isWithoutText(page: PageNumber): Promise<boolean> {
 
 function showHint(page: PageNumber, what: "copy" | "select"): void {
   const place = appStore.get().doc.pages.length === 1 ? "This page" : `Page ${page}`;
-  const way = isOffered("document:ocr") ? " Document tools, OCR can add it." : "";
-  showToast(`${place} has no text to ${what}.${way}`);
+  showToast(`${place} has no text to ${what}. Document tools, OCR can add it.`);
 }

@@ -1,4 +1,3 @@
-import { isOffered } from "@app/state/isOffered";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { openLinkDialog } from "@app/ui/menus/features";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -29,9 +28,9 @@ export function TextPopup() {
       {MARKUPS.map(({ kind, label }) => (
         <BarButton key={kind} icon={kind} label={label} onClick={() => markTextSelection(kind)} />
       ))}
-      {(isOffered("textLink") || isOffered("textComment")) && <i className="divider" />}
-      {isOffered("textLink") && <BarButton icon="link" label="Link" onClick={() => openLinkDialog("text")} />}
-      {isOffered("textComment") && <BarButton icon="notes" label="Comment" onClick={commentOnSelectedText} />}
+      <i className="divider" />
+      <BarButton icon="link" label="Link" onClick={() => openLinkDialog("text")} />
+      <BarButton icon="notes" label="Comment" onClick={commentOnSelectedText} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -49,7 +49,10 @@ export function stepPlaceHistory(direction: "back" | "forward"): void {
   notePlace();
   const at = history.at + (direction === "back" ? -1 : 1);
   const page = history.spots[at];
-  if (page === undefined) return;
+  if (page === undefined) {
+    showToast(direction === "back" ? "There is no earlier view." : "There is no later view.");
+    return;
+  }
   const now = performance.now();
   history = { ...history, at, lastMs: now, quietUntil: now + STEP_MS };
   goTo(page);

@@ -66,13 +66,16 @@ export function SessionSlot() {
   );
 }
 
-/** The home area and its dialogs, whose code is fetched when the person first goes there. */
+/**
+ * The home area and its dialogs, whose code is fetched when the person first goes there. The dialogs' place is there from
+ * then on, so that the first one, too, opens at once.
+ */
 export function HubSlots() {
   const hasDialog = useHubStore(({ dialog }) => dialog !== null);
   const isOpen = useHubStore(({ route }) => route.view !== "viewer");
   return (
     <>
-      {hasDialog && <slots.HubDialogs />}
+      {(isOpen || hasDialog) && <slots.HubDialogs />}
       {isOpen && <slots.HubRoot />}
     </>
   );

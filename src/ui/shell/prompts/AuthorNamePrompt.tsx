@@ -1,4 +1,6 @@
 import "./prompts.css";
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import { appStore, showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
@@ -26,7 +28,8 @@ export function AuthorNamePrompt() {
   const hasMarkups = useAppStore(
     ({ doc, markups }) => !wasAsked && doc.phase === "ready" && hasUnnamedMarkups(markups),
   );
-  if (!isRequested && !(isNameless && hasMarkups)) return null;
+  const isDrawingShown = useHubStore(({ route }) => showsDrawing(route));
+  if (!isRequested && !(isNameless && hasMarkups && isDrawingShown)) return null;
   const complete = (name: string) => {
     rememberNameAsked();
     setWasAsked(true);

@@ -6,6 +6,7 @@ import { Button } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
+import { type ListColumn, ListTable } from "@app/widgets/table";
 import { useState } from "react";
 import { type LibraryItem, readItemBlob } from "../../../library/store";
 import { shortenName } from "../../../namesAndJoinCodes";
@@ -62,6 +63,14 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
   );
 }
 
+const REVISION_COLUMNS: readonly ListColumn[] = [
+  { text: "Revision" },
+  { text: "By" },
+  { text: "Date" },
+  { text: "Comment" },
+  { text: "Actions", isUnseen: true },
+];
+
 export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: ProjectFile }) {
   const project = useHubStore(({ projects }) => projects.find(({ id }) => id === projectId));
   const { error, isBusy, run } = useDialogWork();
@@ -78,41 +87,28 @@ export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: Pr
       {revisions.length === 0 ? (
         <Empty text="No revisions yet. Check the file out and back in to start its history." />
       ) : (
-        <table className="table">
-          <thead>
-            <tr>
-              <th scope="col">Revision</th>
-              <th scope="col">By</th>
-              <th scope="col">Date</th>
-              <th scope="col">Comment</th>
-              <th scope="col">
-                <span className="unseen">Actions</span>
-              </th>
+        <ListTable columns={REVISION_COLUMNS}>
+          {revisions.map((revision) => (
+            <tr key={revision.number}>
+              <td>
+                {revision.number} {revision.current && <span className="chip">Current</span>}
+              </td>
+              <td title={revision.author}>{authorName(project!, revision)}</td>
+              <td>{whenText(revision.date)}</td>
+              <td className="comment">{revision.comment}</td>
+              <td>
+                <Button
+                  kind="link"
+                  disabled={isBusy}
+                  label={`Open revision ${revision.number}`}
+                  onClick={() => void run(() => openRevision(item, revision))}
+                >
+                  Open
+                </Button>
+              </td>
             </tr>
-          </thead>
-          <tbody>
-            {revisions.map((revision) => (
-              <tr key={revision.number}>
-                <td>
-                  {revision.number} {revision.current && <span className="chip">Current</span>}
-                </td>
-                <td title={revision.author}>{authorName(project!, revision)}</td>
-                <td>{whenText(revision.date)}</td>
-                <td className="comment">{revision.comment}</td>
-                <td>
-                  <Button
-                    kind="link"
-                    disabled={isBusy}
-                    label={`Open revision ${revision.number}`}
-                    onClick={() => void run(() => openRevision(item, revision))}
-                  >
-                    Open
-                  </Button>
-                </td>
-              </tr>
-            ))}
-          </tbody>
-        </table>
+          ))}
+        </ListTable>
       )}
     </DialogShell>
   );

@@ -7,6 +7,7 @@ import {
   isRef,
   nameValue,
   openMemorySource,
+  type PageCopySource,
   type PageLeaf,
   pageTreeLeaves,
   pdfStringText,
@@ -21,6 +22,7 @@ import { copiedLayers, joinedLayers } from "../copiedLayers";
 import { withOwnLinks } from "../ownLinks";
 import type { AppendedPages, BlankPages, PageInsert } from "./appendEdit";
 import type { EditedObjects } from "./editedObjects";
+import { canShareForm, type FormLook, formLookOf } from "./formLooks";
 
 const MAX_BLANK_PAGES = 1000;
 const MAX_FIELD_NAMES = 20_000;
@@ -41,6 +43,8 @@ export class InsertedPages {
   readonly #formEntries = new Map<string, PdfValue>();
   readonly #fonts = new Map<string, PdfValue>();
   #fieldNames: Set<string> | null = null;
+  /** That of the drawing and those of the sources; null for one without fields. */
+  #forms: (FormLook | null)[] | null = null;
 
   constructor(
     private readonly objects: EditedObjects,
@@ -86,7 +90,7 @@ export class InsertedPages {
     const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, {
       fields: { usedNames, joinForm: true },
     });
-    if (!copy) return null;
+    if (!copy || (copy.fieldTops.length > 0 && !(await this.#canJoinForm(source, catalog)))) return null;
     objects.addCopies(copy.objects);
     objects.next = copy.next;
 
@@ -128,6 +132,15 @@ export class InsertedPages {
     const own = await resolveValue(objects, page.entries.get("Annots"));
     const annotations = [...(Array.isArray(own) ? own : []), ...taken];
     objects.put({ num, gen: 0, value: dictValue(new Map(page.entries).set("Annots", annotations)) });
+  }
+
+  /** Where fields would look different from now on, the whole file has to be changed. */
+  async #canJoinForm(source: PageCopySource, catalog: PdfDict): Promise<boolean> {
+    this.#forms ??= [await formLookOf(this.objects, dictValue(this.catalog))];
+    const form = await formLookOf(source, catalog);
+    const canJoin = !form || this.#forms.every((other) => !other || canShareForm(other, form));
+    this.#forms.push(form);
+    return canJoin;
   }
 
   /** Those of the drawing's own fields at first. */

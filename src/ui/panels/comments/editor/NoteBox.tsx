@@ -2,7 +2,6 @@ import { deleteSelection, showLeftPanel, showRightPanel, updateSelectedMarkups }
 import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { isOffered } from "@app/state/isOffered";
 import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useEffect, useState } from "react";
@@ -53,9 +52,7 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
         <BarButton small icon="notes" label="Open in comments" onClick={() => showRightPanel("notes")} />
         {!notMine && (
           <>
-            {isOffered("style") && (
-              <BarButton small icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
-            )}
+            <BarButton small icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
             <BarButton
               small
               icon={locked ? "unlock" : "lock"}

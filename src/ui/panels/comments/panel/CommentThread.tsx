@@ -10,7 +10,6 @@ import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/co
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -57,7 +56,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
     ? []
     : [
         { id: "lock", label: locked ? "Unlock" : "Lock", icon: locked ? "unlock" : "lock" },
-        ...(isOffered("style") ? [{ id: "style", label: "Style", icon: "palette" } as const] : []),
+        { id: "style", label: "Style", icon: "palette" },
         { id: "duplicate", label: "Duplicate", icon: "copy", hint: "Ctrl+D", disabled: locked },
       ];
   const removal: readonly MenuRow[] = notMine

@@ -1,7 +1,6 @@
 import { deleteSelection, groupSelection, showLeftPanel, updateSelectedMarkups } from "@app/commands/markup-and-view";
 import { setMultiSelect } from "@app/markuplist/comments/commentPanelStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { MenuButton } from "@app/widgets/menu";
@@ -21,9 +20,7 @@ export function PickedBar() {
         rows={REVIEW_STATUSES.map((status) => ({ id: status, label: REVIEW_STATUS_NAMES[status] }))}
         onPick={(status) => updateSelectedMarkups({ status })}
       />
-      {isOffered("style") && (
-        <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => showLeftPanel("style")} />
-      )}
+      <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => showLeftPanel("style")} />
       <BarButton icon="group" label="Group" disabled={count < 2} onClick={groupSelection} />
       <BarButton icon="trash" label="Delete" disabled={isNone} onClick={deleteSelection} />
       <Button onClick={() => setMultiSelect(false)}>Done</Button>

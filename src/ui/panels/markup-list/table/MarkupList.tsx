@@ -16,7 +16,6 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { measurementTotalsBySubject } from "@app/model/measuring/rules";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
-import { isOffered } from "@app/state/isOffered";
 import { setColumnDefs } from "@app/state/panel-stores";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -165,7 +164,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
         />
         <GroupMenu levels={levels} onChange={setLevels} />
         <CountRegionsPopup />
-        {isOffered("spaces") && <SpacesPopup />}
+        <SpacesPopup />
         <i className="divider" />
         <FilterMenu
           filter={filter}
@@ -299,7 +298,7 @@ function SummaryView({ markups, modes }: ViewProps) {
   return (
     <>
       <ListBar count={String(markups.length)} modes={modes} actions={actions} />
-      {isOffered("spaces") && <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />}
+      <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />
       {!isByZone && rows.length === 0 && (
         <Empty text={phase === "preview" ? "Loading markups..." : "No measurements yet."} />
       )}

@@ -6,7 +6,6 @@ import {
   readDrawingLayerConfigs,
 } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { classNames } from "@app/widgets/classNames";
@@ -31,7 +30,7 @@ export function DrawingLayersSection() {
   const rows = useMemo(() => shownLayers(layers), [layers]);
   const isOff = isBusy || isLocked;
   const items: readonly MenuItem<"import" | "merge" | "flatten">[] = [
-    ...(isOffered("importAsLayer") ? [{ id: "import", label: "Import as layer..." } as const] : []),
+    { id: "import", label: "Import as layer..." },
     { id: "merge", label: "Merge layers...", disabled: layers.filter(({ group }) => !group).length < 2 },
     { id: "flatten", label: "Flatten layers", disabled: layers.length === 0 },
   ];

@@ -1,7 +1,6 @@
 import "./leftPanel.css";
 import type { LeftPanel } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { StylePanelBody } from "@app/ui/panels/style/properties";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -18,12 +17,12 @@ import { StampsPanel } from "./StampsPanel";
 
 type TabId = Exclude<LeftPanel, "style" | "stamps">;
 
-const TAB_PANELS: { readonly [id in TabId]: ComponentType | null } = {
+const TAB_PANELS: { readonly [id in TabId]: ComponentType } = {
   thumbnails: SheetsTab,
   bookmarks: BookmarksPanel,
   attachments: AttachedFilesPanel,
   layers: LayersPanel,
-  objects: isOffered("panel:objects") ? ObjectDataPanel : null,
+  objects: ObjectDataPanel,
   tools: ToolChestPanel,
 };
 
@@ -49,23 +48,21 @@ export function LeftSidePanel() {
       </section>
     );
   }
-  const tab = TAB_PANELS[left] ? left : "thumbnails";
-  const Panel = TAB_PANELS[tab];
-  const tabs = TABS.filter(({ id }) => TAB_PANELS[id] !== null);
+  const Panel = TAB_PANELS[left];
   return (
     <aside className="panel" aria-label="Sheets, bookmarks, files, layers, object data and saved tools">
       <div className="side-tabs">
         <Tabs
           label="Side panel"
-          tabs={tabs.map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
-          chosen={tab}
+          tabs={TABS.map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
+          chosen={left}
           onChoose={(id) => showLeftPanel(id)}
         />
         <span className="fill" />
         <BarButton icon="close" label="Close panel" onClick={() => showLeftPanel(null)} />
       </div>
-      <h2 className="unseen">{tabs.find(({ id }) => id === tab)?.label}</h2>
-      {Panel && <Panel />}
+      <h2 className="unseen">{TABS.find(({ id }) => id === left)?.label}</h2>
+      <Panel />
     </aside>
   );
 }

@@ -2,16 +2,13 @@
  * What the left panel shows whose code stands elsewhere. It comes `later`, when it is first shown.
  */
 import { later } from "@app/ui/shell/frame/later";
-import type { ComponentType } from "react";
 
 /** src/ui/page-dialogs: the files attached to the drawing. */
-export const AttachedFilesPanel: ComponentType | null = later(
+export const AttachedFilesPanel = later(
   async () => (await import("@app/ui/page-dialogs/AttachedFilesPanel")).AttachedFilesPanel,
 );
 /** src/toolchest: the saved tools. */
-export const ToolChestPanel: ComponentType | null = later(
-  async () => (await import("@app/toolchest/panel")).ToolChestPanel,
-);
+export const ToolChestPanel = later(async () => (await import("@app/toolchest/panel")).ToolChestPanel);
 
 export const DynamicStampList = later(async () => (await import("@app/ui/panels/stamps")).DynamicStampList);
 export const ImageStampForm = later(async () => (await import("@app/ui/panels/stamps")).ImageStampForm);

@@ -1,4 +1,3 @@
-import { isOffered } from "@app/state/isOffered";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Menu } from "@app/widgets/menu";
 import { type PlaceRule, placeAtAnchor } from "@app/widgets/popup";
@@ -37,7 +36,7 @@ export function InsertGapMenu({ after, disabled }: InsertGapMenuProps) {
       {isOpen && (
         <Menu
           label={label}
-          rows={ROWS.filter(({ id }) => isOffered(`page:${id}`))}
+          rows={ROWS}
           anchor={button}
           place={centredUnder}
           onClose={() => setIsOpen(false)}

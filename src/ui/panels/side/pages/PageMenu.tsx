@@ -1,7 +1,6 @@
 import { movePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { insertFromClipboard, openWebPageDialog, startBox } from "@app/ui/menus/command-search/features";
 import { tidySeparators } from "@app/ui/menus/tidySeparators";
@@ -31,9 +30,7 @@ export function PageMenu({ at, targets, onSelectRange, onClose }: PageMenuProps)
   const rows = tidySeparators(
     groups.flatMap((group): MenuRow[] => [
       "separator",
-      ...group
-        .filter(({ id }) => isOffered(id))
-        .map(({ run: _run, ...row }) => ({ ...row, disabled: isBusy || row.disabled })),
+      ...group.map(({ run: _run, ...row }) => ({ ...row, disabled: isBusy || row.disabled })),
     ]),
   );
   return (
