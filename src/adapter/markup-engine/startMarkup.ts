@@ -158,7 +158,7 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
       appStore.set({ selection: selected });
       // Lists and commands select, too: the handles have to follow without the pointer.
       const pages = new Set([...added, ...removed].flatMap((id) => store.get(id)?.page ?? []));
-      for (const page of pages) viewer.markup.invalidate(page);
+      for (const page of pages) viewer.markup.overlayChanged(page);
       const isMarker = ({ data }: Annotation) => data[MARKUP_DATA_KEYS.matchline] !== undefined;
       if (selection.annotations.some(isMarker)) adapter.matchlineMarkerPicked(selected);
       preloadTextOf(open.text, selection.annotations, (page) => viewer.markup.invalidate(page));

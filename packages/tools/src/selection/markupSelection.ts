@@ -37,6 +37,15 @@ export function canEditMarkup(markup: Annotation, rights: EditRights): boolean {
   return mayEditByAuthor(markup, rights) && !markup.flags.readOnly && !markup.flags.locked;
 }
 
+const idsOfLists = new WeakMap<readonly Annotation[], ReadonlySet<string>>();
+
+/** A page gives the same list until one of its markups changes. */
+function idsOf(markups: readonly Annotation[]): ReadonlySet<string> {
+  const ids = idsOfLists.get(markups) ?? new Set(markups.map(({ id }) => id));
+  idsOfLists.set(markups, ids);
+  return ids;
+}
+
 /**
  * Tells which markups a person can reach. The store's owner keeps those of hidden and locked layers out of its page
  * lists; through a group they could still be changed.
@@ -44,7 +53,7 @@ export function canEditMarkup(markup: Annotation, rights: EditRights): boolean {
 export function reachableMarkups(store: AnnotationStore): (markup: Annotation) => boolean {
   const pages = new Map<number, ReadonlySet<string>>();
   return ({ id, page }) => {
-    const ids = pages.get(page) ?? new Set(store.onPage(page).map((markup) => markup.id));
+    const ids = pages.get(page) ?? idsOf(store.onPage(page));
     pages.set(page, ids);
     return ids.has(id);
   };
@@ -241,7 +250,7 @@ export class MarkupSelection {
 
   #replace(ids: Iterable<string>): void {
     const before = this.#ids;
-    const after = new Set(ids);
+    const after = ids instanceof Set ? (ids as ReadonlySet<string>) : new Set(ids);
     this.#ids = after;
     this.#read = null;
     const added = [...after].filter((id) => !before.has(id));

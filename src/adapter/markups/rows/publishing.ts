@@ -5,6 +5,7 @@ import { appStore } from "@app/state/app-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { nextFrame } from "@quorvel/viewer/layers/page-overlays/moments";
@@ -50,19 +51,24 @@ export function publishChanged(adapter: Adapter): void {
 const LONGEST_WAIT_MS = 250;
 const awaitingRows = new WeakSet<OpenDrawing>();
 
+/** The page answers input meanwhile. */
+const SLICE_MS = 8;
+
 /** For thousands that were moved or restyled at once: their rows come once they themselves are on the screen. */
 export function publishAfterPaint(adapter: Adapter): void {
   const open = adapter.state.doc;
   if (!open || awaitingRows.has(open)) return;
   awaitingRows.add(open);
   const publishOnce = () => {
-    if (awaitingRows.delete(open) && adapter.state.doc === open) publishChanged(adapter);
+    if (!awaitingRows.delete(open) || adapter.state.doc !== open) return;
+    if (open.pageMoveCarry) publishChanged(adapter);
+    else adapter.trackBackgroundWork(publishInPieces(adapter, pauseEvery(SLICE_MS)), "reading");
   };
   nextFrame(() => nextFrame(publishOnce));
   setTimeout(publishOnce, LONGEST_WAIT_MS);
 }
 
-/** For thousands of new markups: their rows are made piece by piece, and shown all at once. */
+/** For thousands of new or changed markups: their rows are made piece by piece, and shown all at once. */
 export async function publishInPieces(adapter: Adapter, pause: () => Promise<void>): Promise<void> {
   const open = adapter.state.doc;
   if (!open) return;
@@ -72,13 +78,15 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
   const { statusModels } = hubStore.get();
   const { scaleRatios } = appStore.get();
   const before = madeRows.get(open);
+  const known = rowsStillTold(before, statusModels, scaleRatios);
   const made = new Map<string, MadeRow>();
   for (const { markup, belongings } of listed(markups)) {
     await pause();
     // Whoever published meanwhile has shown them all.
     if (adapter.state.doc !== open || madeRows.get(open) !== before) return;
-    const row = markupRow(adapter, markup, belongings);
-    made.set(markup.id, { row, markup, children: store.childrenOf(markup.id) });
+    const children = store.childrenOf(markup.id);
+    const kept = keptRow(known, markup, children);
+    made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
   }
   madeRows.set(open, { byId: made, statusModels, scaleRatios });
   publishChanged(adapter);
@@ -95,16 +103,13 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const { statusModels } = hubStore.get();
   const { scaleRatios } = appStore.get();
   const before = madeRows.get(open);
-  const isToldAlike = before?.statusModels === statusModels && before.scaleRatios === scaleRatios;
-  const known = keepsOthers && !carry && isToldAlike ? before.byId : null;
+  const known = keepsOthers && !carry ? rowsStillTold(before, statusModels, scaleRatios) : null;
   const made = new Map<string, MadeRow>();
   const rows = listed(markups).map(({ markup, belongings }): MarkupRow => {
     const children = store.childrenOf(markup.id);
-    const kept = known?.get(markup.id);
-    const isKept = kept?.markup === markup && isSameList(kept.children, children);
-    const row = isKept ? kept.row : newRow(markup, belongings);
-    made.set(markup.id, { row, markup, children });
-    return row;
+    const now = keptRow(known, markup, children) ?? { row: newRow(markup, belongings), markup, children };
+    made.set(markup.id, now);
+    return now.row;
   });
   madeRows.set(open, { byId: made, statusModels, scaleRatios });
   const withTotals = withRunTotals(rows);
@@ -119,6 +124,24 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
     const { replies, reactions } = belongings;
     return { ...row, page: markup.page + 1, replies, ...(reactions.length > 0 && { reactions }) };
   }
+}
+
+/** The rows made before, unless all rows would be worded anew. */
+function rowsStillTold(
+  before: MadeRows | undefined,
+  statusModels: MadeRows["statusModels"],
+  scaleRatios: MadeRows["scaleRatios"],
+): MadeRows["byId"] | null {
+  return before?.statusModels === statusModels && before.scaleRatios === scaleRatios ? before.byId : null;
+}
+
+function keptRow(
+  known: MadeRows["byId"] | null,
+  markup: Annotation,
+  children: readonly Annotation[],
+): MadeRow | undefined {
+  const made = known?.get(markup.id);
+  return made?.markup === markup && isSameList(made.children, children) ? made : undefined;
 }
 
 /** The rows of a drawing that isn't open yet. */

@@ -35,8 +35,9 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
   const canWait = !isPageMove && modified.length > MANY_MARKUPS && added.length + removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
-  const counted = touches(change).some(isCountMarker) ? renumbered(open) : [];
-  adapter.markThumbs(new Set([...touches(change).map(({ page }) => page + 1), ...counted]));
+  const touched = touches(change);
+  const counted = touched.some(isCountMarker) ? renumbered(open) : [];
+  adapter.markThumbs(new Set([...touched.map(({ page }) => page + 1), ...counted]));
 }
 
 function touches({ added, removed, modified }: StoreChange): Annotation[] {
