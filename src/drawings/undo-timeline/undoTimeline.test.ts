@@ -1,10 +1,12 @@
-import { type Drawing, makeDrawing } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, inTurn, makeDrawing, setFrontDrawing } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { beforeEach, expect, test } from "vitest";
 import type { DrawingMoment } from "./documentState";
 import { OpenTimelines } from "./openTimelines";
+import { undo } from "./undoing";
 import { NO_HISTORY, UndoTimeline } from "./undoTimeline";
 
 let store: AnnotationStore;
@@ -51,6 +53,21 @@ test("changes of both kinds are undone and redone in the order in which they wer
   expect(store.size).toBe(0);
   expect([1, 2, 3, 4].map(() => go("nextRedo"))).toEqual(["markup", "Delete", "markup", "none"]);
   expect(store.all().map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
+test("where others have overtaken a step, the person is told", async () => {
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: ["a"] });
+  store = drawing.store;
+  history = drawing.history = new MarkupHistory(store, { windowMs: 0 });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  draw("a");
+  draw("b");
+  store.remove("b", { origin: "remote" });
+  await undo();
+  expect(appStore.get().toast?.text).toBe("That was changed or deleted since, and stays as it is.");
+  appStore.set({ toast: null });
+  await undo();
+  expect([store.size, appStore.get().toast]).toEqual([0, null]);
 });
 
 test("a new change leaves nothing to redo", () => {

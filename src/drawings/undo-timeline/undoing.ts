@@ -55,8 +55,11 @@ function nextStep(drawing: Drawing, direction: Direction): NextStep {
   return direction === "undo" ? timeline.nextUndo(history) : timeline.nextRedo(history);
 }
 
-function stepMarkups({ history }: Drawing, direction: Direction): boolean {
-  return moveTimeline(() => history?.[direction]() ?? false);
+function stepMarkups({ history, store }: Drawing, direction: Direction): boolean {
+  const { revision } = store;
+  const isDone = moveTimeline(() => history?.[direction]() ?? false);
+  if (isDone && store.revision === revision) showToast("That was changed or deleted since, and stays as it is.");
+  return isDone;
 }
 
 async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Direction): Promise<void> {

@@ -1,8 +1,10 @@
-import { hatchSettingsOf } from "@quorvel/annotations/model/data-records";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations";
 import { sampleMarkups } from "@quorvel/annotations/pdf/testMarkups";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
-import { squareAt, storeOf } from "../testMarkups";
+import { markupOf, squareAt, storeOf } from "../testMarkups";
 import { type HistoryOptions, type HistoryState, MarkupHistory } from "./markupHistory";
 
 /** A history whose time passes by hand. */
@@ -29,25 +31,19 @@ function setUp(options?: HistoryOptions, ...markups: readonly Annotation[]) {
   return { store, history, states, pass };
 }
 
-/** Without the texts that a markup keeps once it was read, and the bounds, which are read rounded outwards. */
-function fieldsOf(markup: Annotation): object {
-  const { extras: _, rect: __, ...fields } = markup;
-  return { ...fields, hatch: hatchSettingsOf(markup) };
-}
-
 test("every kind of markup comes back as it was", () => {
   const { store, history } = setUp();
-  store.add(sampleMarkups().filter(({ type }) => type !== "unknown"));
-  const markups = store.all().map(fieldsOf);
+  store.add(sampleMarkups());
+  const markups = store.all();
   history.flush();
   store.clear();
   history.flush();
   history.undo();
-  expect(store.all().map(fieldsOf)).toEqual(markups);
+  expect(store.all()).toEqual(markups);
   history.undo();
   expect(store.size).toBe(0);
   history.redo();
-  expect(store.all().map(fieldsOf)).toEqual(markups);
+  expect(store.all()).toEqual(markups);
 });
 
 test("markups come back between those that they lay between", () => {
@@ -163,6 +159,73 @@ test("a snapshot goes into a shorter history with its newest steps", () => {
   expect(short.history.state).toEqual({ canUndo: true, canRedo: true, size: 2, cursor: 0 });
   short.history.undo();
   expect(short.store.all().map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
+describe("what others did since", () => {
+  const theirs = { origin: "remote", keepDates: true } as const;
+  const length = markupOf("line", "a", {
+    ...{ start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" },
+    ...{ leader: null, caption: null },
+    measure: { kind: "distance", settings: { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings, label: "" },
+  });
+
+  test.each<[string, Annotation, own: MarkupPatch, others: MarkupPatch, undone: object]>([
+    ["another field", squareAt("a"), { opacity: 0.5 }, { contents: "door" }, { opacity: 1, contents: "door" }],
+    ["the same field", squareAt("a"), { opacity: 0.5 }, { opacity: 0.2 }, { opacity: 0.2 }],
+    [
+      "a part of the place",
+      squareAt("a"),
+      { box: { x1: 5, y1: 0, x2: 15, y2: 10 }, contents: "door" },
+      { rotation: 90 },
+      { box: { x1: 5 }, rotation: 90, contents: "" },
+    ],
+    [
+      "another value of the same collection",
+      squareAt("a", 0, 0, { data: { layer: "old", [columnValuesKey]: { cost: 1 } } }),
+      { data: { layer: "new", [columnValuesKey]: { cost: 2, own: 3 } } },
+      { data: { layer: "new", [columnValuesKey]: { cost: 2, own: 3, trade: "Walls" } } },
+      { data: { layer: "old", [columnValuesKey]: { cost: 1, trade: "Walls" } } },
+    ],
+    [
+      "the length of a measurement",
+      length,
+      { end: { x: 144, y: 0 }, opacity: 0.5 },
+      { end: { x: 216, y: 0 } },
+      { end: { x: 216 }, contents: "3.0 ft", measure: { label: "3.0 ft" }, opacity: 1 },
+    ],
+  ])("stays: %s", (_, markup, own, others, undone) => {
+    const { store, history } = setUp({ windowMs: 0 }, markup);
+    store.update("a", own);
+    store.update("a", others, theirs);
+    const before = store.get("a");
+    history.undo();
+    expect(store.get("a")).toMatchObject(undone);
+    history.redo();
+    expect(store.get("a")).toEqual(before);
+  });
+
+  test("stays when it came in the middle of a step", () => {
+    const { store, history } = setUp({}, squareAt("a"));
+    const release = history.hold();
+    store.update("a", { contents: "do" });
+    store.update("a", { opacity: 0.5 }, theirs);
+    store.update("a", { contents: "door" });
+    release();
+    history.undo();
+    expect(store.get("a")).toMatchObject({ contents: "", opacity: 0.5 });
+  });
+
+  test("keeps a new markup only where somebody has a part in it", () => {
+    const { store, history } = setUp({ windowMs: 0 });
+    store.add(["answered", "edited", "relabelled"].map((id) => squareAt(id)));
+    store.add(squareAt("answer", 0, 0, { inReplyTo: "answered", replyType: "reply" }), theirs);
+    store.update("edited", { opacity: 0.5, modifiedAt: 9000 }, theirs);
+    store.update("relabelled", { contents: "Legend" }, theirs);
+    history.undo();
+    expect(store.all().map(({ id }) => id)).toEqual(["answered", "edited", "answer"]);
+    history.redo();
+    expect(store.get("relabelled")?.contents).toBe("Legend");
+  });
 });
 
 describe("when pages change", () => {

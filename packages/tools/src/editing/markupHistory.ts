@@ -1,22 +1,14 @@
 import { type Annotation, monotonicClock } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import {
-  applyXfdfCommands,
-  readXfdfCommands,
-  writeXfdfCommands,
-  type XfdfCommands,
-} from "@quorvel/annotations/xfdf/documents";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { clamp } from "@quorvel/core/geometry";
 import { PendingChanges } from "./pendingChanges";
+import { applyChanges, type MarkupChange } from "./sharedChanges";
 
-/** XFDF command texts, so that steps hold no live records and outlast pages that come and go. */
 export interface HistoryStep {
-  /** Does the step again. */
-  readonly forward: string;
-  /** Takes it back. */
-  readonly inverse: string;
+  /** One for each markup. */
+  readonly changes: readonly MarkupChange[];
   /** The ids of all markups from back to front, before the step and after it; only where it put them in another order. */
   readonly stacking?: { readonly before: readonly string[]; readonly after: readonly string[] };
 }
@@ -103,29 +95,29 @@ export class MarkupHistory {
   undo(): boolean {
     this.flush();
     if (this.#cursor < 0) return false;
-    const { inverse, stacking } = this.#steps[this.#cursor];
-    this.#apply(inverse, stacking?.before, "undo");
-    this.#moveTo(this.#steps, this.#cursor - 1);
+    const { changes, stacking } = this.#steps[this.#cursor];
+    const undone = this.#apply(changes.map(reversed), stacking?.before, "undo");
+    this.#moveTo(this.#steps.with(this.#cursor, { changes: undone.map(reversed), stacking }), this.#cursor - 1);
     return true;
   }
 
   redo(): boolean {
     this.flush();
     if (this.#cursor >= this.#steps.length - 1) return false;
-    const { forward, stacking } = this.#steps[this.#cursor + 1];
-    this.#apply(forward, stacking?.after, "redo");
-    this.#moveTo(this.#steps, this.#cursor + 1);
+    const { changes, stacking } = this.#steps[this.#cursor + 1];
+    const redone = this.#apply(changes, stacking?.after, "redo");
+    this.#moveTo(this.#steps.with(this.#cursor + 1, { changes: redone, stacking }), this.#cursor + 1);
     return true;
   }
 
   /** Makes one step of the pending changes. */
   flush(): void {
     this.#stopTimer();
-    const commands = this.#pending.take();
-    if (!commands) return;
+    const changes = this.#pending.take();
+    if (changes.length === 0) return;
     const [before, after] = [this.#stackingBefore, this.#stacking];
     const isRestacked = before.some((id, place) => id !== after[place]);
-    const step = new NewStep(commands.forward, commands.inverse, isRestacked ? { before, after } : undefined);
+    const step = { changes, stacking: isRestacked ? { before, after } : undefined };
     const steps = [...this.#steps.slice(0, this.#cursor + 1), step].slice(-this.#limit);
     this.#moveTo(steps, steps.length - 1);
   }
@@ -162,9 +154,7 @@ export class MarkupHistory {
   /** With `doneOnly`, nothing in the snapshot can be redone. */
   snapshot(doneOnly = false): HistorySnapshot {
     this.flush();
-    const steps = doneOnly ? this.#steps.slice(0, this.#cursor + 1) : this.#steps;
-    const texts = steps.map(({ forward, inverse, stacking }) => ({ forward, inverse, ...(stacking && { stacking }) }));
-    return { steps: texts, cursor: this.#cursor };
+    return { steps: doneOnly ? this.#steps.slice(0, this.#cursor + 1) : this.#steps, cursor: this.#cursor };
   }
 
   /** Pending changes are dropped, not made into a step. */
@@ -192,9 +182,12 @@ export class MarkupHistory {
   pagesMoved(moves: ReadonlyMap<number, number>): void {
     if (moves.size === 0) return;
     this.flush();
-    const steps = this.#steps.map(({ forward, inverse, stacking }) => ({
-      forward: withMovedPages(forward, moves),
-      inverse: withMovedPages(inverse, moves),
+    const moved = (markup: Annotation | null) => {
+      const page = markup && moves.get(markup.page);
+      return page == null || page === markup?.page ? markup : updateAnnotation(markup!, { page });
+    };
+    const steps = this.#steps.map(({ changes, stacking }) => ({
+      changes: changes.map(({ before, after }) => ({ before: moved(before), after: moved(after) })),
       stacking,
     }));
     this.#moveTo(steps, this.#cursor);
@@ -211,13 +204,19 @@ export class MarkupHistory {
     this.events.emit("history-changed", this.state);
   }
 
-  #apply(text: string, stacking: readonly string[] | undefined, source: "undo" | "redo"): void {
+  /** Gives what has changed: what others did since the step stays, and isn't part of it any more. */
+  #apply(
+    changes: readonly MarkupChange[],
+    stacking: readonly string[] | undefined,
+    source: "undo" | "redo",
+  ): MarkupChange[] {
     const apply = () => {
-      applyXfdfCommands(this.#store, readXfdfCommands(text));
-      if (stacking) restack(this.#store, stacking);
+      const applied = applyChanges(this.#store, changes);
+      if (stacking && applied.length > 0) restack(this.#store, stacking);
+      return applied;
     };
     // An origin of their own keeps these changes from becoming steps.
-    this.#store.transaction(apply, { origin: source, source, keepDates: true });
+    return this.#store.transaction(apply, { origin: source, source, keepDates: true });
   }
 
   #record(change: StoreChange): void {
@@ -228,7 +227,10 @@ export class MarkupHistory {
     if (isOwn && !isHeld && !this.#pending.isEmpty && now - this.#pendingSince >= this.#windowMs) this.flush();
     if (this.#pending.isEmpty) this.#stackingBefore = this.#stacking;
     this.#stacking = idsOf(this.#store);
-    if (!isOwn) return;
+    if (!isOwn) {
+      this.#pending.addOthers(change);
+      return;
+    }
     this.#pending.add(change);
     if (isHeld || this.#pending.isEmpty) return;
     if (this.#windowMs === 0) this.flush();
@@ -257,41 +259,19 @@ export class MarkupHistory {
   #reopenStepOf(id: string): void {
     const last = this.#steps.at(-1);
     if (!last || this.#cursor !== this.#steps.length - 1) return;
-    const forward = readXfdfCommands(last.forward);
-    if (![...forward.add, ...forward.delete].some((entry) => entry.id === id)) return;
+    if (!last.changes.some(({ before, after }) => !(before && after) && (before ?? after)?.id === id)) return;
     const later = this.#pending;
     if (later.isEmpty) this.#stackingBefore = this.#stacking;
     if (last.stacking) this.#stackingBefore = last.stacking.before;
-    this.#pending = PendingChanges.of(forward, readXfdfCommands(last.inverse));
+    this.#pending = PendingChanges.of(last.changes);
     this.#pending.addAll(later);
     this.#pendingSince = this.#clock();
     this.#moveTo(this.#steps.slice(0, -1), this.#cursor - 1);
   }
 }
 
-/** Its texts are written when they are first read: nobody who moves thousands of markups should wait for them. */
-class NewStep implements HistoryStep {
-  #forward: XfdfCommands | string;
-  #inverse: XfdfCommands | string;
-
-  constructor(
-    forward: XfdfCommands,
-    inverse: XfdfCommands,
-    readonly stacking: HistoryStep["stacking"],
-  ) {
-    this.#forward = forward;
-    this.#inverse = inverse;
-  }
-
-  get forward(): string {
-    if (typeof this.#forward !== "string") this.#forward = writeXfdfCommands(this.#forward);
-    return this.#forward;
-  }
-
-  get inverse(): string {
-    if (typeof this.#inverse !== "string") this.#inverse = writeXfdfCommands(this.#inverse);
-    return this.#inverse;
-  }
+function reversed({ before, after }: MarkupChange): MarkupChange {
+  return { before: after, after: before };
 }
 
 function idsOf(store: AnnotationStore): string[] {
@@ -309,31 +289,8 @@ export function restack(store: AnnotationStore, ids: readonly string[]): void {
 }
 
 function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryStep | null {
-  const forward = readXfdfCommands(step.forward);
-  const inverse = readXfdfCommands(step.inverse);
-  const entries = [forward, inverse].flatMap((commands) => [...commands.add, ...commands.modify, ...commands.delete]);
-  const gone = new Set(entries.filter(({ page }) => removed.has(page)).map(({ id }) => id));
-  if (gone.size === 0) return step;
-  if (entries.every(({ id }) => gone.has(id))) return null;
-  const rest = ({ add, modify, delete: deletions }: XfdfCommands): string => {
-    const stays = ({ id }: { readonly id: string }) => !gone.has(id);
-    return writeXfdfCommands({
-      add: add.filter(stays),
-      modify: modify.filter(stays),
-      delete: deletions.filter(stays),
-    });
-  };
-  return { forward: rest(forward), inverse: rest(inverse), stacking: step.stacking };
-}
-
-function withMovedPages(text: string, moves: ReadonlyMap<number, number>): string {
-  const { add, modify, delete: deletions } = readXfdfCommands(text);
-  const pageOf = (page: number) => moves.get(page) ?? page;
-  if ([...add, ...modify, ...deletions].every(({ page }) => pageOf(page) === page)) return text;
-  const moved = (markup: Annotation) => updateAnnotation(markup, { page: pageOf(markup.page) });
-  return writeXfdfCommands({
-    add: add.map(moved),
-    modify: modify.map(moved),
-    delete: deletions.map(({ id, page }) => ({ id, page: pageOf(page) })),
-  });
+  const isGone = (markup: Annotation | null) => markup !== null && removed.has(markup.page);
+  const changes = step.changes.filter(({ before, after }) => !isGone(before) && !isGone(after));
+  if (changes.length === step.changes.length) return step;
+  return changes.length === 0 ? null : { changes, stacking: step.stacking };
 }

@@ -1,31 +1,16 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store";
-import type { XfdfCommands } from "@quorvel/annotations/xfdf/documents";
-
-/** What became of one markup: without a `before` it was added, without an `after` it was removed. */
-interface MarkupChange {
-  readonly before: Annotation | null;
-  readonly after: Annotation | null;
-}
+import { type MarkupChange, withChange } from "./sharedChanges";
 
 /** Changes on their way to a step, one for each markup however often it changed. */
 export class PendingChanges {
   /** In the order in which the markups first changed. */
   readonly #changes = new Map<string, MarkupChange>();
 
-  /** A step opened again: its commands with those that take it back. */
-  static of(forward: XfdfCommands, inverse: XfdfCommands): PendingChanges {
+  /** Those of a step that is opened again. */
+  static of(changes: readonly MarkupChange[]): PendingChanges {
     const pending = new PendingChanges();
-    const former = (markups: readonly Annotation[], id: string) => markups.find((markup) => markup.id === id);
-    for (const after of forward.add) pending.#merge(after.id, { before: null, after });
-    for (const after of forward.modify) {
-      const before = former(inverse.modify, after.id);
-      if (before) pending.#merge(after.id, { before, after });
-    }
-    for (const { id } of forward.delete) {
-      const before = former(inverse.add, id);
-      if (before) pending.#merge(id, { before, after: null });
-    }
+    for (const { before, after } of changes) pending.#merge((before ?? after)!.id, { before, after });
     return pending;
   }
 
@@ -43,6 +28,15 @@ export class PendingChanges {
     for (const [id, change] of later.#changes) this.#merge(id, change);
   }
 
+  /** What others do to a markup meanwhile is no part of the step. */
+  addOthers({ modified }: Pick<StoreChange, "modified">): void {
+    if (this.isEmpty) return;
+    for (const { before, after } of modified) {
+      const own = this.#changes.get(after.id);
+      if (own?.before) this.#changes.set(after.id, { ...own, before: withChange(own.before, before, after) });
+    }
+  }
+
   /** The earliest state stays the one to go back to; a markup that came and went is forgotten. */
   #merge(id: string, { before, after }: MarkupChange): void {
     const first = this.#changes.get(id)?.before;
@@ -51,31 +45,12 @@ export class PendingChanges {
     else this.#changes.delete(id);
   }
 
-  /** Empties the list; null when all in it came to nothing. */
-  take(): { readonly forward: XfdfCommands; readonly inverse: XfdfCommands } | null {
+  /** Empties the list and gives what came to something. */
+  take(): MarkupChange[] {
     const changes = [...this.#changes.values()];
     this.#changes.clear();
-    const added = changes.filter(isAddition).map(({ after }) => after);
-    const modified = changes.filter(isModification).filter(({ before, after }) => !isSameRecord(before, after));
-    const removed = changes.filter(isRemoval).map(({ before }) => before);
-    if (added.length + modified.length + removed.length === 0) return null;
-    return {
-      forward: { add: added, modify: modified.map(({ after }) => after), delete: removed },
-      inverse: { add: removed, modify: modified.map(({ before }) => before), delete: added },
-    };
+    return changes.filter(({ before, after }) => !before || !after || !isSameRecord(before, after));
   }
-}
-
-function isAddition(change: MarkupChange): change is { before: null; after: Annotation } {
-  return change.before === null && change.after !== null;
-}
-
-function isModification(change: MarkupChange): change is { before: Annotation; after: Annotation } {
-  return change.before !== null && change.after !== null;
-}
-
-function isRemoval(change: MarkupChange): change is { before: Annotation; after: null } {
-  return change.before !== null && change.after === null;
 }
 
 /** Thousands may be compared at once. Most differ in the time of the change, or else in another number or a text. */
