@@ -56,6 +56,7 @@ export {
 } from "@cantoo/pdf-lib";
 export { decodeStream } from "./boundedDecoding";
 export { highestReference } from "./looseReferences";
+export { refuseLosses };
 
 /** Objects read or written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
@@ -139,7 +140,8 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
   const { context } = document;
   const root: unknown = document.catalog;
   if (!(root instanceof PDFDict)) throw new Error("The PDF has no catalog");
-  if (!(root.lookup(PDFName.of("Pages")) instanceof PDFDict)) throw new Error("The PDF has no pages");
+  const top = root.get(PDFName.of("Pages"));
+  if (!(top instanceof PDFRef && context.lookup(top) instanceof PDFDict)) throw new Error("The PDF has no pages");
   const pending = [root.get(PDFName.of("Pages"))];
   const tree = new Set<unknown>([context.trailerInfo.Root]);
   for (let ref = pending.pop(); ref; ref = pending.pop()) {

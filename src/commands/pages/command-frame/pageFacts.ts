@@ -2,16 +2,18 @@ import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
 import { pageWay } from "@app/drawings/drafts";
 import { appStore, withPageLabels } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
-import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { type KnownFacts, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
-import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { pagesLockedNote, sess } from "./bytes";
 
 /** The bytes or the file that the facts are of. */
-let known: unknown = null;
+let known: Uint8Array | BlobLike | null = null;
+/** As they were read last: a drawing that comes back to the front has the names of its pages at once. */
+const readBefore = new WeakMap<Uint8Array | BlobLike, KnownFacts>();
 
 /** Reads anew what the pages panel shows of the drawing in front. */
 export async function refreshFacts(): Promise<void> {
@@ -31,20 +33,26 @@ export async function refreshFacts(): Promise<void> {
     const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"], leavesMarkups: true });
     const { readPageLabelRanges } = await import("@app/adapter/documents/readers/pageLabelRanges");
     const labelRanges = file ? await readPageLabelRanges(file.bytes) : [];
-    const labels = pageLabels(backend.pageCount, labelRanges);
     if (!isCurrent()) return;
-    const { doc } = appStore.get();
-    const hadCustomLabels = hasCustomLabels(pagePanelStore.get().facts?.labels ?? []);
-    pagePanelStore.set({ facts: { labels, labelRanges }, factsError: null });
-    if (doc.phase !== "ready" || doc.pages.length !== labels.length) return;
-    if (hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
-    else if (hadCustomLabels) {
-      const names = doc.pages.map(({ number }) => `Sheet ${number}`);
-      appStore.set({ doc: withPageLabels(doc, names) });
-    }
+    const facts = { labels: pageLabels(backend.pageCount, labelRanges), labelRanges };
+    if (known) readBefore.set(known, facts);
+    showFacts(facts);
   } catch (error) {
     if (isCurrent())
       pagePanelStore.set({ facts: null, factsError: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+function showFacts(facts: KnownFacts): void {
+  const { labels } = facts;
+  const { doc } = appStore.get();
+  const hadCustomLabels = hasCustomLabels(pagePanelStore.get().facts?.labels ?? []);
+  pagePanelStore.set({ facts, factsError: null });
+  if (doc.phase !== "ready" || doc.pages.length !== labels.length) return;
+  if (hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
+  else if (hadCustomLabels) {
+    const names = doc.pages.map(({ number }) => `Sheet ${number}`);
+    appStore.set({ doc: withPageLabels(doc, names) });
   }
 }
 
@@ -53,7 +61,7 @@ function objectsOf({ bytes }: Drawing, backend: PdfDocument): Promise<RangedPdfR
   return bytes ? RangedPdfReader.open(blobByteReader(bytesAsBlob(bytes))) : backend.rangedObjects();
 }
 
-function contentOf({ bytes, file }: Drawing): unknown {
+function contentOf({ bytes, file }: Drawing): Uint8Array | BlobLike | null {
   return bytes ?? file;
 }
 
@@ -81,6 +89,9 @@ export function watchDocument(): () => void {
         ...{ version: version + 1, selected: [], anchor: null, dialog: null, box: null },
         ...{ facts: null, factsError: null },
       }));
+      const content = contentOf(drawing);
+      const before = content && readBefore.get(content);
+      if (before) showFacts(before);
     } else if (drawing.pageIds !== pageIds) followPages(pageIds, drawing.pageIds);
     pageIds = drawing.pageIds;
     if (drawing !== last || contentOf(drawing) !== known) void refreshFacts();

@@ -166,6 +166,21 @@ test("fields of inserted pages keep the fonts that their own form gave them", as
   }
 });
 
+test("signatures stay behind when their pages are copied", async () => {
+  const signed = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /SigFlags 3 >> >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [4 0 R] >>")
+    .object(4, "<< /Subtype /Widget /FT /Sig /T (s) /Rect [0 0 9 9] /V 5 0 R >>")
+    .object(5, "<< /Type /Sig /ByteRange [0 1 2 3] >>");
+  const file = signed.table([1, 2, 3, 4, 5], "/Size 6 /Root 1 0 R").bytes();
+  const inserted = await edited(planToAppendEdit(planInsertFrom(4, 0, 0, [0]), [{ bytes: file, name: "signed.pdf" }]));
+  for (const bytes of [inserted.bytes, (await extractPagesByRange(bytesAsBlob(file), [0]))!]) {
+    expect(latin1Text(bytes)).toContain("/FT /Sig");
+    expect(latin1Text(bytes)).not.toContain("ByteRange");
+  }
+});
+
 test("a page that takes the place of another takes over its marks and its label", async () => {
   const sources = [{ bytes: testDrawing(["BT /F1 9 Tf 9 9 Td (new) Tj ET"]), name: "new.pdf" }];
   const { bytes } = await edited(planToAppendEdit(planReplace(4, [1], 0, [0], true), sources));

@@ -1,6 +1,13 @@
 /** What goes with the pages of a drawing when they join another file. */
 import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { loadPdfAsIs, type PDFDocument, PDFName, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  type PDFDocument,
+  PDFName,
+  refuseLosses,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { newId } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
@@ -22,6 +29,7 @@ export interface JoiningFile {
  */
 export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promise<JoiningFile> {
   const document = await loadPdfAsIs(bytes);
+  refuseLosses(document);
   const { beside, hasChanged } = prepareToJoin(document, taken);
   return { bytes: hasChanged ? await savePdfAsIs(document) : bytes, beside };
 }

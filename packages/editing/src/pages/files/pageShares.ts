@@ -2,15 +2,7 @@
  * The lists of a document that grow with its pages. A part takes only what belongs to its own pages: if each went through
  * the whole lists, a long file would take as many times longer as it has parts.
  */
-import {
-  PDFArray,
-  PDFDict,
-  type PDFDocument,
-  PDFName,
-  PDFNumber,
-  type PDFObject,
-  PDFRef,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, dictEntry, entryOf, type ObjectCopier, type SourcePageRefs } from "../frame";
 import { buildNameTree, type DestinationNames, keyBytes, type NameEntry } from "../navigation/destinations";
 
@@ -49,10 +41,10 @@ export class NamedPlaces {
   readonly #strings: PageShares<NameEntry>;
   readonly #names: PageShares<NameEntry>;
 
-  constructor(document: PDFDocument, { strings, names }: DestinationNames, pages: SourcePageRefs) {
+  constructor(document: PDFDocument, { strings, names }: DestinationNames) {
     const onPages = new Map<NameEntry, PDFRef>();
     for (const entry of [...strings.current(), ...names.current()]) {
-      const page = pageOfPlace(document, entry.value, pages);
+      const page = pageOfPlace(document, entry.value);
       if (page) onPages.set(entry, page);
     }
     const shares = (entries: readonly NameEntry[]) =>
@@ -86,13 +78,10 @@ export class NamedPlaces {
   }
 }
 
-/** A page that was given by its number is written as itself: its number in a part is another one. */
-function pageOfPlace({ context }: PDFDocument, value: PDFObject, { refs }: SourcePageRefs): PDFRef | null {
+function pageOfPlace({ context }: PDFDocument, value: PDFObject): PDFRef | null {
   const stored = context.lookup(value);
   const place = stored instanceof PDFDict ? entryOf(stored, "D") : stored;
   if (!(place instanceof PDFArray) || place.size() === 0) return null;
-  const number = place.lookup(0);
-  if (number instanceof PDFNumber && refs[number.asNumber()]) place.set(0, refs[number.asNumber()]);
   const page = place.get(0);
   return page instanceof PDFRef ? page : null;
 }

@@ -118,10 +118,10 @@ test("links to other parts lead to their files", async () => {
   const document = await loadPdf(first.bytes);
   const links = [...dictsEntry(document.getPages()[1].node, "Annots")];
   const actions = links.map((annotation) => dictEntry(annotation, "A"));
-  expect(actions.map((action) => action && nameEntry(action, "S"))).toEqual(["GoToR", null, "GoTo"]);
+  expect(actions.map((action) => action && nameEntry(action, "S"))).toEqual(["GoToR", null, null]);
   expect(String(actions[0]?.get(PDFName.of("D")))).toBe("[ 2 /XYZ 1 2 null ]");
   // A page that was given by its number has another one here.
-  expect(String(actions[2]?.get(PDFName.of("D")))).toBe(`[ ${document.getPages()[0].ref} /Fit ]`);
+  expect(String(links[2].get(PDFName.of("Dest")))).toBe(`[ ${document.getPages()[0].ref} /Fit ]`);
 });
 
 test("parts are as large as the size allows", async () => {

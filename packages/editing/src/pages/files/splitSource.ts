@@ -1,4 +1,4 @@
-import { PDFArray, PDFDict, PDFDocument, PDFName, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import {
   arrayEntry,
   clearSignatures,
@@ -15,9 +15,9 @@ import {
 import {
   type Destination,
   DestinationLookup,
-  destinationList,
   destinationPlace,
   resolveDest,
+  settleNumberedPages,
 } from "../navigation/destinations";
 import { type OutlineItem, writeOutlineTo } from "../navigation/outlines";
 import { pruneEmptyFields } from "../sequence/apply-plan";
@@ -56,6 +56,7 @@ export class SplitSource {
 
   constructor(private readonly document: PDFDocument) {
     this.pageCount = document.getPageCount();
+    settleNumberedPages(document);
     this.outline = wholeOutline(document);
     const labels = readLabelRanges(document);
     this.#labels = labels.length > 0 ? labelsByPage(this.pageCount, labels) : null;
@@ -67,7 +68,7 @@ export class SplitSource {
     this.#form = form && new SharedForm(form, this.#pages);
     const { names } = this.#lookup;
     // With more names than are read, each part gets them all.
-    this.#places = names.isWhole ? new NamedPlaces(document, names, this.#pages) : null;
+    this.#places = names.isWhole ? new NamedPlaces(document, names) : null;
     if (!this.#places) return;
     dictEntry(document.catalog, "Names")?.delete(DESTS);
     document.catalog.delete(DESTS);
@@ -143,19 +144,10 @@ class LinkSettler {
     const { context } = this.part;
     const place = destinationPlace(annotation);
     if (!place) return true;
-    const value = entryOf(place.holder, place.key);
-    const destination = resolveDest(this.lookup, value);
+    const destination = resolveDest(this.lookup, entryOf(place.holder, place.key));
     if (!destination) return false;
     const page = this.#places.get(destination.page);
-    if (page !== undefined) {
-      // Some programs give the page as a number, which is another one in the part.
-      const isNumbered = value instanceof PDFArray && value.lookup(0) instanceof PDFNumber;
-      if (isNumbered) {
-        const list = destinationList(this.part, { ...destination, page });
-        lead(copy, context.obj({ Type: "Action", S: "GoTo", D: list }));
-      }
-      return true;
-    }
+    if (page !== undefined) return true;
     const home = this.homes?.get(destination.page);
     if (!home) return false;
     const file = { Type: "Filespec", F: textString(home.name), UF: textString(home.name) };

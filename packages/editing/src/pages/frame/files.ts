@@ -1,4 +1,4 @@
-import { type PDFDocument, loadPdfAsIs as readPdf, savePackedPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDocument, loadPdfAsIs as readPdf, refuseLosses, savePackedPdf } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { PagesError } from "./pagesError";
 import { setParents } from "./pageTree";
@@ -46,8 +46,18 @@ export async function loadPdfToChange(bytes: Uint8Array, allowSigned = false): P
   return document;
 }
 
+/** Of a file that could only be read in part nothing new is made: it would lack the rest. */
+export function refuseDamaged(document: PDFDocument): void {
+  try {
+    refuseLosses(document);
+  } catch (error) {
+    throw new PagesError("unreadable", `${(error as Error).message}.`, { cause: error });
+  }
+}
+
 /** How every operation of this module writes its result. */
-export function savePdf(document: PDFDocument): Promise<Uint8Array> {
+export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+  refuseDamaged(document);
   return savePackedPdf(document, PDF_LIB_OBJECTS_PER_TICK);
 }
 

@@ -1,4 +1,5 @@
 import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRef, type PDFString } from "@quorvel/pdf/library/pdfLibrary";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../testPdfs";
@@ -22,7 +23,8 @@ import {
 const ref = (num: number) => PDFRef.of(num);
 
 test("a file that can't be changed is refused with a sentence", async () => {
-  for (const damaged of [new Uint8Array(), testPdf({ 1: "<< /Type /Catalog >>", 3: testPage() })]) {
+  const catalogs = ["<< /Type /Catalog >>", "<< /Type /Catalog /Pages << >> >>"];
+  for (const damaged of [new Uint8Array(), ...catalogs.map((catalog) => testPdf({ 1: catalog, 3: testPage() }))]) {
     await expect(loadPdf(damaged)).rejects.toMatchObject({
       code: "unreadable",
       message: expect.stringMatching(/^The PDF could not be read: ./),
@@ -30,6 +32,21 @@ test("a file that can't be changed is refused with a sentence", async () => {
   }
   const encrypted = testPdf({ 3: testPage(), 4: "<< /Filter /Standard /V 1 /R 2 /P -4 >>" }, "", "/Encrypt 4 0 R");
   await expect(loadPdf(encrypted)).rejects.toMatchObject({ code: "encrypted" });
+});
+
+test("nothing new is made of a file that could only be read in part", async () => {
+  const file = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .object(3, testPage("/Annots [5 0 R]"));
+  file.stream(4, "/Type /ObjStm /N 1 /First 4", "5 0 ]]]");
+  const start = file.text.length;
+  const stored = [1, 2, 3, 4].map((num) => [num, 1, file.offsets.get(num)!, 0] as const);
+  file.crossReferences(6, [...stored, [5, 2, 4, 0], [6, 1, start, 0]], "/Size 7 /Root 1 0 R").end(start);
+  const document = await loadPdf(file.bytes());
+  const refusal = { code: "unreadable", message: "The PDF is damaged, and parts of it would be lost." };
+  await expect(savePdf(document)).rejects.toMatchObject(refusal);
+  expect(() => new ObjectCopier(document, document, [0])).toThrow(refusal.message);
 });
 
 test("a signature is still found once our own save has packed it away", async () => {

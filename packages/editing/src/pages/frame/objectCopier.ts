@@ -16,6 +16,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { refuseDamaged } from "./files";
 import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 
 /** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */
@@ -68,6 +69,7 @@ export class ObjectCopier {
     chosen: Iterable<number>,
     private readonly pages = new SourcePageRefs(source),
   ) {
+    refuseDamaged(source);
     this.#source = source.context;
     this.#target = target.context;
     this.#chosen = new Set(Array.from(chosen, (index) => pages.refs[index]));

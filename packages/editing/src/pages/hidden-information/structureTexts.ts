@@ -11,30 +11,52 @@ import { contentOps, forEachDictionary } from "../content/streams";
 import { entryOf, numberEntry } from "../frame";
 
 const TEXTS = ["ActualText", "Alt", "E", "T"].map((key) => PDFName.of(key));
+const PAGE = PDFName.of("Pg");
+const MAX_DEPTH = 64;
+
+/** What an element of the structure stands for: marked content of a page, or an object such as an annotation. */
+interface TaggedContent {
+  readonly page: PDFObject | undefined;
+  readonly id: number | null;
+  readonly object: PDFObject | undefined;
+}
 
 /**
  * The structure of a document repeats in words what pages show. Removes these words where all that they stand for was cut
  * out of the pages given.
  */
 export function removeStructureTexts(document: PDFDocument, cutPages: readonly PagePart[]): void {
-  const marks = new Map<PDFObject, ReadonlySet<number>>(
+  const marks = new Map<PDFObject | undefined, ReadonlySet<number>>(
     cutPages.map((part) => [part.page, marksIn(document, part)] as const),
   );
   if (marks.size === 0) return;
-  forEachDictionary(document, (element) => {
-    if (!element.has(PDFName.of("S")) || !TEXTS.some((key) => element.has(key))) return;
+  removeTexts(document, ({ page, id }) => id !== null && marks.get(document.context.lookup(page))?.has(id) === false);
+}
+
+/** The same for what stands for pages and annotations that are about to go. */
+export function removeTextsOf(document: PDFDocument, dead: ReadonlySet<PDFObject | undefined>): void {
+  if (dead.size === 0 || !document.catalog.has(PDFName.of("StructTreeRoot"))) return;
+  removeTexts(document, ({ page, object }) => dead.has(page) || dead.has(object));
+}
+
+function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => boolean): void {
+  const isLeft = (element: PDFDict, depth: number): boolean => {
     const kids = entryOf(element, "K");
     const list = kids instanceof PDFArray ? kids.asArray() : [kids];
-    const isGone = (kid: PDFObject | undefined) => {
-      const mark = document.context.lookup(kid);
-      const isNumber = mark instanceof PDFNumber;
-      if (!isNumber && !(mark instanceof PDFDict && !mark.has(PDFName.of("Stm")))) return false;
-      const id = isNumber ? mark.asNumber() : numberEntry(mark, "MCID");
-      const page = (isNumber ? undefined : entryOf(mark, "Pg")) ?? entryOf(element, "Pg");
-      const left = page && marks.get(page);
-      return id !== null && left !== undefined && !left.has(id);
-    };
-    if (list.length > 0 && list.every(isGone)) for (const key of TEXTS) element.delete(key);
+    return depth > MAX_DEPTH || list.length === 0 || !list.every((kid) => isKidGone(element, kid, depth));
+  };
+  const isKidGone = (element: PDFDict, kid: PDFObject | undefined, depth: number): boolean => {
+    const content = document.context.lookup(kid);
+    const page = element.get(PAGE);
+    if (content instanceof PDFNumber) return isGone({ page, id: content.asNumber(), object: undefined });
+    if (!(content instanceof PDFDict) || content.has(PDFName.of("Stm"))) return false;
+    if (content.has(PDFName.of("S"))) return !isLeft(content, depth + 1);
+    const object = content.get(PDFName.of("Obj"));
+    return isGone({ page: content.get(PAGE) ?? page, id: numberEntry(content, "MCID"), object });
+  };
+  forEachDictionary(document, (element) => {
+    if (!element.has(PDFName.of("S")) || !TEXTS.some((key) => element.has(key))) return;
+    if (!isLeft(element, 0)) for (const key of TEXTS) element.delete(key);
   });
 }
 

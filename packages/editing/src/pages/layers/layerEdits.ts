@@ -21,6 +21,7 @@ import {
   severReferences,
 } from "../frame";
 import { removeHiddenLayers } from "../hidden-information/hiddenLayers";
+import { removeTextsOf } from "../hidden-information/structureTexts";
 import { layerGroups, unlistGroups } from "./groupLists";
 import { defaultConfiguration, setHiddenLayers } from "./layerConfigs";
 import { layerIdOf, layerRefOf } from "./layerIds";
@@ -174,6 +175,7 @@ export async function flattenLayers(
   });
   if (!isWhole) throw new PagesError("size", "The drawing is too large to flatten its layers.");
   document.catalog.delete(PDFName.of("OCProperties"));
+  removeTextsOf(document, dead);
   severReferences(document, dead);
   collectGarbage(document);
   return { bytes: await savePdf(document), removed };

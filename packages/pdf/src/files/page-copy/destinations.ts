@@ -20,27 +20,39 @@ export type NamedDestinations = ReadonlyMap<string, PdfValue>;
 
 /** The object number of the page that a destination leads to, or null. */
 export function destinationPageNum(destination: PdfValue | undefined, named: NamedDestinations | null): number | null {
+  const page = destinationPage(destination, named);
+  return isRefValue(page) ? page.num : null;
+}
+
+/** The page as the destination gives it: some programs write its number instead of the page itself. */
+export function destinationPage(
+  destination: PdfValue | undefined,
+  named: NamedDestinations | null,
+): PdfValue | undefined {
   let target = destination;
   for (let step = 0; step < MAX_STEPS && !Array.isArray(target); step++) {
     const name = nameText(target);
     if (isDictValue(target)) target = target.entries.get("D");
     else target = name === null ? undefined : named?.get(name);
   }
-  const page = Array.isArray(target) ? target[0] : undefined;
-  return isRefValue(page) ? page.num : null;
+  return Array.isArray(target) ? target[0] : undefined;
 }
 
-/** The same for an outline item's or annotation's destination, or its GoTo action. */
+/** The destination of an outline item or an annotation: its own, or that of its GoTo action. */
+export async function itemDestination(source: PageCopySource, { entries }: PdfDict): Promise<PdfValue | undefined> {
+  const destination = (await resolveValue(source, entries.get("Dest"))) ?? null;
+  if (destination !== null) return destination;
+  const action = await resolveValue(source, entries.get("A"));
+  if (!isDictValue(action) || !isName(await resolveValue(source, action.entries.get("S")), "GoTo")) return undefined;
+  return resolveValue(source, action.entries.get("D"));
+}
+
 export async function itemDestinationPage(
   source: PageCopySource,
-  { entries }: PdfDict,
+  item: PdfDict,
   named: NamedDestinations | null,
 ): Promise<number | null> {
-  const destination = (await resolveValue(source, entries.get("Dest"))) ?? null;
-  if (destination !== null) return destinationPageNum(destination, named);
-  const action = await resolveValue(source, entries.get("A"));
-  if (!isDictValue(action) || !isName(await resolveValue(source, action.entries.get("S")), "GoTo")) return null;
-  return destinationPageNum(await resolveValue(source, action.entries.get("D")), named);
+  return destinationPageNum(await itemDestination(source, item), named);
 }
 
 export async function pointsIntoPages(
@@ -70,7 +82,7 @@ export async function readNamedDests(
   let nodes = 0;
   const visit = async (value: PdfValue | undefined, depth: number): Promise<void> => {
     nodes += 1;
-    if (depth > MAX_TREE_DEPTH || nodes > MAX_TREE_NODES) return;
+    if (depth > MAX_TREE_DEPTH || nodes > MAX_TREE_NODES || named.size >= max) return;
     const node = await resolveValue(source, value);
     if (!isDictValue(node)) return;
     const pairs = await resolveValue(source, node.entries.get("Names"));

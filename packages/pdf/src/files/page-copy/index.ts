@@ -10,7 +10,9 @@ export { pdfValueText } from "../../security/document-security/pdfValueText";
 export { AppendWriter } from "./appendWriter";
 export { copyPages, type PageCopyOptions, type PageCopyResult } from "./copyPages";
 export {
+  destinationPage,
   destinationPageNum,
+  itemDestination,
   itemDestinationPage,
   type NamedDestinations,
   pointsIntoPages,

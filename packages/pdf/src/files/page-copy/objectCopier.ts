@@ -11,7 +11,7 @@ import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type FieldGroup, type FieldMerge, freeFieldName } from "./fieldMerge";
 import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
 import { PAGE_COPY_LIMITS } from "./limits";
-import type { PageCopySource, StreamParts } from "./pageCopySource";
+import { type PageCopySource, resolveValue, type StreamParts } from "./pageCopySource";
 import { isName, pdfStringText, pdfTextString } from "./values";
 
 const MAX_VALUE_DEPTH = 64;
@@ -131,7 +131,7 @@ export class ValueCopier {
   /** A widget's field comes along only when fields are gathered; its other widgets may stand on other pages. */
   async #rewriteWidget(num: number, widget: PdfDict): Promise<PdfDict> {
     const parent = widget.entries.get("Parent");
-    const { entries } = this.#rewriteDict(without(widget, "Parent"), 0, "entries");
+    const { entries } = this.#rewriteDict(await this.#unsigned(without(widget, "Parent")), 0, "entries");
     if (this.fields && isRefValue(parent)) {
       const group = await this.#groupFor(this.fields, parent.num, 0);
       group.kids.push(num);
@@ -143,6 +143,12 @@ export class ValueCopier {
     return dictValue(entries);
   }
 
+  /** A signature holds for its own file alone. */
+  async #unsigned(field: PdfDict): Promise<PdfDict> {
+    const value = await resolveValue(this.src, field.entries.get("V"));
+    return isDictValue(value) && value.entries.has("ByteRange") ? without(field, "V") : field;
+  }
+
   /** The copy of a field that has widgets or fields below it; it gets those that are copied. */
   async #groupFor(fields: FieldMerge, source: number, depth: number): Promise<FieldGroup> {
     const known = fields.groups.get(fields.byOld.get(source) ?? -1);
@@ -151,7 +157,7 @@ export class ValueCopier {
     fields.byOld.set(source, num); // what the field holds may refer to it
     const object = await this.src.get(source);
     const field = isDictValue(object?.value) ? object.value : dictValue(new Map());
-    const { entries } = this.#rewriteDict(without(field, "Kids", "Parent"), 0, "entries");
+    const { entries } = this.#rewriteDict(await this.#unsigned(without(field, "Kids", "Parent")), 0, "entries");
     const group: FieldGroup = { num, entries, kids: [] };
     fields.groups.set(num, group);
     const parent = field.entries.get("Parent");

@@ -65,7 +65,8 @@ test("everything that is removed is counted and gone from the file", async () =>
 });
 
 test("a comment that only the tags of the document still know goes as well", async () => {
-  const tags = "/StructTreeRoot << /K << /S /Annot /K << /Type /OBJR /Obj 4 0 R >> >> >>";
+  const element = "<< /S /Annot /Alt (taken back, in words) /K << /Type /OBJR /Obj 4 0 R >> >>";
+  const tags = `/StructTreeRoot << /K << /S /Sect /T (taken back, too) /K [${element}] >> >>`;
   const comment = "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (taken back) >>";
   const { bytes } = await sanitise(testPdf({ 3: testPage(), 4: comment }, tags), only({ markups: true }));
   expect(await textOf(bytes)).not.toContain("taken back");

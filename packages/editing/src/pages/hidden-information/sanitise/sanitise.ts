@@ -15,6 +15,7 @@ import {
 import { flattenNameTree } from "../../navigation/destinations";
 import { removeAnnotations, removeThumbnails } from "../annotations";
 import { removeHiddenLayers } from "../hiddenLayers";
+import { removeTextsOf } from "../structureTexts";
 import { removeActions, SCRIPTING_ACTIONS } from "./actions";
 import { removeInvisibleText } from "./invisibleText";
 
@@ -115,6 +116,7 @@ class Sanitiser {
     if (this.#isOn("links")) this.#deleteFromCatalog("URI"); // the address that those of the links began with
     this.#removeEntries();
     if (this.#isOn("metadata")) this.#removeInfo();
+    removeTextsOf(document, this.#dead);
     severReferences(document, this.#dead);
     collectGarbage(document);
   }

@@ -100,6 +100,10 @@ export function destinationList(document: PDFDocument, destination: Destination)
   return document.context.obj([page, fit, ...numbers]);
 }
 
+export function isView(value: PDFObject | undefined): boolean {
+  return value instanceof PDFName && Object.hasOwn(VIEWS, value.decodeText());
+}
+
 /** What follows the page in a destination's list, as far as it can stand in another file. */
 export function storedView(list: PDFArray): PDFObject[] {
   const count = Math.min(list.size() - 1, MAX_VIEW_ELEMENTS);

@@ -22,3 +22,4 @@ export {
 } from "./links";
 export { NameClaims } from "./nameClaims";
 export { buildNameTree, flattenNameTree, keyBytes, type NameEntry, type NameTree } from "./nameTree";
+export { settleNumberedPages } from "./numberedPages";

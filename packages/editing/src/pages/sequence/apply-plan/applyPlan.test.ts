@@ -62,10 +62,38 @@ test("links, bookmarks, labels and fields go with the pages or are gone", async 
   expect(objects.filter((object) => /\/Contents|\/T \(two\)/.test(object))).toEqual([]);
 });
 
+test("what gives a page by its number leads to the same page after a move", async () => {
+  const target = `${link("/Dest [2 /Fit]")} ${link("/A << /S /GoTo /D (one) >>")} ${link("/A << /S /GoToR /F (x) /D [2 /Fit] >>")}`;
+  const numbered = testPdf(
+    {
+      3: testPage(`/Annots [${target}]`),
+      4: testPage(),
+      5: testPage(),
+      7: "<< /First 8 0 R /Last 8 0 R >>",
+      8: "<< /Title (Last) /Parent 7 0 R /Dest [2 /XYZ 0 0 0] >>",
+    },
+    "/Outlines 7 0 R /Names << /Dests << /Names [(one) [1 /Fit]] >> >> /OpenAction [0 /Fit]",
+  );
+  const { bytes } = await applyPlan(numbered, planMove(3, [2], 0));
+  expect(await linksOf(bytes)).toEqual([[], [0, 2, undefined], []]);
+  expect((await readOutline(bytes)).items).toMatchObject([{ title: "Last", dest: { page: 0 } }]);
+  const { catalog } = await loadPdf(bytes);
+  expect(String(catalog.lookup(PDFName.of("OpenAction")))).toMatch(/^\[ \d+ 0 R \/Fit \]$/);
+});
+
 test("what led to a page leads to the one that carries on in its place", async () => {
   const { bytes } = await applyPlan(DRAWING, planReplace(3, [1, 2], 0, [0], true), [testPdf({ 3: testPage() })]);
   expect(await linksOf(bytes)).toEqual([[1, undefined], []]);
   expect((await readOutline(bytes)).items).toMatchObject([{ title: "Sheet 2", dest: { page: 1 } }]);
+});
+
+test("the words by which a deleted page is read aloud go with it", async () => {
+  const element = (page: number, text: string) => `<< /S /P /Pg ${page} 0 R /ActualText (${text}) /K [0] >>`;
+  const tags = `<< /S /Sect /T (both) /K [${element(3, "first")} << /S /Figure /Alt (map) /K ${element(4, "second")} >>] >>`;
+  const file = testPdf({ 3: testPage(), 4: testPage() }, `/StructTreeRoot << /K ${tags} >>`);
+  const { catalog } = await loadPdf((await applyPlan(file, planDelete(2, [1]))).bytes);
+  const texts = String(catalog.lookup(PDFName.of("StructTreeRoot"))).match(/\(.*?\)/g);
+  expect(texts).toEqual(["(both)", "(first)"]);
 });
 
 test("what people put on a replaced page lies on the one that carries on in its place", async () => {
@@ -201,6 +229,11 @@ test("fields of inserted pages are fields of the document and look as they did",
   // A font that is there by now is used again.
   const twice = await read((await applyPlan(bytes, planInsertFrom(3, 2, 0, [0]), [other])).bytes);
   expect([twice.fonts, twice.fields.at(-1)]).toEqual([joined.fonts, ["sum_3", "/Helv_2 7 Tf", 0]]);
+
+  // Nor do forms agree that say the same of fonts that only share their name.
+  const alike = formSheet("Courier", "/DA (/Helv 9 Tf) /Q 2");
+  const { fields } = await read((await applyPlan(own, planInsertFrom(2, 1, 0, [0]), [alike])).bytes);
+  expect(fields.at(-1)).toEqual(["sum_2", "/Helv_2 9 Tf", 2]);
 
   const replaced = await read((await applyPlan(own, planReplace(2, [0, 1], 0, [0], true), [other])).bytes);
   expect(replaced).toEqual({

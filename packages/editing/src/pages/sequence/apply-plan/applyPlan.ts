@@ -22,6 +22,7 @@ import {
   setPages,
   severReferences,
 } from "../../frame";
+import { removeTextsOf } from "../../hidden-information/structureTexts";
 import {
   destinationName,
   listWithView,
@@ -31,6 +32,7 @@ import {
   remapPageLinks,
   removeDeadLinks,
   retargetRemoteLinks,
+  settleNumberedPages,
   storedView,
 } from "../../navigation/destinations";
 import { appendOutline, bringOutline } from "../../navigation/outlines";
@@ -95,6 +97,7 @@ export async function applyPlanToDoc(
     throw new PagesError("range", sentence);
   }
   if (plan.slots.length === 0) throw new PagesError("no-pages", "A document needs at least one page.");
+  settleNumberedPages(document);
   const labels = readLabelRanges(document);
   const oldPages = document.getPages().map(({ ref }) => ref);
   const form = new JoinedForm(document);
@@ -248,7 +251,9 @@ function dropPages(
     const place = oldToNew[index];
     if (place !== null && !kept.has(index)) heirs.set(page, pages[place].ref);
   }
-  severReferences(document, new Set([...dropped, ...annotations]), heirs);
+  const dead = new Set([...dropped, ...annotations]);
+  removeTextsOf(document, dead);
+  severReferences(document, dead, heirs);
   removeDeadLinks(document);
   pruneEmptyFields(document);
 }

@@ -166,12 +166,15 @@ function takeDefaults(form: PDFDict, { resources, defaults }: BroughtFields): vo
 
 /** What the fields had from their own form, and this one says otherwise, they say themselves from now on. */
 function keepDefaults(form: PDFDict, { resources, defaults }: BroughtFields, fields: readonly PDFDict[]): void {
+  const shared = (dictEntry(form, "DR") ?? form.context.obj({})).clone();
+  const newNames = joinFonts(shared, resources);
   for (const [key, usual] of DEFAULTS) {
     const value = defaults.get(key) ?? usual;
-    if (value === undefined || String(value) === String(form.lookup(key) ?? usual)) continue;
+    // The same name may stand for another font here.
+    const isSame = newNames.size === 0 && String(value) === String(form.lookup(key) ?? usual);
+    if (value === undefined || isSame) continue;
     for (const field of fields) if (!field.has(key)) field.set(key, value);
   }
-  const shared = (dictEntry(form, "DR") ?? form.context.obj({})).clone();
-  renameFonts(fields, joinFonts(shared, resources));
+  renameFonts(fields, newNames);
   form.set(PDFName.of("DR"), shared);
 }
