@@ -43,8 +43,8 @@ export function drawCopiedWords(
   return changed.map((word) => copyWord(scan, word, choice));
 }
 
-function lettersOfBand({ middle, levels }: MeasuredScan, { area, blocks }: LetterBandArea): LibraryLetter[] {
-  const words = blocks.flatMap((block) => inkedWords(wordsOnScan(area, block, middle)));
+function lettersOfBand({ middle, darkLevel, levels }: MeasuredScan, { area, blocks }: LetterBandArea): LibraryLetter[] {
+  const words = blocks.flatMap((block) => inkedWords(wordsOnScan(area, block, { ink: middle, faint: darkLevel })));
   return cutLibraryLetters(area, words, levels);
 }
 

@@ -7,18 +7,20 @@ import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { standardFontName } from "@quorvel/text/editing/textFaces";
 import { copiedLettersOn } from "@quorvel/text/scan/letters/letterCutouts";
 import { tracedLettersEnabled } from "@quorvel/text/scan/letters/traced-letters";
+import { measureScanLook } from "@quorvel/text/scan/letters/typedLetters";
 import { type ResolvedStyle, resolveEditStyle } from "@quorvel/text/scan/style";
 import {
+  levelRect,
+  levelText,
   placeWordPictures,
   planScanWords,
   replaceScanWords,
   type ScanEditOptions,
   type ScanEditStyle,
   scanEditWords,
-  scanWordsInLines,
 } from "@quorvel/text/scan/word-edits";
 import { drawCopiedWords } from "./copiedWords";
-import { type MeasuredScan, measureScan } from "./measuredScan";
+import { inkedWords, type MeasuredScan, measureScan } from "./measuredScan";
 import { toPage, withPagePictures } from "./scanArea";
 import { drawLetterBands, type LetterBandArea, nearbyLetterBlocks } from "./sheetLetters";
 import { TracedSheet } from "./tracedWords";
@@ -38,7 +40,7 @@ export async function editScanText(
   const found = await readScan(document, block, text, style).catch(() => null);
   if (!found) throw new Error("The scan could not be read here, so the word was not changed.");
   const { scan, bands } = found;
-  if (style || block.angle !== 0) {
+  if (style) {
     setAnew(document, block, text, scan, style);
     return;
   }
@@ -49,7 +51,7 @@ export async function editScanText(
     : await drawTypedWords(
         scan,
         changed,
-        tracedLettersEnabled(storedText) ? new TracedSheet(scan, block, bands) : null,
+        tracedLettersEnabled(storedText) ? new TracedSheet(scan, levelText(block), bands) : null,
       );
   placeWordPictures(document, block, pictures);
 }
@@ -69,13 +71,14 @@ async function readScan(
   style: TextStyle | null,
 ): Promise<ReadScan> {
   const page = pageInfoOf(document)[block.page]!;
-  const rect = rectIntersection(areaAround(document, block, text, style), page.mediaBox) ?? page.mediaBox;
+  const sheet = levelRect(page.cropBox, block.angle);
+  const rect = rectIntersection(areaAround(document, block, text, style), sheet) ?? sheet;
   const scale = Math.min(FINEST_SCALE, Math.sqrt(MOST_PIXELS / rectArea(rect)));
-  const isWanted = block.angle === 0 && !style && (copiedLettersOn(storedText) || tracedLettersEnabled(storedText));
+  const isWanted = !style && (copiedLettersOn(storedText) || tracedLettersEnabled(storedText));
   const others = isWanted ? nearbyLetterBlocks(document, block) : [];
-  return withPagePictures(block.page, async (draw) => ({
-    scan: measureScan(await draw(rect, scale), block),
-    bands: await drawLetterBands(draw, others, page.cropBox, scale),
+  return withPagePictures(block.page, block.angle, async (draw) => ({
+    scan: measureScan(await draw(rect, scale), levelText(block)),
+    bands: await drawLetterBands(draw, others, sheet, scale),
   }));
 }
 
@@ -89,28 +92,21 @@ function areaAround(document: PDFDocument, block: TextBlock, text: string, style
   const growth = Math.max(1, (style?.size ?? size) / size) - 1;
   const added = Math.max(0, scanEditWords(text).length - block.runs.length);
   const room = Math.min(MOST_NEW_WORDS, added) * WORD_ROOM * size;
-  const own = block.angle === 0 ? { ...block.bounds, y1: block.bounds.y1 - room } : inflateRect(block.bounds, room);
+  const level = levelText(block).bounds;
   const { bounds } = planScanWords(document, block, text).result;
-  const { x1, x2, ...rest } = rectUnion(own, bounds);
+  const { x1, x2, ...rest } = rectUnion({ ...level, y1: level.y1 - room }, bounds);
   return inflateRect({ ...rest, x1, x2: x2 + growth * (x2 - x1) }, SURROUNDINGS * size);
 }
 
 const FACE_KEYS = ["family", "bold", "italic"] as const;
 
-/** In a standard font: for a new style, and for text that isn't level. */
-function setAnew(
-  document: PDFDocument,
-  block: TextBlock,
-  text: string,
-  scan: MeasuredScan,
-  style: TextStyle | null,
-): void {
-  const guessed = fontNameOf(scan.family);
-  const resolved = style && resolveEditStyle(style, block.style, guessed);
-  const face = resolved ? fontNameOf(resolved) : guessed;
-  const isNewFace = style !== null && FACE_KEYS.some((key) => style[key] !== block.style[key]);
-  const chosen: ScanEditStyle = { ...(isNewFace && { face }), size: resolved?.size, colour: resolved?.colour };
-  const before = scanWordsInLines(block).length;
+/** In a standard font, for a new style. */
+function setAnew(document: PDFDocument, block: TextBlock, text: string, scan: MeasuredScan, style: TextStyle): void {
+  const resolved = resolveEditStyle(style, block.style, fontNameOf(scan.family));
+  const face = fontNameOf(resolved);
+  const isNewFace = FACE_KEYS.some((key) => style[key] !== block.style[key]);
+  const chosen: ScanEditStyle = { ...(isNewFace && { face }), size: resolved.size, colour: resolved.colour };
+  const before = scan.words.length;
   const { drawn, removed } = replaceScanWords(document, block, text, { ...measuredOptions(scan, block), face }, chosen);
   if (drawn < scanEditWords(text).length - before + removed) {
     throw new Error("There is not enough room for this text on the scan.");
@@ -118,10 +114,13 @@ function setAnew(
 }
 
 function measuredOptions(scan: MeasuredScan, block: TextBlock): ScanEditOptions {
-  const { area, colours, words, lettering, family, outline } = scan;
+  const { area, colours, levels, words, lettering, family, outline } = scan;
+  const boxes = inkedWords(words).map(({ box }) => box);
+  const [r, g, b] = measureScanLook(area, boxes, levels).ink; // there may be other ink round the text
   const isCapitals = /\p{Lu}/u.test(block.text) && !/\p{Ll}/u.test(block.text);
   return {
-    ...colours,
+    paper: colours.paper,
+    ink: { r, g, b, a: 1 },
     fragments: true,
     scan: area,
     inkBoxes: words.flatMap(({ run, box }) => (box ? [{ id: run.id, rect: toPage(area, box) }] : [])),

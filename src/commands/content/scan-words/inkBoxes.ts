@@ -14,14 +14,25 @@ export function inkSearchBox(box: Rect, factor = SEARCH_ROOM): Rect {
 /** So much further round the search box tells what only reaches into it. */
 const ROUND = 0.6;
 
+export interface SearchLevels {
+  /** What is darker is ink. */
+  readonly ink: number;
+  /** What is darker may be a line: grey ones fall to pieces at the level of ink. */
+  readonly faint: number;
+}
+
 /** The box round the ink of each word, in the same order; null where there is none. */
-export function findInkBoxes(scan: ScanPixels, boxes: readonly PixelBox[], inkCut: number): (PixelBox | null)[] {
+export function findInkBoxes(scan: ScanPixels, boxes: readonly PixelBox[], levels: SearchLevels): (PixelBox | null)[] {
   return boxes.map((box) => {
     const region = clipBox(inflateRect(box, ROUND * rectHeight(box)), scan);
     if (isEmptyBox(region)) return null;
     const size = { width: rectWidth(region), height: rectHeight(region) };
-    const isDark = (x: number, y: number) => luminanceAt(scan, (y + region.y1) * scan.width + x + region.x1) < inkCut;
-    const ink = withoutLines(pixelMap(size, isDark), rectHeight(box));
+    const levelAt = (x: number, y: number) => luminanceAt(scan, (y + region.y1) * scan.width + x + region.x1);
+    const faint = withoutLines(
+      pixelMap(size, (x, y) => levelAt(x, y) < levels.faint),
+      rectHeight(box),
+    );
+    const ink = pixelMap(size, (x, y) => faint.on[y * size.width + x] === 1 && levelAt(x, y) < levels.ink);
     const extent = extentOf(shapesInside(ink, moveRect(box, -region.x1, -region.y1)));
     return extent && moveRect(extent, region.x1, region.y1);
   });

@@ -2,6 +2,7 @@ import { rectFromQuad, rectHeight } from "@quorvel/core/geometry";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { hollowLettering } from "@quorvel/text/scan/letters/traced-letters";
+import { measureScanShape } from "@quorvel/text/scan/letters/typedLetters";
 import { roomToRight } from "@quorvel/text/scan/letters/word-pictures";
 import { type InkLevels, inkLevels, type PaperAndInk, type PixelBox, type ScanWord } from "@quorvel/text/scan/pixels";
 import {
@@ -12,7 +13,7 @@ import {
   scanPaperAndInk,
 } from "@quorvel/text/scan/style";
 import { guessScanFace, scanWordsInLines } from "@quorvel/text/scan/word-edits";
-import { findInkBoxes, inkSearchBox } from "./inkBoxes";
+import { findInkBoxes, inkSearchBox, type SearchLevels } from "./inkBoxes";
 import { type ScanArea, toPixels } from "./scanArea";
 
 /** A recognised word, and where its ink is in the picture; null where none was found. */
@@ -41,16 +42,18 @@ export interface MeasuredScan {
 const HOLLOW_SHARE = 0.5;
 const THINNEST_OUTLINE = 0.2;
 
+/** The block is level, as the picture is. */
 export function measureScan(area: ScanArea, block: TextBlock): MeasuredScan {
   const colours = scanPaperAndInk(area, 0.5 * block.style.size * area.scale);
   const levels = inkLevels(colours);
   const darkLevel = levels.paper - 0.25 * (levels.paper - levels.ink);
   const middle = (levels.paper + levels.ink) / 2;
-  const isLevel = block.angle === 0;
-  const words = wordsOnScan(area, block, middle);
-  const searched = isLevel ? words.map(({ run }) => toPixels(area, inkSearchBox(rectFromQuad(run.quad)))) : [];
-  const lettering = isLevel ? measureScanLettering(area, searched, colours) : null;
-  const family = guessScanFamily(guessScanFace(block), lettering);
+  const words = wordsOnScan(area, block, { ink: middle, faint: darkLevel });
+  const searched = words.map(({ run }) => toPixels(area, inkSearchBox(rectFromQuad(run.quad))));
+  const lettering = measureScanLettering(area, searched, colours);
+  const serif = measureScanShape(area, inkedWords(words), levels)?.serif;
+  const family = guessScanFamily(guessScanFace(block), lettering, serif);
+  Object.assign(globalThis, { __scanFace44: { get: () => ({ ...family, lettering }) } }); // for a look from the browser's console
   const isHollow =
     family.outline ||
     (lettering !== null && hollowLettering(area, inkedWords(words), darkLevel, null).share >= HOLLOW_SHARE);
@@ -59,12 +62,10 @@ export function measureScan(area: ScanArea, block: TextBlock): MeasuredScan {
   return { area, colours, levels, darkLevel, middle, words, lettering, family, outline };
 }
 
-/** The words of a level text; those of a turned one have no ink boxes. */
-export function wordsOnScan(area: ScanArea, block: TextBlock, inkCut: number): WordOnScan[] {
+export function wordsOnScan(area: ScanArea, block: TextBlock, levels: SearchLevels): WordOnScan[] {
   const words = scanWordsInLines(block);
-  if (block.angle !== 0) return words.map(({ run, text }) => ({ run, text, box: null }));
   const searched = words.map(({ run }) => toPixels(area, inkSearchBox(rectFromQuad(run.quad))));
-  const boxes = findInkBoxes(area, searched, inkCut);
+  const boxes = findInkBoxes(area, searched, levels);
   return words.map(({ run, text }, index) => ({ run, text, box: boxes[index]! }));
 }
 

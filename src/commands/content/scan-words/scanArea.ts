@@ -1,6 +1,17 @@
 /** Parts of a scanned page as pictures. */
 import { sess } from "@app/commands/pages/command-frame";
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import {
+  composeMatrices,
+  degToRad,
+  invertMatrix,
+  type Matrix,
+  ORIGIN,
+  type Rect,
+  rectHeight,
+  rectWidth,
+  rotationAboutPoint,
+  translationMatrix,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PixelBox, ScanPicture } from "@quorvel/text/scan/pixels";
 
@@ -29,9 +40,13 @@ export function toPage({ rect, scale }: ScanArea, box: PixelBox): Rect {
 
 export type DrawArea = (rect: Rect, scale: number) => Promise<ScanArea>;
 
-/** Gives work the means to draw areas of a page as it is now. Markups would become part of the paper: they are left out. */
+/**
+ * Gives work the means to draw areas of a page as it is now, seen so that text at that angle is level (`levelText`). Markups
+ * would become part of the paper: they are left out.
+ */
 export async function withPagePictures<Result>(
   page: PageIndex,
+  angle: number,
   work: (draw: DrawArea) => Promise<Result>,
 ): Promise<Result> {
   const [{ openPlainDocument }, { drawPageForOcr, releaseCanvases }, bytes] = await Promise.all([
@@ -44,10 +59,15 @@ export async function withPagePictures<Result>(
   try {
     const drawn = await document.getPage(page + 1);
     return await work(async (rect, scale) => {
-      const viewport = drawn.getViewport({ scale, rotation: 0 });
-      const [left, top] = viewport.convertToViewportPoint(rect.x1, rect.y2);
+      const viewport = drawn.getViewport({ scale: scale / drawn.userUnit, rotation: 0 });
+      const transform = composeMatrices(
+        invertMatrix(viewport.transform as unknown as Matrix),
+        rotationAboutPoint(-degToRad(angle), ORIGIN),
+        translationMatrix(-rect.x1, -rect.y2),
+        [scale, 0, 0, -scale, 0, 0],
+      );
       const size = { width: rectWidth(rect) * scale, height: rectHeight(rect) * scale };
-      const canvas = await drawPageForOcr(drawn, viewport, size, [1, 0, 0, 1, -left!, -top!]);
+      const canvas = await drawPageForOcr(drawn, viewport, size, transform);
       const { width, height } = canvas;
       const { data } = canvas.getContext("2d")!.getImageData(0, 0, width, height);
       releaseCanvases([canvas]);

@@ -64,14 +64,14 @@ async function scan(): Promise<Uint8Array> {
   }
   context.putImageData(picture, 0, 0);
   const png = await canvas.convertToBlob({ type: "image/png" });
-  const document = await loadPdfAsIs(testPdf({ 3: testPage("", `0 0 ${WIDTH} ${HEIGHT}`) }));
+  const document = await loadPdfAsIs(testPdf({ 3: testPage("/UserUnit 2", `0 0 ${WIDTH} ${HEIGHT}`) }));
   const data = new Uint8Array(await png.arrayBuffer());
   await addPicture(document, 0, { type: "png", data }, { x1: 0, y1: 0, x2: WIDTH, y2: HEIGHT });
   writeOcrTextLayer(document, 0, words);
   return savePdf(document);
 }
 
-const shown = () => withPagePictures(0, (draw) => draw({ x1: 0, y1: 0, x2: WIDTH, y2: HEIGHT }, SCALE));
+const shown = () => withPagePictures(0, 0, (draw) => draw({ x1: 0, y1: 0, x2: WIDTH, y2: HEIGHT }, SCALE));
 
 async function texts(): Promise<TextBlock[]> {
   await openContentHandle();

@@ -3,7 +3,7 @@ import { pointDistance, type Rect, rectCentre } from "@quorvel/core/geometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import { planLetterBands } from "@quorvel/text/scan/letters/letterBands";
-import { isScanTextBlock, scanEditWords } from "@quorvel/text/scan/word-edits";
+import { isScanTextBlock, levelText, scanEditWords } from "@quorvel/text/scan/word-edits";
 import type { DrawArea, ScanArea } from "./scanArea";
 
 /** A part of the sheet, and the texts in it. */
@@ -16,7 +16,7 @@ const SIMILAR_SIZE = 1.6;
 const MOST_BLOCKS = 40;
 const LEAST_SCALE = 0.5;
 
-/** Level texts with letters of about the same size, the nearest first. */
+/** Texts with the same direction and letters of about the same size, the nearest first, as they are when level. */
 export function nearbyLetterBlocks(document: PDFDocument, block: TextBlock): TextBlock[] {
   const size = Math.max(0.1, block.style.size);
   const centre = rectCentre(block.bounds);
@@ -27,10 +27,11 @@ export function nearbyLetterBlocks(document: PDFDocument, block: TextBlock): Tex
       const ratio = other.style.size / size;
       const hasWords = other.runs.some(({ text }) => /^[A-Za-z]{3,64}$/.test(scanEditWords(text)[0] ?? ""));
       const isLike = ratio <= SIMILAR_SIZE && ratio >= 1 / SIMILAR_SIZE;
-      return other.angle === 0 && isLike && hasWords && isScanTextBlock(other);
+      return other.angle === block.angle && isLike && hasWords && isScanTextBlock(other);
     })
     .sort((a, b) => distance(a) - distance(b))
-    .slice(0, MOST_BLOCKS);
+    .slice(0, MOST_BLOCKS)
+    .map(levelText);
 }
 
 /** Pictures of the texts. An edit does without those that can't be had. */

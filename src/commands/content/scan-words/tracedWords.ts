@@ -80,7 +80,7 @@ export class TracedSheet {
 function letterSources(scan: MeasuredScan, block: TextBlock, bands: readonly LetterBandArea[]): LetterSource[] {
   const sources = bands.flatMap(({ area, blocks }) =>
     blocks.map((other): LetterSource => {
-      const words = inkedWords(wordsOnScan(area, other, scan.middle));
+      const words = inkedWords(wordsOnScan(area, other, { ink: scan.middle, faint: scan.darkLevel }));
       const overlap = Math.min(other.bounds.y2, block.bounds.y2) - Math.max(other.bounds.y1, block.bounds.y1);
       return {
         id: other.id,

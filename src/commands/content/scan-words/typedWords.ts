@@ -9,14 +9,12 @@ import {
   measureScanShape,
   rankScanFaces,
   type ScanLook,
-  type TypedWordCheck,
-  typedLettersReport,
 } from "@quorvel/text/scan/letters/typedLetters";
 import type { WordPicture } from "@quorvel/text/scan/word-edits";
 import { freeRoom, inkedWords, type MeasuredScan } from "./measuredScan";
-import type { TracedSheet } from "./tracedWords";
+import type { TracedSheet, TracedWord } from "./tracedWords";
 import { type ChangedWord, tooLong } from "./wordChanges";
-import { type DrawnWord, paintWord, patchFault, wordPicture } from "./wordPatch";
+import { type DrawnWord, type PatchFault, paintWord, patchFault, wordPicture } from "./wordPatch";
 
 interface ScanFace {
   readonly id: string;
@@ -25,6 +23,14 @@ interface ScanFace {
 }
 
 const TYPEWRITER = "Roboto Mono";
+
+/** A word as it was drawn, and how that was judged. */
+interface TypedWordCheck {
+  readonly text: string;
+  /** Those drawn with the sheet's letters, and those in the typeface beside them; null where all are. */
+  readonly letters: Pick<TracedWord, "characters" | "faced"> | null;
+  readonly fault: PatchFault | null;
+}
 
 /** `sheet`: the letters that could be traced; null to use typefaces alone. */
 export async function drawTypedWords(
@@ -38,9 +44,8 @@ export async function drawTypedWords(
   const pictures: WordPicture[] = [];
   const checks: TypedWordCheck[] = [];
   for (const word of changed) pictures.push(await drawWord(scan, word, face, look, sheet, checks));
-  const placed = pictures.map(({ rect }) => rect);
-  const report = { ...typedLettersReport(placed, checks, scan.colours), face: face.id, look, checks };
-  Object.assign(globalThis, { __scanType58: { get: () => report } }); // for a look from the browser's console
+  const record = { method: "typed", face, look, checks, placed: pictures.map(({ rect }) => rect) };
+  Object.assign(globalThis, { __scanType58: { get: () => record } }); // for a look from the browser's console
   return pictures;
 }
 
@@ -81,8 +86,7 @@ async function drawWord(
     const drawn = word === "" ? null : (traced?.drawn ?? typeWord(scan, old, face, look));
     const patch = paintWord(scan, old, look, drawn);
     const fault = await patchFault(scan, word, patch);
-    const drawnWith = traced && { traced: traced.characters, faced: traced.faced };
-    checks.push({ text: word, passed: !fault, ...(drawnWith && { letters: drawnWith }) });
+    checks.push({ text: word, letters: traced && { characters: traced.characters, faced: traced.faced }, fault });
     if (!fault) return wordPicture(scan, old, patch);
     if (!traced || fault.read === null) {
       throw new Error(`"${word || old.text}" was not changed on the scan: ${fault.reason}.`);

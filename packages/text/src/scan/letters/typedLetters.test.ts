@@ -12,7 +12,6 @@ import {
   ringPaperLevel,
   type ScanLook,
   type ScanShape,
-  typedLettersReport,
 } from "./typedLetters";
 
 const LEVELS = { paper: 255, ink: 0 };
@@ -113,24 +112,10 @@ test.each([
   ["Wall", "Wall!", false],
   ["Wall", "Wa11", false],
   ["-12", ".-12", false],
+  ["W-101", "W101", true],
+  ["W101", "W-101", false],
+  ["#", "", false],
   ["É4", "'É4\u00b7", true],
 ])("%s read back as %s passes: %s", (word, read, passes) => {
   expect(readsBackAs(word, read)).toBe(passes);
-});
-
-test("reports what was drawn by the words that passed", () => {
-  const grey = { r: 240, g: 240, b: 240, a: 1 };
-  const checks = [
-    { text: "two words", passed: true },
-    { text: "lost", passed: false },
-    { text: "Wall", passed: true, letters: { traced: "al", faced: "W" }, library: { length: 9 } },
-  ];
-  const rect = { x1: 1, y1: 2, x2: 3, y2: 4 };
-  expect(typedLettersReport([rect], checks, { paper: grey, ink: grey })).toMatchObject({
-    drawn: "twowordsW",
-    page: "al",
-    library: 9,
-    placed: [rect],
-    measure: { paper: [240, 240, 240] },
-  });
 });

@@ -1,11 +1,10 @@
 /** Words drawn in a typeface, with the ink, softness and grain of the scan that they are painted into. */
-import { clamp, type Rect, roundTo } from "@quorvel/core/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry";
 import {
   type CoverageMask,
   clipBox,
   type InkLevels,
   luminanceAt,
-  type PaperAndInk,
   type PixelBox,
   type RgbPicture,
   rgbLuminanceAt,
@@ -167,53 +166,14 @@ export function ringPaperLevel(pixels: ScanPixels, box: PixelBox, ring: number, 
 /** Specks that text recognition takes for marks beside a word. */
 const SPECK = "['\"`.,\u00b7\u2018\u2019\u201c\u201d]";
 
-/** Whether a drawn word was read as what it says. */
+/** Whether a drawn word was read as what it says. Thin marks between its letters, as in W-101, may have been passed over. */
 export function readsBackAs(word: string, read: string): boolean {
   const wanted = word.trim();
   let left = read.trim();
   if (/^[\p{L}\p{N}]/u.test(wanted)) left = left.replace(new RegExp(`^${SPECK}`), "");
   if (/[\p{L}\p{N}]$/u.test(wanted)) left = left.replace(new RegExp(`${SPECK}$`), "");
-  return left === wanted;
-}
-
-/** One drawn word of an edit, and how it was judged. */
-export interface TypedWordCheck {
-  readonly text: string;
-  readonly passed: boolean;
-  /** The letters drawn from outlines of the scan, and those drawn in the typeface beside them. */
-  readonly letters?: { readonly traced: string; readonly faced: string };
-  /** The letters that the rest of the sheet offered. */
-  readonly library?: { readonly length: number };
-}
-
-/** What an edit did, for whoever looks into it. */
-export interface TypedLettersReport {
-  readonly method: "typed";
-  readonly cut: string;
-  readonly built: string;
-  /** Letters drawn in a typeface. */
-  readonly drawn: string;
-  /** Letters drawn from outlines of the scan. */
-  readonly page: string;
-  readonly library: number;
-  readonly placed: readonly Rect[];
-  readonly measure: { readonly paper: readonly number[]; readonly ink: readonly number[] };
-}
-
-export function typedLettersReport(
-  placed: readonly Rect[],
-  checks: readonly TypedWordCheck[],
-  { paper, ink }: PaperAndInk,
-): TypedLettersReport {
-  const passed = checks.filter((check) => check.passed);
-  return {
-    method: "typed",
-    cut: "",
-    built: "",
-    drawn: passed.map(({ text, letters }) => letters?.faced ?? text.replace(/\s/g, "")).join(""),
-    page: passed.map(({ letters }) => letters?.traced ?? "").join(""),
-    library: passed.find(({ library }) => library)?.library?.length ?? 0,
-    placed: placed.map(({ x1, y1, x2, y2 }) => ({ x1, y1, x2, y2 })),
-    measure: { paper: [paper.r, paper.g, paper.b], ink: [ink.r, ink.g, ink.b] },
-  };
+  if (left === wanted) return true;
+  const letters = /[\p{L}\p{N}]/u;
+  const isSeen = (character: string) => letters.test(character) || left.includes(character);
+  return letters.test(wanted) && left === [...wanted].filter(isSeen).join("");
 }

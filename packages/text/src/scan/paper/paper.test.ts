@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { type PixelBox, type ScanPicture, seededNoise } from "../pixels";
 import { refillPatches } from "./paperRefill";
 import { scanPatch } from "./patches";
+import { extentOf, pixelMap, withoutLines } from "./pixelMaps";
 import { borderSteps, paperThirds } from "./wordChecks";
 import { eraseScannedWord, growInkBox, wordPictureAlpha } from "./wordErasing";
 
@@ -48,6 +49,13 @@ test("ink that is joined to a word belongs to it, a line that runs past doesn't"
   const scan = scanOf(...STEMS, box(100, 50, 108, 54), box(0, 58, WIDTH, 59));
   expect(growInkBox(scan, WORD, inflateRect(WORD, 20), LEVELS.ink)).toEqual({ ...WORD, x2: 108 });
   expect(growInkBox(scan, WORD, box(0, 0, 0, 0), LEVELS.ink)).toEqual(WORD);
+});
+
+test("a line goes with its ragged edge, and the letters that stand on it stay", () => {
+  const isCrumb = (x: number, y: number) => y === 14 && (x < 4 || (x > 10 && x < 13));
+  const isStem = (x: number, y: number) => x >= 30 && x < 33 && y >= 5 && y < 15;
+  const map = pixelMap({ width: 60, height: 20 }, (x, y) => y === 15 || isCrumb(x, y) || isStem(x, y));
+  expect(extentOf(withoutLines(map, 10))).toEqual(box(30, 5, 33, 15));
 });
 
 test("a word's picture fades out around its ink and towards its edge", () => {

@@ -61,6 +61,8 @@ export function extentOf({ width, on }: PixelMap): PixelBox | null {
 /** In heights of the text: strokes of letters are shorter. */
 const LONG_RUN = 2.5;
 const RUN_FROM_EDGE = 0.5;
+/** In pixels: so far the ragged edge of a line goes. */
+const RAGGED = 2;
 
 /** Without the level and upright lines of a drawing, which run on past a text or are longer than its letters. */
 export function withoutLines(map: PixelMap, textHeight: number): PixelMap {
@@ -82,6 +84,12 @@ export function withoutLines(map: PixelMap, textHeight: number): PixelMap {
   };
   look(height, width, width, 1);
   look(width, height, 1, width);
+  const edges = grownBySquare({ ...map, on: on.map((isOn, pixel) => (isOn && !kept[pixel] ? 1 : 0)) }, RAGGED);
+  const left = { ...map, on: kept.slice() };
+  for (let first = 0; first < kept.length; first++) {
+    const shape = left.on[first] ? takeShape(left, first) : [];
+    if (shape.every((pixel) => edges.on[pixel])) for (const pixel of shape) kept[pixel] = 0;
+  }
   return { ...map, on: kept };
 }
 

@@ -24,21 +24,21 @@ const BOLD_STROKE: Record<ScanFamily, number> = { Helvetica: 0.165, Times: 0.17,
 const LEAST_ITALIC_SLANT = 0.12;
 const MOST_SIZE = 500;
 
-/** `fontName`: the standard font whose widths suit the words best. */
-export function guessScanFamily(fontName: string, lettering: ScanLettering | null): ScanFamilyGuess {
+/** `fontName`: the standard font whose widths suit the words best. `serif`: how much stems widen at their foot, from 0 to 1. */
+export function guessScanFamily(fontName: string, lettering: ScanLettering | null, serif = 0): ScanFamilyGuess {
   const named = familyOfName(fontName);
   if (!lettering) {
     const italic = /Italic|Oblique/.test(fontName);
     return { family: named, bold: fontName.includes("Bold"), italic, outline: false, why: "widths only" };
   }
-  const { stroke, contrast, slant, serif, outline } = lettering;
+  const { stroke, contrast, slant, outline } = lettering;
   const why = [`widths ${named}`];
   const isHollow = outline >= 0.45;
   if (isHollow) why.push(`outline ${outline.toFixed(2)}`);
 
   const hasSerifs = serif >= 0.3 && slant < 0.12;
   let family = named;
-  if (named !== "Times" && hasSerifs) {
+  if (named === "Helvetica" && hasSerifs) {
     family = "Times";
     why.push(`serif ${serif.toFixed(2)}`);
   } else if (named === "Helvetica" && contrast >= 1.7) {

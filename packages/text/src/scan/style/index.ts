@@ -6,5 +6,5 @@ export {
   type ScanFamily,
   type ScanFamilyGuess,
 } from "./familyGuess";
-export { measureScanLettering, measureScanNoise, type ScanLettering, type ScanNoise } from "./lettering";
+export { measureScanLettering, type ScanLettering } from "./lettering";
 export { scanInkCut, scanPaperAndInk } from "./paperAndInk";

@@ -5,7 +5,6 @@ import {
   type EditedStyle,
   guessScanFamily,
   measureScanLettering,
-  measureScanNoise,
   resolveEditStyle,
   type ScanLettering,
   scanInkCut,
@@ -29,7 +28,6 @@ test("faint ink is found by the darkest pixels of the words, if it is dark enoug
   const faint = (level: number) => paintedPicture(40, 40, (x) => (x < 4 ? level : 255));
   expect(scanInkCut(faint(205), word, colours)).toBeCloseTo(230);
   expect(scanInkCut(faint(225), word, colours)).toBeNull();
-  expect(measureScanNoise(faint(225), word, colours)).toBeNull();
 });
 
 test("measures strokes, height and slant", () => {
@@ -40,26 +38,21 @@ test("measures strokes, height and slant", () => {
     return measureScanLettering(pixels, boxes, colours);
   };
   const upright = measure({ height: 40, stroke: 4 })!;
-  expect(upright).toMatchObject({ height: 40, slant: 0, serif: 0, words: 2 });
+  expect(upright).toMatchObject({ height: 40, slant: 0, words: 2 });
   expect(upright.stroke).toBeCloseTo(0.1, 1);
   expect(measure({ slant: 0.2 })!.slant).toBeCloseTo(0.2, 1);
   expect(measure({ height: 16, stroke: 2 })?.height).toBe(16);
   expect(measure({ height: 15, stroke: 2 })).toBeNull();
 });
 
-const LETTERING: ScanLettering = { stroke: 0.12, contrast: 1.3, slant: 0, height: 30, words: 4, serif: 0, outline: 0 };
+const LETTERING: ScanLettering = { stroke: 0.12, contrast: 1.3, slant: 0, height: 30, words: 4, outline: 0 };
 
-test.each<[string, Partial<ScanLettering> | null, string, string]>([
+test.each<[string, (Partial<ScanLettering> & { serif?: number }) | null, string, string]>([
   ["Times-BoldItalic", null, "Times bold italic", "widths only"],
   ["Helvetica", { serif: 0.41 }, "Times", "widths Helvetica, serif 0.41, stroke 0.120 regular, slant 0.00"],
   ["Helvetica", { contrast: 1.7 }, "Times", "widths Helvetica, contrast 1.70 serif, stroke 0.120 regular, slant 0.00"],
   ["Times-Roman", {}, "Helvetica", "widths Times, contrast 1.30 sans, stroke 0.120 regular, slant 0.00"],
-  [
-    "Courier-Bold",
-    { serif: 0.5, stroke: 0.16 },
-    "Times",
-    "widths Courier, serif 0.50, stroke 0.160 regular, slant 0.00",
-  ],
+  ["Courier-Bold", { serif: 0.5, stroke: 0.16 }, "Courier bold", "widths Courier, stroke 0.160 bold, slant 0.00"],
   ["Courier", { stroke: 0.14 }, "Courier bold", "widths Courier, stroke 0.140 bold, slant 0.00"],
   ["Helvetica", { slant: 0.2 }, "Helvetica italic", "widths Helvetica, stroke 0.120 regular, slant 0.20"],
   [
@@ -69,7 +62,7 @@ test.each<[string, Partial<ScanLettering> | null, string, string]>([
     "widths Helvetica, outline 0.45, stroke 0.300 regular, slant 0.00",
   ],
 ])("%s with %j is taken for %s", (name, lettering, expected, why) => {
-  const guess = guessScanFamily(name, lettering && { ...LETTERING, ...lettering });
+  const guess = guessScanFamily(name, lettering && { ...LETTERING, ...lettering }, lettering?.serif);
   const flags = (["bold", "italic", "outline"] as const).filter((flag) => guess[flag]);
   expect([guess.family, ...flags].join(" ")).toBe(expected);
   expect(guess.why).toBe(why);

@@ -9,7 +9,6 @@ export interface WordLettering {
   readonly contrast: number;
   readonly slant: number;
   readonly height: number;
-  readonly serif: number;
   readonly outline: number;
 }
 
@@ -54,7 +53,6 @@ export function measureWordLettering(pixels: ScanPixels, box: PixelBox, cut: num
     contrast: uprightStroke > 0 && crossStroke > 0 ? uprightStroke / crossStroke : 1,
     slant: slantOf(map, rows, inked),
     height: rows.height,
-    serif: shareOf(stems, (stem) => hasSerif(map, rows, stem)),
     outline: Math.max(
       shareOf(stems, (stem, index) =>
         [stems[index - 1], stems[index + 1]].some((other) => other && isPair(map, rows, stem, other)),
@@ -142,34 +140,6 @@ function longestRunDown({ width, on }: PixelMap, rows: InkRows, x: number): { to
 
 function shareOf(stems: readonly Stem[], test: (stem: Stem, index: number) => boolean): number {
   return stems.length < 2 ? 0 : stems.filter(test).length / stems.length;
-}
-
-/** Whether its foot or its top reaches out to both sides. */
-function hasSerif(map: PixelMap, { height }: InkRows, stem: Stem): boolean {
-  const [inside, outside] = [Math.max(1, Math.round(0.06 * height)), Math.max(2, Math.round(0.12 * height))];
-  const hasSerifRow = (first: number, last: number) => {
-    for (let y = Math.max(0, first); y <= Math.min(map.height - 1, last); y++) {
-      const reach = reachAt(map, stem, y);
-      if (reach >= stem.width / 2 + Math.max(2, 0.04 * height) && reach <= stem.width / 2 + 0.15 * height + 1)
-        return true;
-    }
-    return false;
-  };
-  return hasSerifRow(stem.foot - inside, stem.foot + outside) || hasSerifRow(stem.top - outside, stem.top + inside);
-}
-
-/** How far the row's ink reaches from the stem's centre, to the side where it reaches less far. -1 without ink. */
-function reachAt({ width, on }: PixelMap, { centre, width: stemWidth }: Stem, y: number): number {
-  const isInk = (x: number) => x >= 0 && x < width && on[y * width + x] === 1;
-  for (let distance = 0; distance <= stemWidth / 2 + 1; distance++) {
-    const start = [centre - distance, centre + distance].find(isInk);
-    if (start === undefined) continue;
-    let [left, right] = [start, start];
-    while (isInk(left - 1)) left--;
-    while (isInk(right + 1)) right++;
-    return Math.min(centre - left, right - centre);
-  }
-  return -1;
 }
 
 /** Whether two stems are the two lines of one hollow stroke. */

@@ -1,3 +1,4 @@
+export { levelRect, levelText } from "./levelText";
 export { placeWordPictures, type WordPicture } from "./placeWordPictures";
 export { planScanWords, replaceScanWords } from "./replaceScanWords";
 export { guessScanFace } from "./scanFace";

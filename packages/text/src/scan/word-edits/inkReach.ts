@@ -1,13 +1,16 @@
 import {
   type Colour,
+  inflateRect,
   type Rect,
   rectContainsPoint,
   rectHeight,
   rectsIntersect,
   rectWidth,
 } from "@quorvel/core/geometry";
+import { inkMapOf } from "../inkMap";
 import { roomToRight } from "../letters/word-pictures";
-import { clipBox, hasPixels, luminance, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
+import { withoutLines } from "../paper/pixelMaps";
+import { clipBox, hasPixels, isEmptyBox, luminance, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
 
 const MOST_PIXELS = 4_000_000;
 
@@ -28,25 +31,29 @@ export function isScanPicture(scan: ScanPicture | undefined): scan is ScanPictur
 const MOST_ROWS = 4000;
 const INK_SHARE = 0.62;
 const FEWEST_INKED = 2;
+/** How far ink is looked for on each side. */
+const MOST_SIZES = 3;
 
 export interface InkReach {
   readonly left: number;
   readonly right: number;
 }
 
-/** How far the ink of a word goes on beside its box, in page units: the recognised box may be too narrow. */
+/** How far the ink of a word goes on beside its box, in page units: the recognised box may be too narrow. Lines don't count. */
 export function inkReach(scan: ScanPicture, paper: Colour, box: Rect, size: number, others: readonly Rect[]): InkReach {
   if (!isScanPicture(scan) || !(size > 0.1)) return { left: 0, right: 0 };
-  const { rect, width, height } = scan;
-  const [across, down] = [width / rectWidth(rect), height / rectHeight(rect)];
-  const band = { y1: box.y1 + 0.2 * rectHeight(box), y2: box.y2 - 0.2 * rectHeight(box) };
-  const first = Math.max(0, Math.floor((rect.y2 - band.y2) * down));
-  const last = Math.min(height - 1, Math.ceil((rect.y2 - band.y1) * down));
-  if (last < first || last - first + 1 > MOST_ROWS) return { left: 0, right: 0 };
+  const { rect, width } = scan;
+  const across = width / rectWidth(rect);
+  const band = inflateRect(box, 0, -0.2 * rectHeight(box));
+  const { y1: first, y2: end } = clipBox(pixelsOf(scan, band), scan);
+  const near = clipBox(pixelsOf(scan, inflateRect(box, MOST_SIZES * size, rectHeight(box))), scan);
+  if (isEmptyBox(near) || end <= first || end - first > MOST_ROWS) return { left: 0, right: 0 };
   const darkest = INK_SHARE * luminance(paper.r, paper.g, paper.b);
+  const letters = withoutLines(inkMapOf(scan, near, darkest), (end - first) / 0.6);
   const isInked = (column: number) => {
     let inked = 0;
-    for (let row = first; row <= last; row++) if (luminanceAt(scan, row * width + column) < darkest) inked++;
+    for (let row = first - near.y1; row < end - near.y1; row++)
+      inked += letters.on[row * letters.width + column - near.x1]!;
     return inked >= FEWEST_INKED;
   };
   const beside = others.filter((other) => other.y2 > band.y1 && other.y1 < band.y2);
@@ -55,14 +62,14 @@ export function inkReach(scan: ScanPicture, paper: Colour, box: Rect, size: numb
       if (step > 0) return other.x1 >= box.x2 - 0.5 * size ? [other.x1 - box.x2] : [];
       return other.x2 <= box.x1 + 0.5 * size ? [box.x1 - other.x2] : [];
     });
-    const room = Math.min(3 * size, ...gaps.map((gap) => gap - 0.05 * size));
+    const room = Math.min(MOST_SIZES * size, ...gaps.map((gap) => gap - 0.05 * size));
     if (room <= 0) return 0;
     const start = Math.floor(((step > 0 ? box.x2 : box.x1) - rect.x1) * across);
     const mostBlank = Math.max(1, Math.round(0.3 * size * across));
     let inked = -1;
     for (let steps = 0; steps <= room * across && steps - inked <= mostBlank + 1; steps++) {
       const column = start + step * steps;
-      if (column < 0 || column >= width) break;
+      if (column < near.x1 || column >= near.x2) break;
       if (isInked(column)) inked = steps;
     }
     return inked < 0 ? 0 : Math.min(room, (inked + 1) / across + 0.04 * size);

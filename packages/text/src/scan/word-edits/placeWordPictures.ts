@@ -18,10 +18,11 @@ import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/con
 import { contentBytes } from "@quorvel/editing/pages/content/streams";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { TextBlock } from "../../editing/text-blocks";
+import { levelText, turnedContent } from "./levelText";
 import { addPagePicture, type PlacedPicture, WORD_PICTURE } from "./scanPictures";
 import { requireScanText } from "./scanWords";
 
-/** A changed word as it is to look, drawn on the scan's own paper. */
+/** A changed word as it is to look, drawn on the scan's own paper. Its place is that in the level text. */
 export interface WordPicture extends PlacedPicture {
   /** Of the text that it replaces. */
   readonly id: string;
@@ -44,9 +45,10 @@ const MOST_REACH = 8;
 export function placeWordPictures(document: PDFDocument, block: TextBlock, pictures: readonly WordPicture[]): number {
   requireScanText(block);
   if (pictures.length === 0 || pictures.length > MOST_PICTURES) throw new Error("No words to replace.");
+  const level = levelText(block);
   const replaced = new Set<string>();
   for (const picture of pictures) {
-    const fault = replaced.has(picture.id) ? NOT_THERE : pictureFault(picture, block);
+    const fault = replaced.has(picture.id) ? NOT_THERE : pictureFault(picture, level);
     if (fault !== null) throw new Error(fault);
     replaced.add(picture.id);
   }
@@ -64,7 +66,7 @@ export function placeWordPictures(document: PDFDocument, block: TextBlock, pictu
   });
   writePageState(state, withReplacements(state.ops, new Map(replacements)));
   const content = pictures.map((picture) => addPagePicture(document, resources, WORD_PICTURE, picture)).join("");
-  appendPageDrawing(document, state.page, parseContentStream(contentBytes(content)));
+  appendPageDrawing(document, state.page, parseContentStream(contentBytes(turnedContent(content, block.angle))));
   return pictures.length;
 }
 

@@ -1,8 +1,8 @@
 import {
   type Colour,
   clamp,
-  degToRad,
   type Point,
+  rectContainsRect,
   rectFromPoints,
   rectHeight,
   rectWidth,
@@ -26,8 +26,10 @@ import { refillPatches } from "../paper/paperRefill";
 import { cutPicture } from "../paper/patches";
 import { clipBox, type ScanPicture } from "../pixels";
 import { isScanPicture } from "./inkReach";
+import { levelRect, levelText, turnedContent } from "./levelText";
 import { addPagePicture, PAPER_PICTURE } from "./scanPictures";
 import {
+  lettersOf,
   planTypedEdit,
   type ScanEditOptions,
   type ScanEditResult,
@@ -37,7 +39,7 @@ import {
 
 const WIDEST_OUTLINE = 5;
 
-/** What `replaceScanWords` would do; nothing changes. */
+/** What `replaceScanWords` would do; nothing changes. Its places are those of the level text, as those in the options are. */
 export function planScanWords(
   document: PDFDocument,
   block: TextBlock,
@@ -49,14 +51,17 @@ export function planScanWords(
   const own = new Set(block.runs.map(({ id }) => id));
   const others = listPageObjects(document, block.page)
     .filter(({ kind, id }) => kind === "text" && !own.has(id))
-    .map(({ bounds }) => bounds);
+    .map(({ bounds }) => levelRect(bounds, block.angle));
   const resolved = {
     ...options,
     others,
     paper: plainColour(paper ?? WHITE),
     ink: plainColour(style.colour ?? ink ?? BLACK),
   };
-  return planTypedEdit(block, pageInfoOf(document)[block.page]!.mediaBox, text, resolved, style);
+  const page = pageInfoOf(document)[block.page]!.mediaBox;
+  const plan = planTypedEdit(levelText(block), levelRect(page, block.angle), text, resolved, style);
+  const isOffPage = plan.result.lines.some((line) => !rectContainsRect(page, levelRect(lettersOf(line), -block.angle)));
+  return { ...plan, isBlocked: plan.isBlocked || isOffPage };
 }
 
 const WHITE: Colour = { r: 255, g: 255, b: 255, a: 1 };
@@ -100,15 +105,13 @@ export function replaceScanWords(
     ? `1 Tr ${formatPdfNumber(Math.min(outline, WIDEST_OUTLINE))} w 1 J 1 j ${colourOperator(ink, true)}`
     : `0 Tr ${colourOperator(ink)}`;
   const font = standardFaceResource(document, resources, result.face);
-  const angle = degToRad(block.angle);
-  const turn = [Math.cos(angle), Math.sin(angle), -Math.sin(angle), Math.cos(angle)];
   const shown = lines.map(({ bytes, at, size, tz }) => {
-    const matrix = [...turn, at.x, at.y].map(formatPdfNumber).join(" ");
+    const matrix = [1, 0, 0, 1, at.x, at.y].map(formatPdfNumber).join(" ");
     const words = formatPdfString(stringOperand(bytes, true));
     return `${formatPdfNumber(tz)} Tz /${font} ${formatPdfNumber(size)} Tf ${matrix} Tm ${words} Tj\n`;
   });
   if (shown.length > 0) content += `q BT ${look}\n${shown.join("")}ET Q\n`;
-  appendPageDrawing(document, page, parseContentStream(contentBytes(content)));
+  appendPageDrawing(document, page, parseContentStream(contentBytes(turnedContent(content, block.angle))));
   return result;
 }
 

@@ -1,5 +1,4 @@
 /** The words of a scanned text: invisible texts over the picture, one for each word. */
-import { degToRad, type Point, rotatePoint } from "@quorvel/core/geometry";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextBlock } from "../../editing/text-blocks";
 
@@ -24,31 +23,25 @@ export interface WordInLine {
   readonly line: number;
 }
 
-/** Points of the page as seen along a text: x along its lines, y across them. */
-export function alongText(point: Point, { angle }: TextBlock): Point {
-  return rotatePoint(point, -degToRad(angle));
-}
-
 const SAME_LINE = 0.5;
 const OVERLAP = 0.3;
 
 /**
- * In the order in which they are read. A block has its texts line by line; on a scan that lies askew the end of a line may be as
+ * Of a level block, in the order in which they are read. A block has its texts line by line; on a scan that lies askew the end of a line may be as
  * high as the start of another, so that heights alone don't tell them apart.
  */
 export function scanWordsInLines(block: TextBlock): WordInLine[] {
   let line = 0;
   return block.runs.flatMap((run, index) => {
     const before = block.runs[index - 1];
-    if (before && isNextLine(before, run, block)) line++;
+    if (before && isNextLine(before, run)) line++;
     return scanEditWords(run.text).map((text) => ({ run, text, line }));
   });
 }
 
-function isNextLine(before: TextObject, run: TextObject, block: TextBlock): boolean {
-  const [last, next, end] = [before.origin, run.origin, before.quad[1]].map((point) => alongText(point, block));
-  const isBack = next!.x < end!.x - OVERLAP * before.pageSize;
-  return isBack || Math.abs(last!.y - next!.y) > SAME_LINE * Math.max(before.pageSize, run.pageSize);
+function isNextLine(before: TextObject, run: TextObject): boolean {
+  const isBack = run.origin.x < before.quad[1].x - OVERLAP * before.pageSize;
+  return isBack || Math.abs(before.origin.y - run.origin.y) > SAME_LINE * Math.max(before.pageSize, run.pageSize);
 }
 
 /** The old words from `from` up to `to` make way for the new ones. */

@@ -4,20 +4,17 @@ import {
   type Colour,
   clamp,
   clampPointToRect,
-  degToRad,
   inflateRect,
   type Point,
   pointDistance,
   type Quad,
   quadFromRect,
   type Rect,
-  rectContainsRect,
   rectFromPoints,
   rectFromQuad,
   rectHeight,
   rectIntersection,
   rectsIntersect,
-  rotatePoint,
   scalePoint,
   subtractPoints,
   unitVector,
@@ -29,7 +26,6 @@ import type { ScanPicture } from "../pixels";
 import { inkFreeRoom, inkReach, inkShare, isScanPicture } from "./inkReach";
 import { guessScanFace, runAdvance } from "./scanFace";
 import {
-  alongText,
   diffScanWords,
   requireScanText,
   type ScanWordChange,
@@ -99,7 +95,6 @@ export interface TypedEditPlan {
 }
 
 const CAP_HEIGHTS = { Helvetica: 0.718, Times: 0.662, Courier: 0.571 } as const;
-const LEVEL_DEGREES = 2;
 /** A word may be so much wider than the one whose place it takes. */
 const WIDER = 1.12;
 const PADDING = 0.15;
@@ -111,8 +106,6 @@ const MOST_LINES = 500;
 const BLANK = 0.278;
 const NARROWEST = 50;
 const DESCENT = 0.24;
-/** Boxes of text are a little higher than its letters. */
-const TOUCHING = 0.15;
 /** Specks are no ink that counts. */
 const MOST_INK = 0.005;
 /** Between a line and what follows it, in font sizes. */
@@ -134,6 +127,11 @@ export function planTypedEdit(
   return planner.plan(changes, after, isRestyled);
 }
 
+/** Boxes of text are a little higher than its letters. */
+export function lettersOf(line: Rect): Rect {
+  return inflateRect(line, 0, -0.15 * rectHeight(line));
+}
+
 function mean(values: readonly number[]): number {
   return values.reduce((sum, value) => sum + value, 0) / Math.max(1, values.length);
 }
@@ -141,7 +139,6 @@ function mean(values: readonly number[]): number {
 class TypedEditPlanner {
   readonly words: readonly WordInLine[];
   readonly #face: string;
-  readonly #isLevel: boolean;
   readonly #meanSize: number;
   /** Of each old line: its place across the text, and its size. */
   readonly #baselines: readonly number[];
@@ -162,12 +159,11 @@ class TypedEditPlanner {
   ) {
     this.words = scanWordsInLines(block);
     this.#face = style.face ?? options.face ?? guessScanFace(block);
-    this.#isLevel = Math.abs(block.angle) < LEVEL_DEGREES;
     this.#meanSize = mean(block.runs.map(({ pageSize }) => pageSize));
     const lines = Array.from({ length: (this.words.at(-1)?.line ?? -1) + 1 }, (_, line) => {
       return this.words.filter((word) => word.line === line);
     });
-    this.#baselines = lines.map(([first]) => alongText(first!.run.origin, block).y);
+    this.#baselines = lines.map(([first]) => first!.run.origin.y);
     this.#sizes = lines.map((line) => mean(line.map(({ run }) => run.pageSize)));
     const height = this.#baselines.length > 1 ? this.#baselines[0]! - this.#baselines.at(-1)! : 0;
     this.#lineStep =
@@ -233,22 +229,17 @@ class TypedEditPlanner {
     return [...lines.values()];
   }
 
-  #startOf({ quad }: TextObject): number {
-    return alongText(quad[0], this.block).x;
-  }
-
   #endOf(run: TextObject): number {
-    return this.#startOf(run) + runAdvance(run);
+    return run.quad[0].x + runAdvance(run);
   }
 
   #spanOf(line: readonly WordInLine[]): number {
-    return this.#endOf(line.at(-1)!.run) - this.#startOf(line[0]!.run);
+    return this.#endOf(line.at(-1)!.run) - line[0]!.run.quad[0].x;
   }
 
   /** Where the ink lies, as far as that is in the word's place. */
   #usableInkBoxes(): Map<string, Rect> {
     const found = new Map<string, Rect>();
-    if (!this.#isLevel) return found;
     const runs = new Map(this.block.runs.map((run) => [run.id, run]));
     for (const { id, rect } of this.options.inkBoxes?.slice(0, MOST_INK_BOXES) ?? []) {
       const run = runs.get(id);
@@ -272,7 +263,7 @@ class TypedEditPlanner {
     const ink = this.#inkBoxes.get(run.id);
     this.#addPatch(ink ? quadFromRect(inflateRect(ink, SOFT_EDGE * rectHeight(ink))) : paddedQuad(run.quad));
     const { scan, fragments, paper } = this.options;
-    if (!fragments || !this.#isLevel || !isScanPicture(scan)) return;
+    if (!fragments || !isScanPicture(scan)) return;
     const box = ink ?? rectFromQuad(run.quad);
     const others = [...this.block.runs.filter((other) => other !== run).map(({ bounds }) => bounds), ...this.#others];
     const { left, right } = inkReach(scan, paper ?? WHITE_PAPER, box, run.pageSize, others);
@@ -291,7 +282,7 @@ class TypedEditPlanner {
       const taken = words.slice(next, isLast ? undefined : next + count);
       next += taken.length;
       const [{ run }] = line as [WordInLine];
-      const start = { x: this.#startOf(run), y: alongText(run.origin, this.block).y };
+      const start = { x: run.quad[0].x, y: run.origin.y };
       const size = mean(line.map((word) => word.run.pageSize));
       this.#drawLine(taken, start, size, Math.max(1, WIDER * this.#spanOf(line)));
     }
@@ -301,7 +292,7 @@ class TypedEditPlanner {
     const { block, style } = this;
     const replaced = this.words[from];
     const previous = this.words[from - 1];
-    const left = Math.min(...block.runs.map((run) => this.#startOf(run)));
+    const left = Math.min(...block.runs.map((run) => run.quad[0].x));
     const right = Math.max(...block.runs.map((run) => this.#endOf(run))) + this.#roomBeside();
     const firstLine = (replaced ?? previous)?.line ?? 0;
     const start = this.#tailStart(replaced, previous, left);
@@ -317,7 +308,7 @@ class TypedEditPlanner {
         taken.push(words[next++]!);
       }
       this.#drawLine(taken, { x, y }, size, Number.POSITIVE_INFINITY);
-      if (block.angle === 0 && y - DESCENT * size < this.pageBox.y1) return;
+      if (y - DESCENT * size < this.pageBox.y1) return;
       y -= this.#stepBelow(firstLine + line);
       x = left;
     }
@@ -326,7 +317,7 @@ class TypedEditPlanner {
   /** A single line may grow as far as the paper is free. */
   #roomBeside(): number {
     const { scan, paper } = this.options;
-    if (this.#baselines.length !== 1 || this.block.angle !== 0 || !isScanPicture(scan)) return 0;
+    if (this.#baselines.length !== 1 || !isScanPicture(scan)) return 0;
     const { bounds } = this.block;
     const beside = this.#others.filter(({ x1, y1, y2 }) => x1 >= bounds.x2 && y1 < bounds.y2 && y2 > bounds.y1);
     const room = Math.min(...beside.map(({ x1 }) => x1 - bounds.x2), inkFreeRoom(scan, paper ?? WHITE_PAPER, bounds));
@@ -334,11 +325,10 @@ class TypedEditPlanner {
   }
 
   #tailStart(replaced: WordInLine | undefined, previous: WordInLine | undefined, left: number): Point {
-    const baseline = (run: TextObject) => alongText(run.origin, this.block).y;
-    if (replaced) return { x: this.#startOf(replaced.run), y: baseline(replaced.run) };
-    if (!previous) return { x: left, y: this.#baselines[0] ?? alongText(this.block.origin, this.block).y };
+    if (replaced) return { x: replaced.run.quad[0].x, y: replaced.run.origin.y };
+    if (!previous) return { x: left, y: this.#baselines[0] ?? this.block.origin.y };
     const blank = BLANK * (this.style.size ?? this.#meanSize);
-    return { x: this.#endOf(previous.run) + blank, y: baseline(previous.run) };
+    return { x: this.#endOf(previous.run) + blank, y: previous.run.origin.y };
   }
 
   #stepBelow(line: number): number {
@@ -350,7 +340,7 @@ class TypedEditPlanner {
   /** A text that is all capitals is as high as they were measured. */
   #drawnSize(size: number): number {
     const { capHeight } = this.options;
-    if (this.style.size !== undefined || !this.#isLevel || !capHeight || !Number.isFinite(capHeight)) return size;
+    if (this.style.size !== undefined || !capHeight || !Number.isFinite(capHeight)) return size;
     const family = /^(Times|Courier)/.exec(this.#face)?.[1] as keyof typeof CAP_HEIGHTS | undefined;
     return clamp(capHeight / CAP_HEIGHTS[family ?? "Helvetica"], 0.5 * size, 1.6 * size);
   }
@@ -366,23 +356,21 @@ class TypedEditPlanner {
     const tz = natural > most ? Math.max(NARROWEST, (100 * most) / natural) : 100;
     const width = (natural * tz) / 100;
     const { x, y } = start;
-    const onPage = (point: Point) => rotatePoint(point, degToRad(this.block.angle));
     const box = (x1: number, x2: number, below: number, above: number) =>
-      quadFromRect({ x1, y1: y - below * size, x2, y2: y + above * size }).map(onPage);
+      quadFromRect({ x1, y1: y - below * size, x2, y2: y + above * size });
     const { bytes } = encodeForStandardFace(this.#face, words.join(" "));
-    this.#lines.push({ bytes, at: onPage(start), size, tz });
+    this.#lines.push({ bytes, at: start, size, tz });
     this.#lineBoxes.push(box(x, x + width, 0.21, 0.72));
     this.#tz = Math.min(this.#tz, tz);
     this.#drawn += words.length;
   }
 
-  /** Whether other text is there, or ink that stays, or the edge of the page. */
+  /** Whether other text is there, or ink that stays. */
   #isTaken(line: Rect): boolean {
-    const core = inflateRect(line, 0, -TOUCHING * rectHeight(line));
-    if (this.#others.some((other) => rectsIntersect(other, core)) || !rectContainsRect(this.pageBox, core)) return true;
+    const core = lettersOf(line);
+    if (this.#others.some((other) => rectsIntersect(other, core))) return true;
     const { scan, paper } = this.options;
-    const isStraight = Math.abs(this.block.angle / 90 - Math.round(this.block.angle / 90)) < 0.01;
-    if (!isStraight || !isScanPicture(scan)) return false;
+    if (!isScanPicture(scan)) return false;
     const erased = this.#patches.map(rectFromPoints);
     return inkShare(scan, paper ?? WHITE_PAPER, core, erased) > MOST_INK;
   }

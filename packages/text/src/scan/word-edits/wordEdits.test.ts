@@ -9,6 +9,7 @@ import {
   diffScanWords,
   guessScanFace,
   isScanTextBlock,
+  levelText,
   placeWordPictures,
   replaceScanWords,
   scanWordsInLines,
@@ -29,16 +30,16 @@ test.each([
 /** Two lines that rise by more than half of their height, as on a scan that lies askew. */
 const LINES = ["The floor of the whole kitchen", "is laid in grey tiles"];
 
-async function scan(lines = LINES): Promise<PDFDocument> {
-  const document = await loadPdfAsIs(
-    testPdf({ 3: testPage("/Contents 4 0 R", "0 0 400 200"), 4: testStream("0 0 9 9 re f") }),
-  );
+async function scan(lines = LINES, isTurned = false): Promise<PDFDocument> {
+  const sheet = isTurned ? "0 0 200 400" : "0 0 400 200";
+  const document = await loadPdfAsIs(testPdf({ 3: testPage("/Contents 4 0 R", sheet), 4: testStream("0 0 9 9 re f") }));
   const words = lines.flatMap((line, index) => {
     let x = 20;
     return line.split(" ").map((text): OcrWord => {
       const word = { text, x, y: 150 - 14 * index + 0.03 * x, dx: 1, dy: 0, width: 6 * text.length, size: 10 };
       x += word.width + 3;
-      return { ...word, space: true, conf: 95 };
+      const turned = isTurned && { x: 200 - word.y, y: word.x, dx: 0, dy: 1 };
+      return { ...word, ...turned, space: true, conf: 95 };
     });
   });
   writeOcrTextLayer(document, 0, words);
@@ -60,7 +61,7 @@ test("words are told line by line, also where the lines lie askew", async () => 
 });
 
 function pictureFor(block: TextBlock, old: string, text: string): WordPicture {
-  const run = block.runs.find((candidate) => candidate.text.trim() === old)!;
+  const run = levelText(block).runs.find((candidate) => candidate.text.trim() === old)!;
   return { id: run.id, text, width: 2, height: 1, rgb: new Uint8Array(6), rect: rectFromQuad(run.quad) };
 }
 
@@ -80,6 +81,21 @@ test("a new word is read where the old one was, and can be changed again", async
   expect(block.text).toBe("The floor of the new kitchen is laid in grey");
   const word = block.runs.find(({ text }) => text.trim() === "new")!;
   expect([isScanTextBlock(block), Math.round(rectWidth(rectFromQuad(word.quad)))]).toEqual([true, 32]);
+});
+
+test("turned words are changed where they are", async () => {
+  const document = await scan(["Ground floor plan"], true);
+  const before = blockOf(document, "Ground");
+  placeWordPictures(document, before, [pictureFor(before, "floor", "level")]);
+  replaceScanWords(document, blockOf(document, "Ground"), "Upper level plan");
+  const saved = await loadPdfAsIs(await savePdf(document));
+  const words = ["Upper", "level", "plan"].map((word) => blockOf(saved, word));
+  expect(words.map(({ angle }) => angle)).toEqual([90, 90, 90]);
+  const places = words.map((block, index) => {
+    const { origin } = block.runs.find(({ text }) => text.trim() === ["Upper", "level", "plan"][index])!;
+    return [Math.round(origin.x), Math.round(origin.y)];
+  });
+  expect(places).toEqual(before.runs.map(({ origin }) => [Math.round(origin.x), Math.round(origin.y)]));
 });
 
 test.each<[string, (picture: WordPicture) => WordPicture[]]>([
