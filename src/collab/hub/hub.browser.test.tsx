@@ -87,6 +87,7 @@ test("drawings are added, put into folders, found, renamed and deleted", async (
   await menu("a.pdf", "Rename");
   await userEvent.keyboard("plan"); // the ending stays
   await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   await page.getByRole("textbox", { name: "Search by name" }).fill("");
   await menu("Level 1", "Delete");
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
@@ -115,17 +116,21 @@ async function sharedProject() {
   return { id, code, file };
 }
 
-test("members of a project see and do what they may, and a join link is followed once", async () => {
+test("members of a project see and do what they may, and a join link is followed when they agree", async () => {
   const { id, code } = await sharedProject();
   await expect.element(button("Costs")).toBeVisible();
   await expect.element(button("Upload")).toBeEnabled();
 
   setProfile({ name: "Bob", email: BOB });
   server.log.length = 0;
+  const join = page.getByRole("dialog", { name: "Join a project" }).getByRole("button", { name: "Join" });
+  const asked = () => server.log.filter((line) => line.includes("/code/")).length;
   navigateHub({ view: "join", kind: "project", code });
-  navigateHub({ view: "join", kind: "project", code });
+  await expect.element(join).toBeEnabled();
+  expect(asked()).toBe(0);
+  await join.click();
   await expect.poll(() => hubStore.get().route).toEqual({ view: "project", project: id });
-  expect(server.log.filter((line) => line.includes("/code/"))).toHaveLength(1);
+  expect(asked()).toBe(1);
   await expect.element(button("plan.pdf")).toBeVisible();
   await expect.element(button("Upload")).toBeDisabled();
   await expect.element(button("Costs")).not.toBeInTheDocument();
@@ -136,7 +141,8 @@ test("members of a project see and do what they may, and a join link is followed
   await expect.poll(() => hubStore.get().route.view).toBe("settings");
   setProfile({ name: "Cat", email: "cat@site.example" });
   navigateHub({ view: "join", kind: "project", code });
-  await expect.poll(toast).toBe("This project is private. Ask its owner to invite you.");
+  await join.click();
+  await expect.element(page.getByText("This project is private. Ask its owner to invite you.")).toBeVisible();
   expect(hubStore.get().route.view).toBe("projects");
 });
 
@@ -146,6 +152,7 @@ test("a revision has the markups of the file in it, and nothing is written witho
   expect(await readItemBlob(`${file.id}@1`)).toBeNull();
 
   await updateProject(id, (project) => checkOutFile(project, ANN, file.id, new Date()));
+  await expect(checkIn(id, file, "", new File(["x"], "notes.txt"))).rejects.toThrow("Only PDF drawings");
   expect(await checkIn(id, file, "Door moved", null)).toBe(2);
   const project = hubStore.get().projects.find((one) => one.id === id)!;
   const revisions = revisionHistory(project, file.id);

@@ -1,12 +1,17 @@
 import { FOLDER_ACCESS, type Project } from "@app/model/hub/project";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { PERSONAL } from "../library/store/libraryItems";
 import { ROLES } from "./projectModel";
 
-/** Records come from servers and from other versions of the application. What is more in them is kept. */
+/**
+ * Records come from servers and from other versions of the application. What is more in them is kept. None can be the
+ * person's own documents: these would go to the server that says so.
+ */
 export function isProject(value: unknown): value is Project {
   return (
     isPlainObject(value) &&
     hasTexts(value, ["id", "code", "name", "created", "owner"]) &&
+    value.id !== PERSONAL &&
     (value.access === "private" || value.access === "open") &&
     isOneOf(FOLDER_ACCESS, value.defaultAccess) &&
     isListOf(value.members, isMember) &&

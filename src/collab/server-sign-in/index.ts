@@ -8,4 +8,12 @@ export {
   ServerUnreachableError,
   serverBase,
 } from "./serverRequests";
-export { authHeaders, currentSignIn, onSignIn, type SignIn, socketAddress, useSignIn } from "./signIns";
+export {
+  authHeaders,
+  currentSignIn,
+  onSignInChange,
+  onSignOut,
+  type SignIn,
+  socketAddress,
+  useSignIn,
+} from "./signIns";

@@ -48,14 +48,16 @@ export function keepSignIn(server: string, signIn: SignIn | null): void {
   signInStore.set({ signIns });
 }
 
-/** Tells of each sign-in. Returns the function that removes the listener. */
-export function onSignIn(listener: () => void): () => void {
-  let before = signInStore.get().signIns;
-  return signInStore.subscribe(() => {
-    const { signIns } = signInStore.get();
-    const isNew = [...signIns].some(([server, signIn]) => before.get(server) !== signIn);
-    before = signIns;
-    if (isNew) listener();
+/** Tells of each sign-in and sign-out. Returns the function that removes the listener. */
+export const onSignInChange = signInStore.subscribe;
+
+/** Tells when the person signs out of this server: whoever uses the browser next must not go on in their name. */
+export function onSignOut(server: string, listener: () => void): () => void {
+  let isSignedIn = currentSignIn(server) !== null;
+  return onSignInChange(() => {
+    const wasSignedIn = isSignedIn;
+    isSignedIn = currentSignIn(server) !== null;
+    if (wasSignedIn && !isSignedIn) listener();
   });
 }
 

@@ -1,3 +1,4 @@
+import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore, readFileBytes, rememberFile, showToast } from "@app/state/app-store";
 import type { Drawing, Turn } from "@app/state/drawing";
 import {
@@ -24,7 +25,7 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
     await openPdfFile(files[0]);
     return;
   }
-  const pdfs = files.filter(isPdf);
+  const pdfs = files.filter(isPdfFile);
   const others = files.length - pdfs.length;
   if (others > 0) showToast(`${others} of the files are not PDFs and were left out.`, "error");
   if (pdfs.length > MAX_TABS) {
@@ -37,17 +38,13 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
 
 /** True when it was opened, or the desktop's shell has taken it. */
 export async function openPdfFile(file: File, request: OpenRequest = {}): Promise<boolean> {
-  if (!isPdf(file)) {
+  if (!isPdfFile(file)) {
     refuseToOpen(file.name, "This is not a PDF. Pick a .pdf drawing.");
     return false;
   }
   rememberFile(file);
   if (!request.token && desktopHooks.openFile?.(file)) return true;
   return (await openFile(file, file.name, request)) !== null;
-}
-
-function isPdf({ name, type }: File): boolean {
-  return /\.pdf$/i.test(name) || type === "application/pdf";
 }
 
 /** Opens whatever can be read part by part in a new tab. The biggest files are never read whole. */

@@ -5,10 +5,6 @@ export const controlsSymbols = ["sensor", "actuator", "valve", "damper", "contro
 
 export type ControlsSymbol = (typeof controlsSymbols)[number];
 
-export function isControlsSymbol(value: unknown): value is ControlsSymbol {
-  return controlsSymbols.some((symbol) => symbol === value);
-}
-
 /** Where a symbol's label stands; what crosses the middle of a symbol pushes it below. */
 export function symbolLabelPlace(symbol: ControlsSymbol): "below" | "centre" {
   return symbol === "valve" || symbol === "damper" ? "below" : "centre";

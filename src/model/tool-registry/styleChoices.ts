@@ -47,16 +47,6 @@ export const lineEndings = Object.keys(lineEndingNames) as readonly LineEnding[]
 
 export const countShapes: readonly CountShape[] = COUNT_SHAPES;
 
-/** The count marker that stands for a device of a building's controls. */
-export const deviceCountShapes = {
-  sensor: "sensor",
-  valve: "valve",
-  actuator: "actuator",
-  controller: "controller",
-  module: "module",
-  gateway: "diamond",
-} as const satisfies { readonly [device: string]: CountShape };
-
 export const textSizes: readonly number[] = [8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 36, 48, 72, 100];
 export const barFonts: readonly string[] = ["Helvetica", "Times", "Courier", "Inter"];
 export const barLineWidths: readonly number[] = [0.5, 1, 1.5, 2, 3, 4, 6, 8, 12];

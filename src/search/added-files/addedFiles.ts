@@ -1,4 +1,5 @@
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
+import { hasPdfName } from "@app/model/pdfFiles";
 import { type FileFacts, fileKey } from "./savedFiles";
 
 /** A file that is searched beside the open drawing. It is only read. */
@@ -11,10 +12,6 @@ export interface AddedFile {
 /** One more than any search takes, so that it can tell that files were left out. */
 const MAX_FROM_FOLDER = 2001;
 const MAX_DEPTH = 8;
-
-export function isPdfName(name: string): boolean {
-  return /\.pdf$/i.test(name);
-}
 
 export function factsOf({ file: { size, lastModified }, path }: AddedFile): FileFacts {
   return { name: path, size, lastModified };
@@ -29,7 +26,7 @@ export function withAdded(
   const files = new Map<string, AddedFile>();
   for (const item of [...list, ...added]) {
     const key = fileKey(factsOf(item));
-    if (isPdfName(item.file.name) && !files.has(key)) files.set(key, item);
+    if (hasPdfName(item.file.name) && !files.has(key)) files.set(key, item);
   }
   return [...files.values()].slice(0, longest);
 }
@@ -78,7 +75,7 @@ export async function pdfsInFolder(folder: FileSystemDirectoryHandle): Promise<A
       const entryPath = `${path}/${entry.name}`;
       if (entry.kind === "directory") {
         if (depth < MAX_DEPTH) await walk(entry as FileSystemDirectoryHandle, entryPath, depth + 1);
-      } else if (isPdfName(entry.name)) {
+      } else if (hasPdfName(entry.name)) {
         found.push({ file: await (entry as FileSystemFileHandle).getFile(), path: entryPath });
       }
     }

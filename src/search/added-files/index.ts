@@ -1,5 +1,5 @@
 /** What the searches through many files share: how files are added, told apart, and opened at what was found. */
-export { type AddedFile, factsOf, isPdfName, withAdded } from "./addedFiles";
+export { type AddedFile, factsOf, withAdded } from "./addedFiles";
 export { FilesForm } from "./FilesForm";
 export { openFoundPage } from "./openFoundPage";
 export { type SkippedFile, SkippedFiles } from "./SkippedFiles";

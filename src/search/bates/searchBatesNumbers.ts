@@ -1,9 +1,10 @@
+import { hasPdfName } from "@app/model/pdfFiles";
 import { readFileBytes } from "@app/state/app-store";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { digest, hex } from "@quorvel/forms/digital/keys/provider";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { type AddedFile, factsOf, isPathWithin, isPdfName, isSameFile, type SkippedFile } from "../added-files";
+import { type AddedFile, factsOf, isPathWithin, isSameFile, type SkippedFile } from "../added-files";
 import { type BatesIndexEntry, parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { BATES_LIMITS, type BatesQuery, findBatesTokens, parseBatesQuery } from "./batesNumbers";
 import { FileTextCache } from "./fileTextCache";
@@ -104,7 +105,7 @@ export async function searchBatesNumbers(
     const { name, size } = added.file;
     if (position >= BATES_LIMITS.files) {
       stopped = STOPPED.files;
-    } else if (!isPdfName(name) || name === current?.name) {
+    } else if (!hasPdfName(name) || name === current?.name) {
       // The open drawing was searched with all its changes.
     } else if (!ignoresNames && tellsOtherNumbers(name, query)) {
       skipped.push({ name, why: OTHER_NUMBERS });

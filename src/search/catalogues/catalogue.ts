@@ -1,10 +1,10 @@
 /** The words of every page of many files, kept so that a later search reads only what has changed. */
+import { hasPdfName } from "@app/model/pdfFiles";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   type FileFacts,
   isPathWithin,
-  isPdfName,
   isSameFile,
   readSavedFiles,
   SAVED_LIMITS,
@@ -95,7 +95,7 @@ export async function buildCatalogue(
     const known = saved?.get(name);
     if (index >= CATALOG_LIMITS.files) {
       skip(`only the first ${CATALOG_LIMITS.files} files are catalogued`);
-    } else if (!isPathWithin(name) || !isPdfName(name)) {
+    } else if (!isPathWithin(name) || !hasPdfName(name)) {
       // It can't be one of the files that people search.
     } else if (size > CATALOG_LIMITS.bytesPerFile) {
       skip("too large");

@@ -1,4 +1,5 @@
-/** One request to a worker that lives for it alone, so that ending the worker ends the work at once. */
+/** One request to a worker that lives for it alone. */
+import { askOnce } from "@quorvel/core/events/workerReply";
 
 type Reply<Answer> = { readonly ok: true; readonly answer: Answer } | { readonly ok: false; readonly error: string };
 
@@ -28,21 +29,9 @@ export async function askWorker<Request, Answer>({
     console.error("The work is done without its worker:", error);
     return workHere(request);
   }
-  const ended = new AbortController();
-  try {
-    return await new Promise<Answer>((resolve, reject) => {
-      signal?.addEventListener("abort", () => reject(signal.reason), { signal: ended.signal });
-      worker.onerror = ({ message }) => reject(new Error(message || "The worker could not be started."));
-      worker.onmessage = ({ data }: MessageEvent<Reply<Answer>>) => {
-        if (data.ok) resolve(data.answer);
-        else reject(new Error(data.error));
-      };
-      worker.postMessage(request, [...transfer]);
-    });
-  } finally {
-    ended.abort();
-    worker.terminate();
-  }
+  const reply = await askOnce<Reply<Answer>>(worker, request, { transfer, signal });
+  if (!reply.ok) throw new Error(reply.error);
+  return reply.answer;
 }
 
 /** The worker's side. */

@@ -6,4 +6,4 @@ export * from "./pageChoices";
 export * from "./resizeBoxByHandle";
 export { installRovingTabIndex } from "./rovingTabIndex";
 export * from "./texts";
-export { carryPageSnapshots, runWithViewCover, snapshotPages } from "./viewCover";
+export { carryPageSnapshots, snapshotPages } from "./viewCover";

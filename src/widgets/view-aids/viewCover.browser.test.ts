@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { runWithViewCover } from "./viewCover";
+import { carryPageSnapshots, snapshotPages } from "./viewCover";
 
 afterEach(() => {
   document.body.replaceChildren();
@@ -21,9 +21,8 @@ function fakeViewer() {
   document.body.append(element);
   const viewer = {
     element,
-    currentPage: 0,
     isPainted: false,
-    bitmapOf: () => ({ main: viewer.isPainted ? "new" : null, backdrop: null }),
+    bitmapOf: () => ({ main: viewer.isPainted ? "new" : null, backdrop: "coarse" }),
   };
   return viewer;
 }
@@ -38,26 +37,16 @@ function colourAt(canvas: HTMLCanvasElement, x: number, y: number): number[] {
   ];
 }
 
-test.each(["done", "failed"])(
-  "what was on the screen stays until it is drawn anew, with the operation %s",
-  async (end) => {
-    const viewer = fakeViewer();
-    const operation = async () => {
-      const cover = document.querySelector<HTMLCanvasElement>(".view-cover")!;
-      expect([colourAt(cover, 5, 5), colourAt(cover, 30, 10), colourAt(cover, 30, 30)]).toEqual([
-        [0, 0, 255],
-        [255, 0, 0],
-        [255, 255, 255],
-      ]);
-      viewer.element.querySelector("canvas")!.remove();
-      if (end === "failed") throw new Error("no room");
-      return end;
-    };
-    const run = runWithViewCover(() => viewer, operation);
-    if (end === "failed") await expect(run).rejects.toThrow("no room");
-    else expect(await run).toBe("done");
-    expect(colourAt(document.querySelector<HTMLCanvasElement>(".page > .page-carry")!, 10, 10)).toEqual([255, 0, 0]);
-    viewer.isPainted = true;
-    await vi.waitFor(() => expect(document.querySelector(".view-cover, .page-carry")).toBeNull());
-  },
-);
+test("what a page showed stays until it is drawn anew", async () => {
+  const viewer = fakeViewer();
+  const pictures = snapshotPages(viewer.element);
+  viewer.element.querySelector("canvas")!.remove();
+  carryPageSnapshots(viewer, pictures);
+  const carried = document.querySelector<HTMLCanvasElement>(".page > .page-carry")!;
+  expect([colourAt(carried, 10, 10), colourAt(carried, 10, 30)]).toEqual([
+    [255, 0, 0],
+    [255, 255, 255],
+  ]);
+  viewer.isPainted = true;
+  await vi.waitFor(() => expect(document.querySelector(".page-carry")).toBeNull());
+});

@@ -2,7 +2,7 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 
 /** Keeps the view steady while a page operation writes the drawing anew: what was on the screen stays until it is drawn again. */
 
-type CoveredViewer = Pick<PdfViewer, "element" | "bitmapOf" | "currentPage">;
+type CoveredViewer = Pick<PdfViewer, "element" | "bitmapOf">;
 
 /** However long drawing takes, nothing old stays on the screen for longer. */
 const LONGEST_COVER_MS = 6000;
@@ -10,22 +10,6 @@ const LONGEST_COVER_MS = 6000;
 const CARRY_Z_INDEX = 15;
 /** Of one kept page. A sheet that is zoomed in far is kept coarser. */
 const MAX_KEPT_PIXELS = 16_000_000;
-
-export async function runWithViewCover<Result>(
-  currentViewer: () => CoveredViewer | null,
-  operation: () => Promise<Result>,
-): Promise<Result> {
-  const before = currentViewer();
-  const pictures = before ? snapshotPages(before.element) : new Map<number, HTMLCanvasElement>();
-  const cover = before && coverView(before.element);
-  try {
-    return await operation();
-  } finally {
-    const after = currentViewer();
-    if (after) carryPageSnapshots(after, pictures);
-    if (cover) removeWhenPainted(cover, after);
-  }
-}
 
 /** What each page shows now, by its place from 0. */
 export function snapshotPages(viewerElement: HTMLElement): Map<number, HTMLCanvasElement> {
@@ -48,14 +32,10 @@ export function snapshotPages(viewerElement: HTMLElement): Map<number, HTMLCanva
 export function carryPageSnapshots(viewer: CoveredViewer, pictures: ReadonlyMap<number, HTMLCanvasElement>): void {
   const waiting = new Map(pictures);
   const end = performance.now() + LONGEST_COVER_MS;
-  const hasOwnPicture = (page: number) => {
-    const shown = viewer.bitmapOf(page);
-    return Boolean(shown?.main ?? shown?.backdrop);
-  };
   const look = () => {
     const isLate = performance.now() >= end;
     for (const [page, picture] of waiting) {
-      if (isLate || hasOwnPicture(page)) {
+      if (isLate || viewer.bitmapOf(page)?.main) {
         picture.remove();
         waiting.delete(page);
       } else if (!picture.isConnected) {
@@ -67,43 +47,6 @@ export function carryPageSnapshots(viewer: CoveredViewer, pictures: ReadonlyMap<
     if (waiting.size > 0) requestAnimationFrame(look);
   };
   look();
-}
-
-/** Lays a picture of the whole view over it. */
-function coverView(viewerElement: HTMLElement): HTMLCanvasElement | null {
-  const view = viewerElement.getBoundingClientRect();
-  const ratio = window.devicePixelRatio || 1;
-  const cover = makeCanvas(view.width * ratio, view.height * ratio);
-  const context = cover.getContext("2d");
-  if (!context || view.width < 1 || view.height < 1) return null;
-  context.fillStyle = backgroundOf(viewerElement);
-  context.fillRect(0, 0, cover.width, cover.height);
-  context.scale(ratio, ratio);
-  context.translate(-view.left, -view.top);
-  for (const { element, box } of pagesOf(viewerElement)) {
-    const isInView = box.left < view.right && box.right > view.left && box.top < view.bottom && box.bottom > view.top;
-    if (isInView) drawPage(context, element, box);
-  }
-  cover.className = "view-cover";
-  cover.style.cssText =
-    `position:fixed;left:${view.left}px;top:${view.top}px;width:${view.width}px;height:${view.height}px;` +
-    "z-index:1;pointer-events:none";
-  (viewerElement.parentElement ?? document.body).append(cover);
-  return cover;
-}
-
-function removeWhenPainted(cover: HTMLCanvasElement, viewer: CoveredViewer | null): void {
-  const end = performance.now() + LONGEST_COVER_MS;
-  const look = () => {
-    if (!viewer || centrePagePainted(viewer) || performance.now() >= end) cover.remove();
-    else requestAnimationFrame(look);
-  };
-  look();
-}
-
-function centrePagePainted(viewer: CoveredViewer): boolean {
-  const shown = viewer.bitmapOf(viewer.currentPage);
-  return Boolean(shown?.main ?? shown?.backdrop);
 }
 
 interface ShownPage {
@@ -145,14 +88,6 @@ function drawPage(context: CanvasRenderingContext2D, page: HTMLElement, box: DOM
     context.drawImage(canvas, left, top, width, height);
   }
   context.restore();
-}
-
-function backgroundOf(element: HTMLElement): string {
-  for (let at: HTMLElement | null = element; at; at = at.parentElement) {
-    const { backgroundColor } = getComputedStyle(at);
-    if (backgroundColor !== "transparent" && !/[,/]\s*0\)$/.test(backgroundColor)) return backgroundColor;
-  }
-  return "#888";
 }
 
 function makeCanvas(width: number, height: number): HTMLCanvasElement {

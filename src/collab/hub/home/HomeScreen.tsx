@@ -20,6 +20,7 @@ const MOST_RECENT = 15;
 export function HomeScreen() {
   const name = useHubStore(({ profile }) => profile.name.trim());
   const isDesktop = window.quorvelDesktop !== undefined;
+  const recent = useRecentItems();
   return (
     <Screen
       title={name ? `Hello, ${name.split(/\s+/)[0]}` : "Home"}
@@ -39,8 +40,9 @@ export function HomeScreen() {
       <OpenDrawings />
       {isDesktop && <OnThisComputer />}
       <KeptDrawings />
-      <RecentFiles isDesktop={isDesktop} />
-      {!isDesktop && <Accounts />}
+      {/* What stands below them waits for them, too, so that nothing is pushed down. */}
+      {recent && <RecentFiles files={recent} isDesktop={isDesktop} />}
+      {recent !== undefined && !isDesktop && <Accounts />}
     </Screen>
   );
 }
@@ -52,23 +54,31 @@ const RECENT_COLUMNS: readonly ListColumn[] = [
   { text: "Size", numeric: true },
 ];
 
-function RecentFiles({ isDesktop }: { readonly isDesktop: boolean }) {
-  const [files, setFiles] = useState<readonly LibraryItem[] | null>(null);
+/** Undefined until they are read, and null when that failed. */
+function useRecentItems(): readonly LibraryItem[] | null | undefined {
+  const [files, setFiles] = useState<readonly LibraryItem[] | null>();
   const version = useHubStore((hub) => hub.version);
-  const projects = useHubStore((hub) => hub.projects);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed
   useEffect(() => {
     let isCurrent = true;
-    tellFailure(
-      library()
-        .recent(MOST_RECENT)
-        .then((found) => isCurrent && setFiles(found)),
-    );
+    const recent = library().recent(MOST_RECENT);
+    tellFailure(recent);
+    recent.catch(() => null).then((found) => isCurrent && setFiles(found));
     return () => {
       isCurrent = false;
     };
   }, [version]);
-  if (!files || (isDesktop && files.length === 0)) return null;
+  return files;
+}
+
+interface RecentFilesProps {
+  readonly files: readonly LibraryItem[];
+  readonly isDesktop: boolean;
+}
+
+function RecentFiles({ files, isDesktop }: RecentFilesProps) {
+  const projects = useHubStore((hub) => hub.projects);
+  if (isDesktop && files.length === 0) return null;
   return (
     <HubSection title={isDesktop ? "Recent in this app" : "Recent"}>
       {files.length === 0 ? (

@@ -1,5 +1,6 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
+import { hasPdfName } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { MenuButton } from "@app/widgets/menu";
 import { Empty, Notice } from "@app/widgets/notices";
@@ -169,7 +170,7 @@ function AccountFolder({ account, folder }: { readonly account: CloudAccount; re
 /** Building models are files whose sheets can be imported. */
 function kindOf({ kind, name }: CloudEntry, { service }: CloudAccount): "folder" | "pdf" | "model" | "other" {
   if (kind === "folder") return "folder";
-  if (/\.pdf$/i.test(name)) return "pdf";
+  if (hasPdfName(name)) return "pdf";
   return service === "autodesk" && /\.rvt$/i.test(name) ? "model" : "other";
 }
 

@@ -1,5 +1,12 @@
 import { navigateHub } from "@app/adapter/models/hubStore";
-import { draftNames, forgetKeptFile, type KeptFileMeta, listKeptFiles, openKeptFile } from "@app/drawings/drafts";
+import {
+  draftNames,
+  forgetKeptFile,
+  type KeptFileMeta,
+  keptFileId,
+  listKeptFiles,
+  openKeptFile,
+} from "@app/drawings/drafts";
 import { activate } from "@app/drawings/tabs";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -11,7 +18,7 @@ import { Question } from "@app/widgets/dialog-shell";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { tellFailure } from "../../messageOf";
 import { shortenName } from "../../namesAndJoinCodes";
 import { HubSection } from "../shared/Screen";
@@ -47,8 +54,13 @@ const KEPT = "Unsaved markups kept";
 export function KeptDrawings() {
   const [files, setFiles] = useState<readonly KeptFileMeta[]>([]);
   const [removing, setRemoving] = useState<KeptFileMeta | null>(null);
-  const refresh = () => void listKeptFiles().then(setFiles);
-  useEffect(refresh, []);
+  const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
+  // An open drawing has its markups, and needs its copy until they are saved.
+  const refresh = useCallback(async () => {
+    const open = new Set(tabs.map(({ drawing }) => drawing.disk && keptFileId(drawing.disk.bytes)));
+    setFiles((await listKeptFiles()).filter(({ id }) => !open.has(id)));
+  }, [tabs]);
+  useEffect(() => void refresh(), [refresh]);
   if (files.length === 0) return null;
   return (
     <HubSection title="Kept in this browser">

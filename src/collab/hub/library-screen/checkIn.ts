@@ -1,5 +1,6 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { isPdfFile } from "@app/model/pdfFiles";
 import { isUnsaved } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import { type LibraryItem, library, markedUpFile, originOf, updateProject, writeItemBlob } from "../../library/store";
@@ -15,6 +16,7 @@ export async function checkIn(
   const actor = hubStore.get().profile.email;
   const item = await library().newest(id);
   if (!version) refuseUnsaved(item);
+  else if (!isPdfFile(version)) throw new Error("Only PDF drawings can be checked in.");
   const current = await library().read(id);
   const bytes = version ? new Uint8Array(await version.arrayBuffer()) : await markedUpFile(item, { contents: current });
   const change = (project: Project, first: string, next: string) => {

@@ -1,7 +1,7 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { currentSignIn } from "../../server-sign-in";
+import { currentSignIn, ServerRefusalError } from "../../server-sign-in";
 import { ProjectsApi } from "./ProjectsApi";
 
 const SEEN_KEY = "quorvel-hub.shared-seen";
@@ -46,8 +46,9 @@ export async function refreshSharedProjects(): Promise<boolean> {
   let answered: readonly Project[];
   try {
     answered = await projectsApi().list();
-  } catch {
-    return false;
+  } catch (error) {
+    if (!(error instanceof ServerRefusalError) || error.status !== 401) return false;
+    answered = []; // somebody has signed out: who comes next sees none of theirs
   }
   const before = new Set(shared);
   shared.clear();

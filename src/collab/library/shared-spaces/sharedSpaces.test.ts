@@ -2,6 +2,7 @@ import { hubStore } from "@app/adapter/models/hubStore";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createProject, inviteMembers } from "../../projects/projectModel";
 import { ServerUnreachableError } from "../../server-sign-in";
+import { register, signOut } from "../../server-sign-in/signingIn";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { Library } from "../store/library";
@@ -74,6 +75,14 @@ test("a file in a shared project is there for everybody in it", async () => {
   expect([onServer().items.size, onServer().blobs.size]).toEqual([0, 0]);
 });
 
+test("a server can't pass the person's own documents off as a project of its own", async () => {
+  const space = onServer();
+  server.projects.spaces.set(PERSONAL, { ...space, project: { ...space.project, id: PERSONAL } });
+  expect(await refreshSharedProjects()).toBe(true);
+  await uploadWithMarkups(PERSONAL);
+  expect([(await local.listAll()).length, onServer().items.size]).toEqual([1, 0]);
+});
+
 test("files move into a project and out again with their markups", async () => {
   const id = await uploadWithMarkups(PERSONAL);
   await library.move([id], project, null);
@@ -143,6 +152,15 @@ test("where the server doesn't keep when a file was saved, others' markups are s
     items.set(key, { ...kept, modified: "2030-01-01T00:00:00.000Z" });
   });
   expect(await library.saveFile(id, { markups: "mine", since })).toBeNull();
+});
+
+test("whoever signs out leaves no shared projects behind", async () => {
+  const { address } = http;
+  await register(address, ANN, "Ann", "correct horse");
+  server.config = { ...server.config, mode: "accounts" };
+  expect([await refreshSharedProjects(), hubStore.get().projects.length]).toEqual([true, 1]);
+  await signOut(address);
+  expect([await refreshSharedProjects(), hubStore.get().projects, isShared(project)]).toEqual([true, [], false]);
 });
 
 test("the hub's list keeps local projects, and all of it when the server fails", async () => {

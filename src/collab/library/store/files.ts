@@ -1,4 +1,5 @@
 import { downloadBlob } from "@app/drawings/exporting";
+import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { connectorOf } from "../../cloud/connectors";
 import { type LibraryItem, PERSONAL } from "./libraryItems";
@@ -20,7 +21,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
   const added: LibraryItem[] = [];
   const skipped: string[] = [];
   for (const file of files) {
-    if (!/\.pdf$/i.test(file.name) && file.type !== PDF_TYPE) {
+    if (!isPdfFile(file)) {
       skipped.push(file.name);
       continue;
     }

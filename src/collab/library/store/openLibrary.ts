@@ -4,7 +4,7 @@ import { frontDrawing } from "@app/state/drawing";
 import { libraryHooks } from "@app/state/engine-access";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
-import { onSignIn } from "../../server-sign-in";
+import { onSignInChange } from "../../server-sign-in";
 import {
   isShared,
   mayHaveSharedProjects,
@@ -51,7 +51,7 @@ async function open(): Promise<void> {
   leaveHubForDrawings();
   fillHooks();
   hubStore.set({ config: await settings, ready: true }); // a slow network keeps no drawing from being saved
-  onSignIn(() => void refreshSharedProjects());
+  onSignInChange(() => void refreshSharedProjects());
   if (mayHaveSharedProjects()) void refreshSharedProjects();
 }
 

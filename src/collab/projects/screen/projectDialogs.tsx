@@ -55,13 +55,15 @@ async function newProject(name: string): Promise<Project> {
   return project;
 }
 
-export function JoinProjectDialog() {
+/** `arg` is the code that a link brought along. */
+export function JoinProjectDialog({ arg }: { readonly arg: string | null }) {
   return (
     <PromptDialog
       title="Join a project"
       label="Project code"
       hint="123-456-789"
       action="Join"
+      initial={arg ?? ""}
       onDone={async (text) => {
         if (!parseJoinCode(text)) throw new Error(CODE_ADVICE);
         open(await joinProjectByCode(text));

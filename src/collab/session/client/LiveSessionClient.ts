@@ -15,6 +15,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
 import { normaliseEmail } from "../../namesAndJoinCodes";
+import { onSignOut } from "../../server-sign-in";
 import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
 import { beginVisit, outbox } from "../outbox";
 import {
@@ -232,6 +233,7 @@ export class LiveSessionClient {
     let { page, doc } = appStore.get();
     let hidesAll = hiddenMarkupHooks.hideMarkups?.();
     this.#offs = [
+      onSignOut(this.server.server, () => this.leave()),
       onFrontChange(({ before }) => {
         const left = before && this.#sheets.get(before);
         if (left && !this.#isEnded) left.send(appStore.get().author);

@@ -7,6 +7,7 @@ import { liveSessionHooks, sessionAllows, setCurrentAdapter } from "@app/state/e
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { register, signOut } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { SessionServerApi } from "../protocol";
@@ -217,4 +218,16 @@ test("what others did within a moment is told in one sentence", () => {
     "Ann and Bob added 3 markups.",
     "Ann and 2 others added 3 markups.",
   ]);
+});
+
+test("signing out leaves the session: whoever comes next can't draw in the person's name", async () => {
+  await register(SERVER, ANN, "Ann", "correct horse");
+  LiveSessionClient.start(client().server, session);
+  await settle();
+  const plan = await openPlan();
+  await signOut(SERVER);
+  expect([currentLiveClient(), liveStore.get()]).toEqual([null, null]);
+  plan.store.add(square("a"));
+  await settle();
+  expect(bob.sheet).toBe("");
 });

@@ -1,3 +1,4 @@
+import { isPdfFile } from "@app/model/pdfFiles";
 import "./sessions.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store";
@@ -126,7 +127,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
             accept=".pdf,application/pdf"
             multiple
             disabled={isBusy}
-            onPick={(files) => add(files.filter(isPdf).map(drawingOfFile))}
+            onPick={(files) => add(files.filter(isPdfFile).map(drawingOfFile))}
           >
             From this computer
           </FileButton>
@@ -141,8 +142,6 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
     </DialogShell>
   );
 }
-
-const isPdf = ({ name, type }: File) => /\.pdf$/i.test(name) || type === "application/pdf";
 
 interface RecentFilesProps {
   readonly disabled: boolean;

@@ -25,13 +25,16 @@ interface NoArgument {
   readonly arg: null;
 }
 
-function JoinDialog(_: NoArgument) {
+/** `arg` is the code that a link brought along. */
+function JoinDialog({ arg }: { readonly arg: string | null }) {
   return (
     <PromptDialog
       title="Join a session"
       label="Session code or link"
       action="Join"
       placeholder="123-456-789"
+      initial={arg ?? ""}
+      hint="The others in the session will see your name and e-mail address."
       onDone={joinByCode}
     />
   );

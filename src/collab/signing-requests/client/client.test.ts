@@ -1,5 +1,6 @@
 import { makePageGeometry, rectFromCoords, rectsIntersect } from "@quorvel/core/geometry";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { register, signOut } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
@@ -92,6 +93,16 @@ test("the sender hears at once when everyone has signed, and the watch rests the
   watch.watch({ ...SENDER, email: "eve@site.example" });
   expect(watch.store.get().requests).toEqual([]);
   watch.stop();
+});
+
+test("after a sign-out nothing of what was sent is left, or followed any longer", async () => {
+  await register(SERVER, SENDER.email, "Ann", "correct horse");
+  const watch = new RequestWatch(() => {});
+  watch.watch(SENDER, [await sendRequest(SENDER, { title: "plan.pdf", pdf: PDF, signers: [bob] })]);
+  expect(watch.store.get().requests).toHaveLength(1);
+  await signOut(SERVER);
+  await signLink({ server: SERVER, token: server.linkOf("bob@site.example") }, "drawn", "data:image/png;base64,AA==");
+  expect(watch.store.get().requests).toEqual([]);
 });
 
 test("without sockets the server is asked, soon at first and later again after a failure", async () => {

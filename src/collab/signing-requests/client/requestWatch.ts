@@ -2,7 +2,7 @@ import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { currentSignIn, socketAddress } from "../../server-sign-in";
+import { currentSignIn, onSignOut, socketAddress } from "../../server-sign-in";
 import { tellCompleted } from "./completed";
 import { readRequest, readRequests, type SentRequest } from "./records";
 import { listRequests } from "./requests";
@@ -23,6 +23,7 @@ export class RequestWatch {
   #sender: Sender | null = null;
   #socket: WebSocket | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #unfollowSignIn = () => {};
 
   constructor(private readonly onCompleted: (sender: Sender, request: SentRequest) => void) {}
 
@@ -36,6 +37,7 @@ export class RequestWatch {
     }
     this.stop();
     this.#sender = sender;
+    this.#unfollowSignIn = onSignOut(sender.server, () => this.stop());
     if (requests.length > 0) this.#take(requests);
     if (!this.#isLive()) this.#askIn(SOON);
   }
@@ -56,6 +58,7 @@ export class RequestWatch {
   }
 
   stop(): void {
+    this.#unfollowSignIn();
     clearTimeout(this.#timer);
     this.#closeSocket();
     this.#sender = null;

@@ -1,6 +1,7 @@
 import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/pictures";
 import { drawStrokes } from "@app/forms/picture-signatures/SignaturePreview";
 import type { Point } from "@quorvel/core/geometry";
+import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
 
 export const PAD = { width: 360, height: 120 } as const;
@@ -46,12 +47,6 @@ export function pictureOfStrokes(strokes: readonly (readonly Point[])[]): string
 export async function readSignaturePicture(file: Blob): Promise<string | null> {
   if (file.size > MAX_PICTURE) return null;
   const bytes = new Uint8Array(await file.arrayBuffer().catch(() => new ArrayBuffer(0)));
-  const type = typeOf(bytes);
-  return type && `data:${type};base64,${bytesToBase64(bytes)}`;
-}
-
-function typeOf(bytes: Uint8Array): string | null {
-  const begins = (...start: readonly number[]) => start.every((byte, index) => bytes[index] === byte);
-  if (begins(0x89, 0x50, 0x4e, 0x47)) return "image/png";
-  return begins(0xff, 0xd8, 0xff) ? "image/jpeg" : null;
+  const type = pictureType(bytes);
+  return type && `data:image/${type === "png" ? "png" : "jpeg"};base64,${bytesToBase64(bytes)}`;
 }

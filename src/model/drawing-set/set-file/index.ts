@@ -13,7 +13,7 @@ export {
 } from "./setEditing";
 export { isSetFileTooLarge, parseSetFile, type SetFileResult, setFileName, writeSetFile } from "./setFileFormat";
 export { findSheet, pagesOfSet, setPageAt, setPageOf } from "./setPages";
-export { fileNameOf, findSetEntryByLink, hasPdfName, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
+export { fileNameOf, findSetEntryByLink, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
 export { cleanSetText } from "./setText";
 export { mergeSheetInfo, type SheetChange, setSheetInfo } from "./sheetEditing";
 export { type SheetBookmark, sheetNumberInText, sheetsFromPageLabels } from "./sheetGuesses";

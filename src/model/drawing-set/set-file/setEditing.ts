@@ -1,7 +1,8 @@
 import { clamp } from "@quorvel/core/geometry";
+import { hasPdfName } from "../../pdfFiles";
 import { SET_MAX_ENTRIES, SET_MAX_PAGES } from "./limits";
 import { setName } from "./setFileFormat";
-import { fileNameOf, hasPdfName, setPathOfFile } from "./setPaths";
+import { fileNameOf, setPathOfFile } from "./setPaths";
 import type { PickedSetFile, SetEntry, SetFile } from "./types";
 
 export interface CountedFile extends PickedSetFile {

@@ -1,3 +1,4 @@
+import { hasPdfName } from "../../pdfFiles";
 import { cleanSetText } from "./setText";
 
 const MAX_PATH = 260;
@@ -6,10 +7,6 @@ const MAX_FILE_NAME = 255;
 const CONTROL = /[\u0000-\u001f\u007f]/;
 /** A drive ("C:") is the shortest scheme. */
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
-
-export function hasPdfName(name: string): boolean {
-  return /\.pdf$/i.test(name);
-}
 
 export function pathParts(path: string): string[] {
   return path.split(/[/\\]/);

@@ -1,5 +1,3 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { PageNumber } from "@quorvel/core/pageCounting";
 import { formatNumber, isLandAreaUnit } from "@quorvel/measure/units";
 import type { MarkupMeasurement } from "../../markupRow";
 import { type Thickness, volumeUnitOf } from "./volumes";
@@ -62,14 +60,4 @@ const hundredths = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 2, ma
 export function valueText(value: number, unit: string, kind: string): string {
   if (kind === "angle" || !Number.isFinite(value)) return "";
   return `${kind === "count" ? Math.round(value) : hundredths.format(value)} ${unit}`;
-}
-
-export function viewportName(page: PageNumber, viewport?: { readonly name: string } | null): string {
-  return viewport?.name || `Page ${page}`;
-}
-
-const DEFAULT_FONT_SIZE = 14;
-
-export function labelFontSize(size: unknown): number {
-  return typeof size === "number" && Number.isFinite(size) ? clamp(Math.round(size), 8, 48) : DEFAULT_FONT_SIZE;
 }

@@ -88,7 +88,3 @@ export function hasAddedMarkups(
   const known = new Set(before.map(({ id }) => id));
   return after.some(({ id }) => !known.has(id));
 }
-
-export function outputKeepsMarkups(asked: boolean, allHidden: boolean): boolean {
-  return asked && !allHidden;
-}

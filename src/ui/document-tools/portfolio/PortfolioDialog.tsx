@@ -1,3 +1,4 @@
+import { isPdfFile } from "@app/model/pdfFiles";
 import "../documentTools.css";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
@@ -25,7 +26,6 @@ interface PortfolioRow {
 }
 
 const close = () => openFileToolDialog(null);
-const isPdf = ({ name, type }: PortfolioRow) => type === "application/pdf" || /\.pdf$/i.test(name);
 const totalSize = (rows: readonly PortfolioRow[]) => rows.reduce((total, { size }) => total + size, 0);
 
 /** Gathers files of any kind in one PDF. */
@@ -40,7 +40,7 @@ export function PortfolioDialog() {
   const cover = rows.find(({ id }) => id === coverId) ?? null;
   const members = rows.filter((row) => row !== cover);
   const folderProblem = members.map(({ folder }) => checkPortfolioFolder(folder)).find(Boolean) ?? null;
-  const pdfs = rows.filter(isPdf);
+  const pdfs = rows.filter(isPdfFile);
 
   const add = async (files: readonly File[]) => {
     if (files.length === 0 || isReading || isRunning) return;

@@ -1,6 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { useOfDrawing } from "@app/state/useOfDrawing";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { runCommand } from "@app/ui/menus/commands";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -58,7 +59,7 @@ export function ZoomBox() {
 
 /** Shows the zoom until something is typed. Only Enter takes that. */
 function ZoomField() {
-  const zoom = useAppStore((state) => state.zoom);
+  const shown = useOfDrawing(useAppStore(({ zoom }) => percent(zoom)));
   const isReady = useIsReady();
   const [typed, setTyped] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
@@ -76,7 +77,7 @@ function ZoomField() {
         inputMode="numeric"
         autoComplete="off"
         disabled={!isReady}
-        value={typed ?? percent(zoom)}
+        value={typed ?? shown ?? ""}
         onFocus={(event) => event.target.select()}
         onChange={(event) => setTyped(event.target.value.replace(/\D/g, "").slice(0, MAX_DIGITS))}
         onBlur={() => setTyped(null)}

@@ -135,7 +135,10 @@ function copyMarkups(): void {
 
 /** Switches between straight edges and arcs, while a tool draws edges that can be either. */
 export function toggleArcNext(): void {
-  if (!ARC_TOOLS.includes(appStore.get().tool)) return;
+  if (!ARC_TOOLS.includes(appStore.get().tool)) {
+    showToast("Choose Area, Perimeter or Polylength first.");
+    return;
+  }
   measureStore.set(({ arcNext }) => ({ arcNext: !arcNext }));
   callEngine("Changing the edge", (adapter) => adapter.refreshActiveMeasureTool());
 }

@@ -1,13 +1,15 @@
 import { currentBytes, pageCount } from "@app/commands/pages/command-frame";
+import { askOnce } from "@quorvel/core/events/workerReply";
 import { mayHavePageActions, type OpenCloseActions } from "@quorvel/editing/pages/navigation/pageActionRules";
 import { createPageActionsWorker } from "@quorvel/editing/pages/workers/createWorkers";
+import { unlessAborted } from "@quorvel/viewer/document/unlessAborted";
 
 /** One record for each page, in their order. A page without one wasn't read: nobody knows what it does. */
 export type ReadActions = readonly OpenCloseActions[];
 
 /** Larger drawings aren't read. */
 const MAX_BYTES = 33_554_432;
-export const PAGE_ACTIONS_TIMEOUT_MS = 8000;
+const TIMEOUT_MS = 8000;
 
 const UNREAD: ReadActions = [];
 const NO_ACTIONS: OpenCloseActions = { open: null, close: null };
@@ -24,27 +26,15 @@ export async function readPageActionsCached(): Promise<ReadActions> {
 }
 
 async function readActions(bytes: Uint8Array): Promise<ReadActions> {
-  return mayHavePageActions(bytes) ? readPageActionsInWorker(bytes) : Array(pageCount()).fill(NO_ACTIONS);
+  return mayHavePageActions(bytes) ? readInWorker(bytes) : Array(pageCount()).fill(NO_ACTIONS);
 }
 
-/** The worker is a new one each time, and ends with its answer or when the time is over. */
-export function readPageActionsInWorker(bytes: Uint8Array, timeout = PAGE_ACTIONS_TIMEOUT_MS): Promise<ReadActions> {
-  return new Promise((resolve) => {
-    const worker = startWorker();
-    const settle = (actions: unknown) => {
-      clearTimeout(timer);
-      worker?.terminate();
-      resolve(Array.isArray(actions) ? actions : UNREAD);
-    };
-    const timer = setTimeout(settle, timeout, UNREAD);
-    if (!worker) {
-      setTimeout(() => readInPage(bytes).then(settle));
-      return;
-    }
-    worker.onmessage = ({ data }: MessageEvent<{ readonly actions?: unknown }>) => settle(data.actions);
-    worker.onerror = () => settle(UNREAD);
-    worker.postMessage({ bytes });
-  });
+async function readInWorker(bytes: Uint8Array): Promise<ReadActions> {
+  const worker = startWorker();
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  if (!worker) return (await unlessAborted(readInPage(bytes), signal)) ?? UNREAD;
+  const reply = await askOnce<{ readonly actions: ReadActions }>(worker, { bytes }, { signal }).catch(() => null);
+  return reply?.actions ?? UNREAD;
 }
 
 function startWorker(): Worker | null {

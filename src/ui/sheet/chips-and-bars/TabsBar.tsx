@@ -20,7 +20,7 @@ export function TabsBar() {
 
 function OpenDrawings() {
   const list = useViewerStore(({ tabs }) => tabs);
-  const bar = useRef<HTMLDivElement>(null);
+  const bar = useRef<HTMLElement>(null);
   const width = useInnerWidth(bar);
   const [dragged, setDragged] = useState<string | null>(null);
   const names = tabDisplayNames(list.tabs);
@@ -35,7 +35,7 @@ function OpenDrawings() {
     moveFocus(event, [...bar.current!.querySelectorAll<HTMLElement>("[role='tab']")], "across");
   };
   return (
-    <div ref={bar} className="tabs-bar">
+    <section ref={bar} className="tabs-bar" aria-label="Drawings">
       {/* It owns the tabs alone: the buttons that close them are no tabs, and stand beside them. */}
       <div role="tablist" aria-label="Open drawings" aria-owns={shown.map(({ id }) => tabId(id)).join(" ")} />
       {shown.map((tab) => (
@@ -64,7 +64,7 @@ function OpenDrawings() {
           />
         </span>
       )}
-    </div>
+    </section>
   );
 }
 

@@ -4,8 +4,6 @@ import { Component, type ReactNode } from "react";
 const PAUSE_MS = 1000;
 
 interface GuardedProps {
-  /** Called before the view is tried again. */
-  readonly onFailure?: () => void;
   readonly children: ReactNode;
 }
 
@@ -23,7 +21,6 @@ export class Guarded extends Component<GuardedProps, { readonly hasFailed: boole
   }
 
   override componentDidCatch(): void {
-    this.props.onFailure?.();
     const tryAgain = () => this.setState({ hasFailed: false });
     if (this.#hasFailedBefore) {
       showToast("Showing a part of the window failed.", "error", { label: "Try again", run: tryAgain });

@@ -1,3 +1,4 @@
+import { isPdfFile } from "@app/model/pdfFiles";
 import { openPdfFiles } from "./commands";
 
 /** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone, and other files do nothing. */
@@ -8,7 +9,7 @@ export function installFileDrop(target: Window = window): () => void {
   const onDrop = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
     event.preventDefault(); // or the browser would leave the page for the file
-    const pdfs = [...event.dataTransfer.files].filter(isPdf);
+    const pdfs = [...event.dataTransfer.files].filter(isPdfFile);
     if (pdfs.length > 0) void openPdfFiles(pdfs);
   };
   target.addEventListener("dragover", onDragOver);
@@ -17,8 +18,4 @@ export function installFileDrop(target: Window = window): () => void {
     target.removeEventListener("dragover", onDragOver);
     target.removeEventListener("drop", onDrop);
   };
-}
-
-function isPdf({ name, type }: File): boolean {
-  return /\.pdf$/i.test(name) || type === "application/pdf";
 }

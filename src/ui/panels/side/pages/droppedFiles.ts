@@ -1,10 +1,11 @@
 import { insertFiles } from "@app/commands/pages/insert-replace-extract";
+import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** Puts every page of the dropped files before a page. */
 export function insertFilesAt(files: readonly File[], at: PageNumber): void {
-  const pdfs = files.filter(({ name, type }) => /\.pdf$/i.test(name) || type === "application/pdf");
+  const pdfs = files.filter(isPdfFile);
   if (pdfs.length > 0) void insertFiles(pdfs, at);
   else showToast("Only PDF files can be dropped here.", "error");
 }
