@@ -82,6 +82,7 @@ export class TestPage {
         await world.pause("render");
         this.#show(drawing, turn);
       },
+      openAhead: () => world.pause("render"),
       leaveDrawing: (turn) => this.#leave(turn),
       settleBackgroundWork: async () => void (await Promise.all([this.#bytesToCome, this.#reading])),
       takeSavePicture: () => this.#takePicture(),

@@ -1,6 +1,7 @@
 import "@app/widgets/look";
 import { TestScreen } from "@app/adapter/engine/testScreen";
 import { choosePageScale, measureKindLabels } from "@app/commands/measuring";
+import { chooseTool } from "@app/commands/tool-choice";
 import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { setCurrentAdapter } from "@app/state/engine-access";
@@ -219,6 +220,15 @@ test("two clicks and a typed length set the scale", async () => {
   field.form!.requestSubmit();
   await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:50 (calibrated)"));
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
+});
+
+test("who takes up another tool isn't asked for the length any more", () => {
+  const calibration = { page: 1, lengthPdf: 100, start: { x: 0, y: 0 }, end: { x: 100, y: 0 } };
+  appStore.set({ tool: "calibrate", calibration });
+  chooseTool("pan");
+  expect(appStore.get().calibration).toBe(calibration);
+  chooseTool("area");
+  expect(appStore.get().calibration).toBeNull();
 });
 
 test("a scale is typed as it stands on the sheet", async () => {

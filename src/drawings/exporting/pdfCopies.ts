@@ -55,14 +55,3 @@ export async function copyOfOpenPdf(adapter: MarkupAdapter = currentAdapter()): 
   const left = adapter.hiddenMarkupCount(allMarkupsHidden());
   return { bytes: await adapter.savePlainPdf({ hideMarkups: hideModeOfView() }), left };
 }
-
-/** For printing and copies of pages, which keep the signed part of a signed file. */
-export async function plainCopyWithoutHidden(
-  adapter: MarkupAdapter = currentAdapter(),
-): Promise<PdfCopy & { readonly keptSigned: boolean }> {
-  const allHidden = allMarkupsHidden();
-  const left = adapter.hiddenMarkupCount(allHidden);
-  const keptSigned = left > 0 && adapter.leftOutStaysSigned(allHidden);
-  const { bytes } = await adapter.savePdfReport({ hideMarkups: hideModeOfView() });
-  return { bytes, left, keptSigned };
-}

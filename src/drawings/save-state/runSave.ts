@@ -158,6 +158,7 @@ function showAgain(drawing: Drawing): Promise<void> {
     await drawing.writing;
     if (frontDrawing() !== drawing) return;
     const adapter = currentAdapter();
+    await adapter.openAhead(drawing, turn);
     await adapter.leaveDrawing(turn);
     await adapter.showDrawing(drawing, turn);
   }).catch(() => {}); // the page shows why

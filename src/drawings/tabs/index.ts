@@ -1,2 +1,2 @@
-export { activeDrawing, switchingTabs } from "./showing";
-export { activate, close, cycle, installTabs, move, openInNewTab, replaceActive, tabsInstalled } from "./tabs";
+export { activeDrawing } from "./showing";
+export { activate, close, cycle, installTabs, move, openInNewTab, tabsInstalled } from "./tabs";

@@ -6,7 +6,7 @@ import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS, viewerStore } from "@app/state/viewer-store";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { runSave, type SavedFile } from "../save-state";
-import { activate, close, cycle, installTabs, openInNewTab, replaceActive, switchingTabs } from ".";
+import { activate, close, cycle, installTabs, openInNewTab } from ".";
 
 const ask = vi.hoisted(() => vi.fn<(drawingName: string) => Promise<SaveAnswer>>());
 vi.mock("@app/state/saveQuestion", () => ({ askToSave: ask }));
@@ -36,13 +36,10 @@ test("presses that follow each other quickly cost one change", async () => {
   await open("c");
   cycle(1);
   cycle(1);
-  const showDrawing = vi.fn(async (drawing, turn) => {
-    expect(switchingTabs()).toBe(true);
-    await plain.showDrawing(drawing, turn);
-  });
+  const showDrawing = vi.fn(plain.showDrawing);
   setCurrentAdapter(fakeAdapter({ showDrawing }));
   await settled();
-  expect([shown(), showDrawing.mock.calls.length, switchingTabs()]).toEqual(["b", 1, false]);
+  expect([shown(), showDrawing.mock.calls.length]).toEqual(["b", 1]);
   expect(await activate("nobody")).toBe(false);
 });
 
@@ -146,19 +143,4 @@ test("a text that is still being typed is asked for, too", async () => {
   setCurrentAdapter(fakeAdapter({ leaveDrawing }));
   expect(await close(drawing.id)).toBe(false);
   expect([names(), shown()]).toEqual([["a*"], "a"]);
-});
-
-test("another drawing takes the place of the active one, unsaved and in the same file", async () => {
-  await open("a");
-  const before = await open("b");
-  before.token = "file";
-  before.page = 3;
-  expect(await replaceActive(new Uint8Array(2), "new b")).toBe(true);
-  const now = frontDrawing()!;
-  expect(now).toMatchObject({ id: before.id, token: "file", page: 3, disk: null });
-  expect([names(), now.bytes?.length, isUnsaved(now)]).toEqual([["a", "new b*"], 2, true]);
-
-  setCurrentAdapter(fakeAdapter({ open: () => Promise.reject(new Error("torn")) }));
-  expect(await replaceActive(new Uint8Array(3), "worse")).toBe(false);
-  expect([names(), frontDrawing()]).toEqual([["a", "new b*"], now]);
 });

@@ -1,15 +1,15 @@
 import { textTools, toolStyleFor } from "@app/model/saved-tools";
 import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange, type Turn, tabOf } from "@app/state/drawing";
-import { applyToolToEngine, currentAdapter, documentHooks, reportEngineFailure } from "@app/state/engine-access";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, type Turn, tabOf } from "@app/state/drawing";
+import { applyToolToEngine, currentAdapter, documentHooks } from "@app/state/engine-access";
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
-import { insertTab, MAX_TABS, moveTab, neighbourTab, patchTab, removeTab, viewerStore } from "@app/state/viewer-store";
+import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab, viewerStore } from "@app/state/viewer-store";
 import { saveMarkups } from "../exporting";
 import { openBytes } from "../opening/openBytes";
 import { dropPendingOpens } from "../opening/pendingOpens";
 import { dropDrafts } from "../save-state";
-import { activeDrawing, showActive, whileSwitching } from "./showing";
+import { activeDrawing, showActive } from "./showing";
 
 /**
  * Shows the drawing of this tab, and tells whether it is shown. The tab is marked at once; when the turn comes, whichever
@@ -117,37 +117,6 @@ async function saveToClose(drawing: Drawing, turn: Turn): Promise<boolean> {
 
 export function openInNewTab(bytes: Uint8Array, name: string): Promise<Drawing | null> {
   return openBytes(bytes, name);
-}
-
-/**
- * Puts another drawing under the active tab, at the same page and zoom. It is unsaved: its file still holds the one of
- * before. When it can't be opened, the tab keeps what it has.
- */
-export async function replaceActive(bytes: Uint8Array, name: string, within?: Turn): Promise<boolean> {
-  if (!activeDrawing()) return (await openBytes(bytes, name, { within })) !== null;
-  if (!within) dropPendingOpens();
-  return inTurn(async (turn) => {
-    const before = activeDrawing();
-    if (!before) return false;
-    await before.writing;
-    const adapter = currentAdapter();
-    try {
-      await whileSwitching(async () => {
-        await adapter.leaveDrawing(turn); // notes the page and zoom
-        const { id, token, seen, page, zoom } = before;
-        const drawing = await adapter.open(bytes, name, turn, { id, token, seen, page, zoom });
-        drawing.disk = null;
-        drawing.lock ??= before.lock;
-        viewerStore.set({ tabs: patchTab(viewerStore.get().tabs, id, { drawing, name }) });
-        noteChange(drawing);
-      });
-      return true;
-    } catch (error) {
-      reportEngineFailure("Opening the drawing", error);
-      await showActive(turn);
-      return false;
-    }
-  }, within);
 }
 
 let noteInstalled = () => {};

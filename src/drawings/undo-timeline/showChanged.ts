@@ -34,6 +34,7 @@ const SILENT = { origin: "import", source: "import", keepDates: true } as const;
  */
 export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
   const adapter = currentAdapter();
+  await adapter.openAhead({ ...change.to, name: drawing.name }, turn);
   const centre = centreOfView(drawing);
   const shown = adapter.engineHandles();
   const pictures = shown && snapshotPages(shown.viewer.element);

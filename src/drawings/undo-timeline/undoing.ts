@@ -29,7 +29,10 @@ async function step(direction: Direction): Promise<boolean> {
   try {
     await waitForPagePanel();
     const next = nextStep(drawing, direction);
-    if (next.kind === "none") return false;
+    if (next.kind === "none") {
+      showToast(`There is nothing to ${direction}.`);
+      return false;
+    }
     assertInFront(drawing);
     if (next.kind === "markup") return stepMarkups(drawing, direction);
     await stepDocument(drawing, next.step, direction);

@@ -1,10 +1,11 @@
 import "./calibrationLine.css";
+import { labelSpotOnLine } from "@app/adapter/viewer-support/lineLabelSpot";
 import { appStore, type Calibration } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { useStore } from "@app/state/useStore";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { type Point, pointDistance, radToDeg, rectContainsPoint } from "@quorvel/core/geometry";
+import { type Point, pointBetween, pointDistance, radToDeg, type Size } from "@quorvel/core/geometry";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { draftStore } from "../draftStore";
 import { userUnitOf } from "../userUnit";
@@ -16,8 +17,6 @@ const CAPTION_OFFSET = 16;
 const SNAP_PIXELS = 20;
 /** The line runs along a line of the drawing when it is no further away. */
 const ON_LINE_PIXELS = 1.5;
-/** Where in the line its caption may stand, the best place first. */
-const CAPTION_PLACES = [0.5, 0.35, 0.65, 0.2, 0.8];
 
 interface CalibrationLineProps {
   /** Says how long a line of so many points is; empty while nobody knows. */
@@ -83,13 +82,16 @@ interface CaptionProps {
 /** Stands in the line, which is broken round it, or beside it where it would hide a line of the drawing. */
 function Caption({ line, shown, text, isDrawn }: CaptionProps) {
   const caption = useRef<HTMLSpanElement>(null);
-  const [width, setWidth] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the text decides the width
-  useLayoutEffect(() => setWidth(caption.current!.offsetWidth), [text]);
+  const [{ width, height }, setSize] = useState<Size>({ width: 0, height: 0 });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text decides the size
+  useLayoutEffect(() => {
+    const { offsetWidth, offsetHeight } = caption.current!;
+    setSize({ width: offsetWidth, height: offsetHeight });
+  }, [text]);
 
   const length = pointDistance(shown.start, shown.end);
   const isInLine = isDrawn && width > 0 && width + 2 * CAPTION_GAP < length && !liesOnDrawing(line, length);
-  const place = isInLine ? captionPlace(line) : 0.5;
+  const place = isInLine ? captionPlace(line, { width, height }, length) : 0.5;
   const { x, y } = pointBetween(shown.start, shown.end, place);
   const turn = uprightAngle(shown);
   const offset = isInLine ? 0 : -CAPTION_OFFSET;
@@ -108,10 +110,6 @@ function Caption({ line, shown, text, isDrawn }: CaptionProps) {
   );
 }
 
-function pointBetween(a: Point, b: Point, share: number): Point {
-  return { x: a.x + (b.x - a.x) * share, y: a.y + (b.y - a.y) * share };
-}
-
 /** Degrees by which a text is turned to run along the line, and never upside down. */
 function uprightAngle({ start, end }: ShownLine): number {
   const angle = radToDeg(Math.atan2(end.y - start.y, end.x - start.x));
@@ -125,13 +123,16 @@ function liesOnDrawing({ page, start, end }: Calibration, pixels: number): boole
   );
 }
 
-function captionPlace({ page, start, end }: Calibration): number {
+/** Away from the labels of measurements. */
+function captionPlace({ page, start, end }: Calibration, { width, height }: Size, pixels: number): number {
+  const points = pointDistance(start, end) / pixels;
   const labels =
     currentAdapter()
       .currentTakeoff()
       ?.placedLabels(page - 1) ?? [];
-  const isFree = (share: number) => !labels.some(({ box }) => rectContainsPoint(box, pointBetween(start, end, share)));
-  return CAPTION_PLACES.find(isFree) ?? 0.5;
+  const size = { width: width * points, height: height * points };
+  const boxes = labels.map(({ box }) => box);
+  return labelSpotOnLine(start, end, size, boxes, CAPTION_GAP * points);
 }
 
 interface GuideLineProps {

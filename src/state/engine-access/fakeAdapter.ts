@@ -51,6 +51,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     async showDrawing(drawing, turn) {
       setFrontDrawing(drawing, turn);
     },
+    openAhead: later,
     async leaveDrawing(turn) {
       setFrontDrawing(null, turn);
     },

@@ -33,10 +33,6 @@ export function removeTab(list: TabList, id: string): TabList {
   return { tabs, active: (tabs[index] ?? tabs[index - 1])?.id ?? null };
 }
 
-export function patchTab(list: TabList, id: string, patch: Partial<Omit<DrawingTab, "id" | "dirty">>): TabList {
-  return { ...list, tabs: list.tabs.map((tab) => (tab.id === id ? { ...tab, ...patch } : tab)) };
-}
-
 export function moveTab(list: TabList, from: number, to: number): TabList {
   const tab = list.tabs[from];
   if (from === to || !tab) return list;

@@ -53,7 +53,10 @@ export type MenuTarget =
       readonly kind: "markup";
       /** Markups of one group count once. */
       readonly count: number;
+      /** At least one is. */
       readonly locked: boolean;
+      /** Others aren't: they can still be locked. */
+      readonly partlyLocked?: true;
       readonly canGroup: boolean;
       readonly canUngroup: boolean;
       readonly canPaste: boolean;

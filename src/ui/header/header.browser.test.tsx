@@ -79,6 +79,16 @@ test("a typed zoom is taken by Enter alone, from 5 to 3200 percent", async () =>
   expect(asked()).toBe("");
 });
 
+test("while the next drawing opens, the zoom of the last one stands; without any there is none", async () => {
+  const field = page.getByRole("textbox", { name: "Zoom percent" });
+  await expect.element(field).toHaveValue("100");
+  appStore.set({ doc: { ...READY, phase: "loading" }, zoom: 0.5 });
+  await expect.element(field).toBeDisabled();
+  await expect.element(field).toHaveValue("100");
+  appStore.set({ doc: { ...READY, phase: "empty" } });
+  await expect.element(field).toHaveValue("");
+});
+
 test("arrangement and transition are chosen apart from each other", async () => {
   await page.getByRole("radio", { name: "Two pages" }).click();
   expect([asked(), appStore.get().layout]).toEqual(['layout "facing-continuous"', "facing-continuous"]);

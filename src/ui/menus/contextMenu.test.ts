@@ -23,6 +23,11 @@ test.each<[string, MenuTarget, string]>([
     { ...one, locked: true, stampStatus: "Draft" },
     "Comment, Style, Zoom to | Copy, Paste, (Duplicate), (Add link), Unlock, (Rename), (Rotate right), (Rotate left), Save to tool chest | (Stamp status) | (Delete)",
   ],
+  [
+    "a locked markup and another",
+    { ...one, count: 2, locked: true, partlyLocked: true },
+    "(Comment), Style, Zoom to | Copy, Paste, (Duplicate), (Add link), Lock, (Rename), (Rotate right), (Rotate left), Save to tool chest | (Delete)",
+  ],
   ["somebody else's group", { ...one, mayEdit: false, canUngroup: true }, "Comment, Zoom to | Paste, Ungroup"],
   ["two fields", { kind: "field", count: 2 }, "(Properties), Duplicate | Delete"],
   ["a web link of the file", { kind: "link", editable: false, web: true }, "Open link, Copy address"],

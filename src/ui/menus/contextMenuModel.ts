@@ -82,6 +82,7 @@ function pageRows({ canPaste, pagesOff }: PageTarget): readonly ContextMenuRow[]
 function markupRows({
   count,
   locked,
+  partlyLocked,
   canGroup,
   canUngroup,
   canPaste,
@@ -99,7 +100,7 @@ function markupRows({
     item("link", "Add link", { disabled: severalOrLocked }),
     ...(canGroup ? [item("group", "Group")] : []),
     ...(canUngroup ? [item("ungroup", "Ungroup")] : []),
-    item("lock", locked ? "Unlock" : "Lock"),
+    item("lock", locked && !partlyLocked ? "Unlock" : "Lock"),
     item("rename", "Rename", { disabled: severalOrLocked }),
     item("rotateMarkupCw", "Rotate right", { disabled: locked }),
     item("rotateMarkupCcw", "Rotate left", { disabled: locked }),

@@ -1,7 +1,9 @@
 import "./scaleControl.css";
 import { chooseTool } from "@app/commands/tool-choice";
 import { scaleRatioText } from "@app/model/measuring/quantity-units";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { useOfDrawing } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
@@ -17,9 +19,10 @@ export const SCALE_POPUP = "scale";
 export function ScaleControl() {
   const button = useRef<HTMLButtonElement>(null);
   const isOpen = useIsPopupOpen(SCALE_POPUP);
-  const facts = useScaleFacts();
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const facts = useOfDrawing(useScaleFacts());
+  if (!facts?.isWanted) return null;
   const { text, viewports, isMissing, needsNote, page } = facts;
-  if (!facts.isWanted) return null;
   const isUnset = text === scaleRatioText(null);
   return (
     <>
@@ -39,6 +42,7 @@ export function ScaleControl() {
             </>
           }
           opens={isOpen}
+          disabled={!isReady}
           onClick={() => togglePopup(SCALE_POPUP)}
         />
       </span>

@@ -1,4 +1,4 @@
-import { type Point, pointDistance, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
+import { type Point, pointBetween, pointDistance, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
 import type { Outline } from "../analysis/outlines";
 import type { WorkLimit } from "../workLimit";
 import { crossingHeights, cutsAlong } from "./cutting";
@@ -61,9 +61,8 @@ export function partsOfPath(points: readonly Point[], { regions }: PageZones, wo
     for (let cut = 1; cut < cuts.length; cut++) {
       const [from, to] = [cuts[cut - 1], cuts[cut]];
       if (to - from <= 1e-12) continue;
-      const middle = (from + to) / 2;
-      const point = { x: a.x + middle * (b.x - a.x), y: a.y + middle * (b.y - a.y) };
-      parts.add(zonesAt(point, near, work), (to - from) * length);
+      const middle = pointBetween(a, b, (from + to) / 2);
+      parts.add(zonesAt(middle, near, work), (to - from) * length);
     }
   }
   return work.isSpent ? null : parts.read();

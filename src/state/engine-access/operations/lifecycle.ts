@@ -41,6 +41,11 @@ export interface LifecycleOperations {
    * phase "ready", or "error" with its sentence, and then it fails. Markups that the file brought along follow later.
    */
   showDrawing(drawing: Drawing, turn: Turn, options?: ShowOptions): Promise<void>;
+  /**
+   * Lets the renderer open what a drawing will hold when it is shown next, while the sheet stays on the screen as it is:
+   * showing it takes no time then. Never fails: when it can't be opened, the showing tells why.
+   */
+  openAhead(content: Pick<Drawing, "name" | "bytes" | "file">, turn: Turn): Promise<void>;
   /** Notes on the drawing in front what it was like and takes it off the screen. Never fails; null is fine, too. */
   leaveDrawing(turn: Turn): Promise<void>;
 

@@ -2,6 +2,7 @@ import { updateSelectedMarkups } from "@app/commands/markup-and-view";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { groupSelection, ungroupSelection } from "@app/ui/menus/features";
+import { useSelectedRows } from "@app/ui/panels/style/selectedRows";
 import { deleteSelection, duplicateSelection, redoCommand, undoCommand } from "@app/ui/shell/frame/commands";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
@@ -9,11 +10,9 @@ import { useIsReady } from "../useIsReady";
 
 /** What can be done to the selected markups. */
 export function EditCommands() {
-  const selection = useAppStore((state) => state.selection);
-  const markups = useAppStore((state) => state.markups);
+  const selected = useSelectedRows();
   const isReady = useIsReady();
   const { key: keyOf } = useShortcutHints();
-  const selected = markups.filter(({ id }) => selection.includes(id));
   const isNone = selected.length === 0;
   const isAnyLocked = selected.some(({ locked }) => locked);
   const areAllLocked = !isNone && selected.every(({ locked }) => locked);
@@ -41,7 +40,7 @@ export function EditCommands() {
         icon={areAllLocked ? "unlock" : "lock"}
         label={areAllLocked ? "Unlock" : "Lock"}
         pressed={areAllLocked}
-        disabled={isNone}
+        disabled={isNone || isAnyOthers}
         onClick={() => updateSelectedMarkups({ locked: !areAllLocked })}
       />
       <BarButton

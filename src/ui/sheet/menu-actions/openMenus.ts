@@ -2,6 +2,7 @@ import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
+import { selectedRows } from "@app/ui/panels/style/selectedRows";
 import { inflateRect, type Point, rectContainsPoint, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
 import { groupHead } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
@@ -42,14 +43,16 @@ function isOnSelectedText({ page, pdf }: ViewerPointer): boolean {
 export function selectionTarget(): Extract<MenuTarget, { kind: "markup" }> | null {
   const store = markupHandles()?.store;
   const { selection, markups } = appStore.get();
-  const rows = markups.filter(({ id }) => selection.includes(id));
+  const rows = selectedRows(markups, selection);
   if (!store || rows.length === 0) return null;
   const groups = new Set(rows.map(({ id }) => groupHead(store, id)?.id ?? id));
   const stampStatus = rows.length === 1 ? rows[0]!.stampStatus : undefined;
+  const isAnyLocked = rows.some(({ locked }) => locked);
   return {
     kind: "markup",
     count: groups.size,
-    locked: rows.some(({ locked }) => locked),
+    locked: isAnyLocked,
+    ...(isAnyLocked && !rows.every(({ locked }) => locked) && { partlyLocked: true }),
     canGroup: groups.size > 1,
     canUngroup: groups.size === 1 && rows.length > 1,
     canPaste: true,
@@ -63,7 +66,7 @@ export function openSelectionMenu(at: Point): boolean {
   const target = selectionTarget();
   if (!target || viewerStore.get().presentation) return false;
   const { selection, markups } = appStore.get();
-  const first = markups.find(({ id }) => id === selection[0]) ?? markups.find(({ id }) => selection.includes(id))!;
+  const first = selectedRows(markups, selection)[0]!;
   viewerStore.set({ menu: { at, target, page: first.page - 1, pdf: null, linkId: null } });
   return true;
 }

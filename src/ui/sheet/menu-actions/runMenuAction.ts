@@ -6,6 +6,7 @@ import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@ap
 import { commentOnSelection, renameInPanel } from "@app/state/noteFocus";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
+import { selectedRows } from "@app/ui/panels/style/selectedRows";
 import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
 import { pageToView } from "@quorvel/core/geometry";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
@@ -110,6 +111,6 @@ function zoomHere({ page, pdf }: ContextMenuState): void {
 
 function lockOrUnlock(): void {
   const { markups, selection } = appStore.get();
-  const areAllLocked = markups.every(({ id, locked }) => locked || !selection.includes(id));
+  const areAllLocked = selectedRows(markups, selection).every(({ locked }) => locked);
   updateSelectedMarkups({ locked: !areAllLocked });
 }
