@@ -14,6 +14,7 @@ import {
   showLeftPanel,
   showRightPanel,
   stepSearchHit,
+  updateSelectedMarkups,
 } from "./markup-and-view";
 import {
   chooseRibbonTab,
@@ -152,4 +153,17 @@ test.each([
 ])("a found place opens the search at it: %i", async (index, current) => {
   await searchAndShowHit("beam", index);
   expect([state().panels.right, state().search.current]).toEqual(["search", current]);
+});
+
+test.each([
+  ["a colour", { color: "#102030" }, ["mine"]],
+  ["a lock", { locked: true }, ["mine", "locked"]],
+  ["a status", { status: "accepted" }, ["mine", "locked", "theirs"]],
+] as const)("%s goes to the selected markups that take it", (_, edit, taken) => {
+  const rows = [{ id: "mine" }, { id: "locked", locked: true }, { id: "theirs", notMine: true }];
+  appStore.set({ markups: rows as never, selection: rows.map(({ id }) => id) });
+  const updateMarkups = vi.fn();
+  Object.assign(adapter, { updateMarkups });
+  updateSelectedMarkups(edit);
+  expect(updateMarkups.mock.calls).toEqual([[taken, edit]]);
 });

@@ -1,5 +1,6 @@
 import type { Size } from "@quorvel/core/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
+import { pictureType, pngSize } from "@quorvel/core/pictures/pictureHeader";
 
 /** The size that a picture's file gives in its first bytes; null for a file of no known kind. */
 export function pictureSize(bytes: Uint8Array): Size | null {
@@ -11,8 +12,8 @@ export function pictureSize(bytes: Uint8Array): Size | null {
       at,
     );
   const { length } = bytes;
-  if (length >= 24 && startsWith([137, 80, 78, 71])) return { width: view.getUint32(16), height: view.getUint32(20) };
-  if (length >= 4 && startsWith([255, 216])) return jpegSize(bytes);
+  const type = pictureType(bytes);
+  if (type) return type === "png" ? pngSize(bytes) : jpegSize(bytes);
   if (length >= 10 && hasText("GIF8")) return { width: view.getUint16(6, true), height: view.getUint16(8, true) };
   if (length >= 26 && hasText("BM")) {
     return { width: Math.abs(view.getInt32(18, true)), height: Math.abs(view.getInt32(22, true)) };

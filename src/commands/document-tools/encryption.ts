@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import type { FilePermissions, ProtectionOptions } from "@quorvel/pdf/security/password-protection";
 
 export interface CopyRecipient {
@@ -29,16 +30,9 @@ export async function encryptInWorker(
     type: "module",
     name: "quorvel-encryption",
   });
-  try {
-    const reply = await new Promise<EncryptionResult>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<EncryptionReply>) =>
-        "percent" in data ? onPercent?.(data.percent) : resolve(data);
-      worker.onerror = () => reject(new Error("The copy could not be encrypted."));
-      worker.postMessage({ bytes, encryption } satisfies EncryptionRequest, [bytes.buffer]);
-    });
-    if ("error" in reply) throw new Error(reply.error);
-    return reply.bytes;
-  } finally {
-    worker.terminate();
-  }
+  const request: EncryptionRequest = { bytes, encryption };
+  const failure = "The copy could not be encrypted.";
+  const reply = await askOnce<EncryptionResult>(worker, request, { transfer: [bytes.buffer], failure, onPercent });
+  if ("error" in reply) throw new Error(reply.error);
+  return reply.bytes;
 }

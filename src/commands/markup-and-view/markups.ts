@@ -1,3 +1,5 @@
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { rowsById } from "@app/model/rowsById";
 import { AUTHOR_KEY, appStore } from "@app/state/app-store";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { storeText } from "@app/state/browserStorage";
@@ -26,9 +28,21 @@ export function selectPageMarkups(): void {
   if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
 }
 
+/** Changes those of the selected markups that the person may change. */
 export function updateSelectedMarkups(edit: MarkupEdit): void {
-  const { selection } = appStore.get();
-  if (selection.length > 0) callEngine("Changing the markup", (adapter) => adapter.updateMarkups(selection, edit));
+  const { markups, selection } = appStore.get();
+  const rows = rowsById(markups);
+  const ids = selection.filter((id) => {
+    const row = rows.get(id);
+    return !row || takesEdit(row, edit);
+  });
+  if (ids.length > 0) callEngine("Changing the markup", (adapter) => adapter.updateMarkups(ids, edit));
+}
+
+/** Everybody may give a status, and a locked markup can be unlocked. */
+function takesEdit(row: MarkupRow, { status, locked }: MarkupEdit): boolean {
+  if (status !== undefined) return true;
+  return locked === undefined ? !isFixed(row) : !row.notMine;
 }
 
 export function deleteSelection(): void {

@@ -1,6 +1,7 @@
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 
 export interface ReadItems<Items> {
   /** Null while they aren't read. */
@@ -15,6 +16,8 @@ interface FileReadingOptions<Items> {
   /** As people call them: "bookmarks". */
   readonly name: string;
   readonly read: (bytes: Uint8Array) => Promise<Items>;
+  /** Reads them out of a file that isn't held. Null where that takes the whole file. */
+  readonly readPart?: (file: BlobLike, pageCount: number) => Promise<Items | null>;
   /** What was shown before may go on in what was read now. */
   readonly carry?: (before: Items | null, now: Items) => Items;
 }
@@ -73,11 +76,10 @@ export class FileReading<Items> {
       store.set({ items: null, isLarge: true, error: null });
       return;
     }
-    const { name, read, carry = (_, now) => now } = this.options;
+    const { name, carry = (_, now) => now } = this.options;
     try {
       store.set({ isLarge: false });
-      const bytes = drawing.bytes ?? (await currentAdapter().readDocumentBytes());
-      const items = bytes && (await read(bytes));
+      const items = await this.#itemsOf(drawing);
       if (this.#shown !== reading) return;
       this.#pageIds = pageIds;
       store.set((before) => ({ items: items && carry(before.items, items), error: null }));
@@ -86,5 +88,13 @@ export class FileReading<Items> {
       const reason = error instanceof Error ? error.message : String(error);
       store.set({ items: null, isLarge: false, error: `The ${name} can't be read: ${reason}` });
     }
+  }
+
+  async #itemsOf({ bytes, file, pageIds }: Drawing): Promise<Items | null> {
+    const { read, readPart } = this.options;
+    const part = !bytes && file && (await readPart?.(file, pageIds.length).catch(() => null));
+    if (part) return part;
+    const whole = bytes ?? (await currentAdapter().readDocumentBytes());
+    return whole && read(whole);
   }
 }

@@ -6,12 +6,14 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines";
 import { customScale } from "@quorvel/measure/scales";
 import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { outlineStore, readOutlineNow, saveOutline } from "./bookmarks";
 import { cropPages, setLabels } from "./cropLabelsSelection";
 import { insertFromFile, readSource } from "./insert-replace-extract";
 import { deletePages, insertBlank, movePages, rotatePages } from "./pageOrder";
@@ -97,4 +99,19 @@ test("pages of another file join a big drawing with their marks and scales", asy
   expect(added.length).toBeGreaterThan(400_000);
   await undo();
   expect(await state()).toBe("square3 text1 text2 text3 / 0,0,0 / 2");
+});
+
+test("bookmarks of a big drawing are read and changed without the rest of it", async () => {
+  const whole = vi.spyOn(adapter, "readDocumentBytes");
+  const titles = () => outlineStore.get().items?.map(({ title, dest }) => `${title} ${dest?.page}`);
+  const bookmark = (title: string, page: number) =>
+    makeOutlineItem(title, { page, left: null, top: null, zoom: null, fit: "Fit" });
+  await readOutlineNow(true);
+  expect(await saveOutline([bookmark("Plan", 1)], "Add bookmark")).toBe(true);
+  expect(await saveOutline([...outlineStore.get().items!, bookmark("Roof", 2)], "Add bookmark")).toBe(true);
+  expect([titles(), drawing.bytes, whole.mock.calls]).toEqual([["Plan 1", "Roof 2"], null, []]);
+  await state();
+  await undo();
+  await readOutlineNow(true);
+  expect(titles()).toEqual(["Plan 1"]);
 });

@@ -10,6 +10,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { editByAppend, pageCount } from "./command-frame";
 import type { AppendEdit } from "./ranged/incremental-update";
+import type { openPart } from "./ranged/partialEdit";
 
 interface MovedPages {
   readonly map?: PageMap;
@@ -44,11 +45,15 @@ export function appendEdits(
   return editByAppend(what, write, moved);
 }
 
-/** Changes what the pages and the catalog say of themselves. False when nothing was done. */
-export async function appendChange(what: string, change: (document: PDFDocument) => void): Promise<boolean> {
+/** Changes what the pages and the catalog say of themselves, or the bookmarks. False when nothing was done. */
+export async function appendChange(
+  what: string,
+  change: (document: PDFDocument) => void,
+  parts?: Parameters<typeof openPart>[2],
+): Promise<boolean> {
   const note = await editByAppend(what, async (file) => {
     const { openPart } = await import("./ranged/partialEdit");
-    const part = await openPart(file, pageCount()).catch(notByUpdate);
+    const part = await openPart(file, pageCount(), parts).catch(notByUpdate);
     return part && { update: await part.change(change), droppedNote: "" };
   });
   return note !== null;

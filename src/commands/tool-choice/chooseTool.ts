@@ -64,6 +64,8 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   }
   offered = null;
   appStore.set(saved ? takeSaved(saved) : takePlain(kind));
+  // Its question would keep what is drawn now from being finished. Moving the sheet only helps to answer it.
+  if (kind !== "calibrate" && kind !== "pan") appStore.set({ calibration: null });
   if (saved) addLayerOf(saved);
   else applyToolColumns(null);
 

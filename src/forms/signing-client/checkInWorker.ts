@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import type { FileToCheck, FoundSignatures } from "./lookAtSignatures";
 import { unpackChecks } from "./packedChecks";
 
@@ -21,14 +22,5 @@ async function askWorker(file: FileToCheck, onPercent: (percent: number) => void
     type: "module",
     name: "quorvel-signatures",
   });
-  try {
-    return await new Promise<CheckResult | null>((resolve) => {
-      worker.onmessage = ({ data }: MessageEvent<CheckReply>) =>
-        "percent" in data ? onPercent(data.percent) : resolve(data);
-      worker.onerror = () => resolve(null);
-      worker.postMessage(file);
-    });
-  } finally {
-    worker.terminate();
-  }
+  return askOnce<CheckResult>(worker, file, { onPercent }).catch(() => null);
 }

@@ -9,6 +9,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
+import { pngSize } from "@quorvel/core/pictures/pictureHeader";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { parseMarkupDictionary } from "../btx/dictionary";
@@ -61,12 +62,6 @@ export function pictureFileOf(data: Uint8Array): PictureFile | null {
 export function pictureSizeOf({ type, bytes }: PictureFile): PictureSize | null {
   const size = type === "image/png" ? pngSize(bytes) : jpegSize(bytes);
   return size && isPictureSize(size) ? size : null;
-}
-
-function pngSize(bytes: Uint8Array): PictureSize | null {
-  if (bytes.length < 24 || latin1Text(bytes.subarray(12, 16)) !== "IHDR") return null;
-  const view = new DataView(bytes.buffer, bytes.byteOffset);
-  return { width: view.getUint32(16), height: view.getUint32(20) };
 }
 
 /** The picture of a stamp tool; null when it has none that can be used. Throws when the import costs too much. */

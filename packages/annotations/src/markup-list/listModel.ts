@@ -1,5 +1,5 @@
 import { matchesMarkupFilter } from "./filtering";
-import { compareMarkups, type KnownDays, type MarkupGroupKey, markupListGroup } from "./ordering";
+import { type KnownDays, type MarkupGroupKey, markupListGroup, sortMarkupRows } from "./ordering";
 import {
   compareText,
   compareTimes,
@@ -19,14 +19,6 @@ export function numberByCreation(rows: readonly Pick<MarkupListRow, "id" | "crea
     return compareTimes(a.createdAt, b.createdAt) || compareText(a.id, b.id);
   });
   return new Map(sorted.map(({ id }, index) => [id, index + 1]));
-}
-
-export function sortMarkupRows(
-  rows: readonly MarkupListRow[],
-  key: MarkupSortKey,
-  options: MarkupListOptions = {},
-): MarkupListRow[] {
-  return [...rows].sort(compareMarkups(key, options));
 }
 
 export interface MarkupGroup {

@@ -13,9 +13,8 @@ import {
   type MarkupListRow,
   type MarkupSortKey,
   numberByCreation,
-  sortMarkupRows,
 } from "./listModel";
-import { markupFilterFacets, markupListGroup } from "./orderingAndFilters";
+import { markupFilterFacets, markupListGroup, sortMarkupRows } from "./orderingAndFilters";
 
 function row(id: string, fields: Partial<MarkupListRow> = {}): MarkupListRow {
   return {

@@ -13,7 +13,7 @@ import {
   typeItself,
 } from "./rows";
 
-export type RowComparator = (a: MarkupListRow, b: MarkupListRow) => number;
+type RowComparator = (a: MarkupListRow, b: MarkupListRow) => number;
 
 /** Tells the groups of a sorted list apart. */
 export type MarkupGroupKey =
@@ -27,12 +27,17 @@ export type MarkupGroupKey =
   | { readonly kind: "subject"; readonly subject: string }
   | { readonly kind: "none" };
 
-/** Rows that are equal by the key follow in the order of their places in the document. */
-export function compareMarkups(key: MarkupSortKey, options: MarkupListOptions = {}): RowComparator {
-  const byKey = keyComparator(key, options);
-  if (key === "number") return (a, b) => byKey(a, b) || compareCreation(a, b);
-  const byPosition = positionComparator(options);
-  return (a, b) => byKey(a, b) || byPosition(a, b);
+/**
+ * Rows that are equal by the key follow in the order of their places in the document. They are sorted by that first, which
+ * takes no time where they stand in it already.
+ */
+export function sortMarkupRows(
+  rows: readonly MarkupListRow[],
+  key: MarkupSortKey,
+  options: MarkupListOptions = {},
+): MarkupListRow[] {
+  const sorted = [...rows].sort(key === "number" ? compareCreation : positionComparator(options));
+  return key === "position" ? sorted : sorted.sort(keyComparator(key, options));
 }
 
 function compareCreation(a: MarkupListRow, b: MarkupListRow): number {
@@ -59,11 +64,9 @@ function compareUnturned(a: MarkupListRow, b: MarkupListRow): number {
   return a.page - b.page || b.rect.y2 - a.rect.y2 || a.rect.x1 - b.rect.x1 || compareCreation(a, b);
 }
 
-function keyComparator(key: MarkupSortKey, options: MarkupListOptions): RowComparator {
+function keyComparator(key: Exclude<MarkupSortKey, "position">, options: MarkupListOptions): RowComparator {
   const { typeLabel = typeItself, numbers } = options;
   switch (key) {
-    case "position":
-      return () => 0;
     case "created":
       return (a, b) => compareTimes(a.createdAt, b.createdAt);
     case "modified":

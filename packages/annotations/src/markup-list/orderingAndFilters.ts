@@ -10,4 +10,4 @@ export {
   type MarkupGroup,
   numberByCreation,
 } from "./listModel";
-export { compareMarkups, type MarkupGroupKey, markupListGroup } from "./ordering";
+export { type MarkupGroupKey, markupListGroup, sortMarkupRows } from "./ordering";

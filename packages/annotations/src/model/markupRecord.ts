@@ -1,4 +1,5 @@
 import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry";
+import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { MeasureSettings } from "@quorvel/measure/scales";
@@ -279,7 +280,7 @@ export function newId(): string {
   const bytes = provider.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6] & 0x0f) | 0x40;
   bytes[8] = (bytes[8] & 0x3f) | 0x80;
-  const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
+  const digits = hexText(bytes);
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 }
 

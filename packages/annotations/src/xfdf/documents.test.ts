@@ -5,9 +5,7 @@ import { SaxesParser } from "saxes";
 import { describe, expect, test } from "vitest";
 import type { Annotation, MarkupMeasure, MarkupOf, MarkupType } from "../model/markupRecord";
 import { createAnnotation, type NewMarkup, updateAnnotation } from "../model/operations";
-import { AnnotationStore } from "../model/store";
 import {
-  applyXfdfCommands,
   readXfdf,
   readXfdfCommands,
   writeXfdf,
@@ -327,30 +325,6 @@ describe("commands", () => {
     const text = writeXfdfCommands(commands).replace("</delete>", '<id page="1"> </id></delete>');
     const read = readXfdfCommands(text);
     expect({ ...read, add: read.add.map(plain), modify: read.modify.map(plain) }).toEqual(commands);
-  });
-
-  test("are one change of the store", () => {
-    const store = new AnnotationStore();
-    const reply = make("text", { ...NOTE, id: "reply", inReplyTo: "m1", replyType: "reply" });
-    store.add([note, reply, line]);
-    const changes: unknown[] = [];
-    store.events.on("change", ({ added, modified, removed, origin }) =>
-      changes.push([added.length, modified.length, removed.length, origin]),
-    );
-    const commands = {
-      add: [make("text", { ...NOTE, id: "new" })],
-      modify: [{ ...line, subject: "x" }],
-      delete: [
-        { id: "m1", page: 3 },
-        { id: "missing", page: -1 },
-      ],
-    };
-    applyXfdfCommands(store, commands, { origin: "remote" });
-    expect(changes).toEqual([[1, 1, 2, "remote"]]);
-    expect(store.all().map(({ id, subject }) => [id, subject])).toEqual([
-      ["m2", "x"],
-      ["new", ""],
-    ]);
   });
 });
 

@@ -12,7 +12,6 @@ import {
 } from "@quorvel/core/xml/guardedXml";
 import { annotationRect } from "../geometry/bounds";
 import type { Annotation } from "../model/markupRecord";
-import type { AnnotationStore, TransactionOptions } from "../model/store";
 import { type ElementOptions, writeXfdfElement } from "./elements";
 import { withPrefixesOf, XfdfReader, type XfdfReaderOptions } from "./reader";
 
@@ -199,18 +198,6 @@ function readDeletions(element: XmlElement): { id: string; page: number }[] {
       return { id: textOf(entry), page: Number.isSafeInteger(page) && page >= 0 ? page : -1 };
     })
     .filter(({ id }) => id.trim() !== "");
-}
-
-/** One change of the store; markups that are there already are replaced whole. */
-export function applyXfdfCommands(
-  store: AnnotationStore,
-  { add, modify, delete: deletions }: XfdfCommands,
-  options?: TransactionOptions,
-): void {
-  store.transaction(() => {
-    store.remove(deletions.map(({ id }) => id));
-    store.put([...add, ...modify]);
-  }, options);
 }
 
 /** Null for an element that is no markup. */

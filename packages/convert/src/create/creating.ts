@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import { XmlError } from "@quorvel/core/xml/guardedXml";
 import type { FaceVariant } from "./faces";
 import { CreateError, type CreateKind, type LeftOutKind, type SourceFile, ZipError } from "./source-files";
@@ -26,23 +27,11 @@ export function replyOf(error: unknown): CreateReply {
 
 /** Makes a PDF beside the page's thread, which large files would hold up. Fails with a CreateError where the file is to blame. */
 export async function createInBackground(request: CreateRequest, signal?: AbortSignal): Promise<CreatedPdf> {
-  signal?.throwIfAborted();
   const worker = new Worker(new URL("./creatingWorker.ts", import.meta.url), {
     type: "module",
     name: "quorvel-create",
   });
-  try {
-    const reply = await new Promise<CreateReply>((resolve, reject) => {
-      const fail = () => reject(new Error("The file could not be read."));
-      worker.onmessage = ({ data }: MessageEvent<CreateReply>) => resolve(data);
-      worker.onerror = fail;
-      worker.onmessageerror = fail;
-      signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
-      worker.postMessage(request);
-    });
-    if ("bytes" in reply) return reply;
-    throw reply.isSentence ? new CreateError(reply.error) : new Error(reply.error);
-  } finally {
-    worker.terminate();
-  }
+  const reply = await askOnce<CreateReply>(worker, request, { failure: "The file could not be read.", signal });
+  if ("bytes" in reply) return reply;
+  throw reply.isSentence ? new CreateError(reply.error) : new Error(reply.error);
 }

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { type JpegFrame, jpegFrameOf, pictureColourOf } from "@quorvel/editing/content/pictures/samples";
 import {
@@ -129,12 +130,8 @@ function colourOf(document: PDFDocument, dict: PDFDict, lookup: ColourSpaceLooku
   if (base.kind === "tint") refuseVector("an indexed colour space this writer cannot map");
   const length = (hival + 1) * base.n;
   if (palette.length < length) refuseVector("an indexed image with a short palette");
-  const space = `[/Indexed ${DEVICE_SPACES[base.kind]} ${hival} <${hexDigits(palette.subarray(0, length))}>]`;
+  const space = `[/Indexed ${DEVICE_SPACES[base.kind]} ${hival} <${hexText(palette.subarray(0, length))}>]`;
   return { space, components: 1, highest: 2 ** bits - 1 };
-}
-
-function hexDigits(bytes: Uint8Array): string {
-  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
 function decodeOf(document: PDFDocument, dict: PDFDict, { components, highest }: ImageColour): readonly number[] {
@@ -287,7 +284,7 @@ function objectOf(document: PDFDocument, value: Operand, depth: number): PDFObje
     for (const [key, item] of value.entries) dict.set(PDFName.of(key), objectOf(document, item, depth + 1));
     return dict;
   }
-  if (isStringOperand(value)) return PDFHexString.of(hexDigits(value.bytes));
+  if (isStringOperand(value)) return PDFHexString.of(hexText(value.bytes));
   if (typeof value === "number") return PDFNumber.of(value);
   if (value === null) return PDFNull;
   return value ? PDFBool.True : PDFBool.False;
@@ -319,7 +316,7 @@ function layoutOf({ width, height, decode }: SampleRows, bits: number): string {
 function imageDict(entries: string, cutout: Cutout | null): string {
   if (!cutout) return `<< /ImageType 1 ${entries} >>`;
   if (cutout.kind === "colours") return `<< /ImageType 4 ${entries} /MaskColor [${cutout.ranges.join(" ")}] >>`;
-  const mask = `<< /ImageType 1 ${layoutOf(cutout, 1)} /DataSource <${hexDigits(cutout.data)}> >>`;
+  const mask = `<< /ImageType 1 ${layoutOf(cutout, 1)} /DataSource <${hexText(cutout.data)}> >>`;
   return `<< /ImageType 3 /InterleaveType 3 /MaskDict ${mask} /DataDict << /ImageType 1 ${entries} >> >>`;
 }
 

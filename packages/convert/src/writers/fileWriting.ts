@@ -1,3 +1,4 @@
+import { workerReply } from "@quorvel/core/events/workerReply";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageReading } from "../reading/pageRecord";
 
@@ -25,14 +26,7 @@ export async function writeInBackground(
   signal?.throwIfAborted();
   const worker = new Worker(new URL("./writingWorker.ts", import.meta.url), { type: "module", name: "quorvel-export" });
   const send = (message: WritingMessage, moved: Transferable[] = []) => worker.postMessage(message, moved);
-  const failed = new Error("The file could not be written.");
-  const reply = new Promise<WritingReply>((resolve, reject) => {
-    worker.onmessage = ({ data }: MessageEvent<WritingReply>) => resolve(data);
-    worker.onerror = () => reject(failed);
-    worker.onmessageerror = () => reject(failed);
-    signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
-  });
-  reply.catch(() => {}); // it may fail before anybody waits for it
+  const reply = workerReply<WritingReply>(worker, { failure: "The file could not be written.", signal });
   try {
     const pause = pauseEvery(PAUSE_MS);
     for (const page of pages) {

@@ -1,3 +1,4 @@
+import { hexText } from "../hexText";
 import { clamp } from "./numbers";
 import type { Colour, Modifiers } from "./types";
 
@@ -34,8 +35,7 @@ export function parseHexColour(text: string): Colour | null {
 }
 
 export function toHexColour({ r, g, b }: Colour): string {
-  const digits = [r, g, b].map((value) => value.toString(16).padStart(2, "0"));
-  return `#${digits.join("").toUpperCase()}`;
+  return `#${hexText([r, g, b]).toUpperCase()}`;
 }
 
 /** Reads a PDF colour array: no components is transparent, 1 is grey, 3 are RGB, 4 are CMYK. */

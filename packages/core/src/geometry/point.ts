@@ -19,6 +19,11 @@ export function midpoint(a: Point, b: Point): Point {
   return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 };
 }
 
+/** The point at a share of the way, which is 0 at `from` and 1 at `to`. */
+export function pointBetween(from: Point, to: Point, share: number): Point {
+  return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+}
+
 export function dotProduct(a: Point, b: Point): number {
   return a.x * b.x + a.y * b.y;
 }

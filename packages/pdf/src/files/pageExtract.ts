@@ -20,7 +20,7 @@ import { highestNumber, openSmallFile } from "./ranged-reader/smallFile";
 import type { RangedReaderState } from "./ranged-reader/state";
 
 export { type ObjectSpan, parseLoneValue, spanValue, writeMinimalPdf } from "./page-extract/minimalPdf";
-export { collectReferences, LINK_KEYS } from "./page-extract/references";
+export { collectReferences, LINK_KEYS, NEIGHBOUR_KEYS } from "./page-extract/references";
 
 /** The catalog's entry for the XFDF elements of a drawing that are no markups: they are read with the markups. */
 export const OTHER_XFDF_KEY = "QuorvelXFDFOther";

@@ -3,6 +3,7 @@
  * the list of a page's annotations, or the page itself, would be gone. Here such an object is read again, as far as it
  * makes sense. What doesn't stays in its place as it was written.
  */
+
 import {
   PDFArray,
   PDFCatalog,
@@ -22,8 +23,9 @@ import {
   PDFParser,
   PDFRef,
 } from "@cantoo/pdf-lib";
+import { hexText } from "@quorvel/core/hexText";
 import type { PdfObjects } from "../objects/reader";
-import { holdsAt, indexOf, isRefValue, isRegular } from "../objects/syntax";
+import { holdsAt, indexOf, isRefValue, isRegular, latin1Bytes } from "../objects/syntax";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { sameBytes } from "../security/standard-handler/bytes";
 import { readerOf, startsSomeObject } from "./wholeFileReading";
@@ -246,13 +248,9 @@ class LenientReading {
   }
 }
 
-function latin1Bytes(text: string): Uint8Array {
-  return Uint8Array.from(text, (char) => char.charCodeAt(0));
-}
-
 /** What stands in a dictionary where a key should be, as a value that every program reads. */
 function rawText(text: Uint8Array): PDFHexString {
-  return PDFHexString.of(Array.from(text, (byte) => byte.toString(16).padStart(2, "0")).join(""));
+  return PDFHexString.of(hexText(text));
 }
 
 function typedDict(entries: Map<PDFName, PDFObject>, context: PDFContext): PDFDict {

@@ -1,4 +1,5 @@
 import { latin1Text } from "./syntax";
+import { latin1Bytes } from "./syntax/text";
 
 /** Writes a small PDF piece by piece, well formed or not. Texts are Latin-1, one byte a character. */
 export class TestFile {
@@ -57,9 +58,7 @@ export class TestFile {
   }
 }
 
-export function latin1Bytes(text: string): Uint8Array {
-  return Uint8Array.from(text, (character) => character.charCodeAt(0));
-}
+export { latin1Bytes };
 
 function bigEndian(number: number): number[] {
   return [number >>> 24, (number >>> 16) & 255, (number >>> 8) & 255, number & 255];

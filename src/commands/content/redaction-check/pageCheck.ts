@@ -3,6 +3,7 @@ import {
   type Matrix,
   multiplyMatrices,
   type Point,
+  pointBetween,
   type Rect,
   rectArea,
   rectContainsRect,
@@ -231,10 +232,6 @@ function entersArea(steps: ArrayLike<number>, ctm: Matrix, area: Rect, isLine: b
     const ring = closed ? [...placed, placed[0]] : placed;
     return ring.some((to, index) => index > 0 && segmentRangeInRect(ring[index - 1], to, inner) !== null);
   });
-}
-
-function pointBetween(from: Point, to: Point, share: number): Point {
-  return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
 }
 
 function segmentsOf(steps: ArrayLike<number>): PathSegment[] {

@@ -1,6 +1,8 @@
 /** Where the results of a batch go, each as soon as it is there. */
+
 import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { hexText } from "@quorvel/core/hexText";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { Cancelled } from "../steps";
@@ -128,8 +130,7 @@ const STALE_MS = 600_000;
 
 /** Null when the folder takes none: the file is written all the same. */
 async function writeMarker(folder: FileSystemDirectoryHandle, name: string): Promise<string | null> {
-  const number = Array.from(crypto.getRandomValues(new Uint8Array(4)), (byte) => byte.toString(16).padStart(2, "0"));
-  const marker = `.quorvel-batch-${number.join("")}.pending`;
+  const marker = `.quorvel-batch-${hexText(crypto.getRandomValues(new Uint8Array(4)))}.pending`;
   try {
     const writer = await (await folder.getFileHandle(marker, { create: true })).createWritable();
     await writer.write(JSON.stringify({ quorvel: "batch-entry", name }));

@@ -1,3 +1,5 @@
+import { hexText } from "@quorvel/core/hexText";
+
 let profile: Uint8Array | null = null;
 
 /** The inks of the press that drawings are made for. A failure isn't kept: the next call tries again. */
@@ -11,7 +13,7 @@ export async function pressProfile(): Promise<Uint8Array> {
     import("@quorvel/editing/pages/standards/colour-profiles"),
   ]);
   const file = new Uint8Array(bytes);
-  const digest = Array.from(sha256(file), (byte) => byte.toString(16).padStart(2, "0")).join("");
+  const digest = hexText(sha256(file));
   if (digest !== PDFX_PROFILE_SHA256) throw new Error("The press profile does not match its checksum.");
   profile = file;
   return file;

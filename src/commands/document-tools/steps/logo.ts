@@ -1,4 +1,5 @@
 import { type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
 import {
   contentNumbers,
@@ -8,7 +9,6 @@ import {
   type PictureFile,
   uprightPage,
 } from "@quorvel/editing/pages/output/pageDrawing";
-import { readPictureHeader } from "@quorvel/editing/pages/output/pictureHeaders";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 
 const LOGO_LIMITS = { bytes: 2_097_152, side: 4096, pages: 2000 } as const;

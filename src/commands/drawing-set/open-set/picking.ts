@@ -2,7 +2,6 @@ import {
   addFilesToSet,
   type CountedFile,
   countPdfPages,
-  hasPdfName,
   matchSetEntries,
   moveSetEntry,
   newSetFromFiles,
@@ -16,6 +15,7 @@ import {
   type SetPage,
   setSheetInfo,
 } from "@app/model/drawing-set/set-file";
+import { hasPdfName, isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { showLeftPanel } from "@app/state/sidePanels";
@@ -62,7 +62,7 @@ function pick(accept: string, label: string, use: (files: readonly File[]) => Pr
 
 /** Opens these drawings as a new set, in place of the one that is open. */
 export async function startSetFromFiles(files: readonly File[], name = "Set"): Promise<void> {
-  const drawings = files.filter(isPdf).slice(0, SET_MAX_ENTRIES);
+  const drawings = files.filter(isPdfFile).slice(0, SET_MAX_ENTRIES);
   if (drawings.length === 0) {
     showToast("Pick one or more PDF drawings for the set.", "error");
     return;
@@ -73,10 +73,6 @@ export async function startSetFromFiles(files: readonly File[], name = "Set"): P
     set,
     drawings.map((file) => new SetMember(file)),
   );
-}
-
-function isPdf({ name, type }: File): boolean {
-  return hasPdfName(name) || type === "application/pdf";
 }
 
 /** One after the other: together they may be more than fits in memory. */

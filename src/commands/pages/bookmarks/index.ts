@@ -2,7 +2,9 @@ import { downloadCsv, drawingBaseName } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import type { Destination } from "@quorvel/editing/pages/navigation/destinations";
 import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { bytesForEdit, op, replaceBytes } from "../command-frame";
+import { appendChange } from "../rangedEdits";
 import { bookmarksCsv } from "./bookmarksCsv";
 import { withOutline } from "./outlineStore";
 
@@ -15,10 +17,13 @@ export function saveOutline(items: readonly OutlineItem[], what: string): Promis
       import("@quorvel/editing/pages/frame"),
       import("@quorvel/editing/pages/navigation/outlines"),
     ]);
-    const document = await loadPdf(await bytesForEdit());
-    writeOutlineTo(document, items, { keepNames: true });
-    const bytes = await savePdf(document);
-    await withOutline(items, () => replaceBytes(what, bytes));
+    const write = (document: PDFDocument) => writeOutlineTo(document, items, { keepNames: true });
+    await withOutline(items, async () => {
+      if (await appendChange(what, write, { bookmarks: true })) return;
+      const document = await loadPdf(await bytesForEdit());
+      write(document);
+      await replaceBytes(what, await savePdf(document));
+    });
   });
 }
 

@@ -11,6 +11,14 @@ const outline = new FileReading<readonly OutlineItem[]>({
     ]);
     return readOutlineFrom(await loadPdf(bytes), { names: true }).items;
   },
+  readPart: async (file, pageCount) => {
+    const [{ openPart }, { readOutlineFrom }] = await Promise.all([
+      import("../ranged/partialEdit"),
+      import("@quorvel/editing/pages/navigation/outlines"),
+    ]);
+    const part = await openPart(file, pageCount, { bookmarks: true });
+    return part && readOutlineFrom(part.document, { names: true }).items;
+  },
   carry: (before, now) => keepIds(before ?? [], now),
 });
 

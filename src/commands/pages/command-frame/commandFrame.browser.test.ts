@@ -166,3 +166,12 @@ test("a change that can't be shown leaves the drawing as it was", async () => {
   expect(appStore.get().toast?.text).toContain("This drawing's password does not allow changing its pages.");
   expect(pageCount()).toBe(3);
 });
+
+test("a command that comes while a drawing opens changes nothing, and says why", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const showing = inTurn((turn) => adapter.showDrawing(drawing, turn));
+  await vi.waitFor(() => expect(appStore.get().doc.phase).toBe("loading"), { interval: 0 });
+  expect(await rotatePages([1], 90)).toBe(false);
+  expect(appStore.get().toast?.text).toBe(`Rotate pages failed: ${drawing.name} is still opening`);
+  await showing;
+});

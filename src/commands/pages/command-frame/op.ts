@@ -57,7 +57,7 @@ export async function op(
 export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>): Promise<Result> {
   if (running) return work(running);
   const drawing = frontDrawing();
-  if (!drawing) throw new Error("no drawing is open");
+  if (!drawing) throw new Error(nothingInFront());
   const { pageIds, store } = drawing;
   return inTurn(async (turn) => {
     await drawing.writing;
@@ -67,6 +67,12 @@ export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>
     if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
     return work({ drawing, turn, known: new Set(store.all()) });
   });
+}
+
+/** Between two tabs none is in front for a moment, and what was chosen on the one may not be there on the other. */
+function nothingInFront(): string {
+  const { phase, name } = appStore.get().doc;
+  return phase === "loading" || phase === "preview" ? `${name} is still opening` : "no drawing is open";
 }
 
 /** Notes how long a step takes, for the browser's own measurements. */

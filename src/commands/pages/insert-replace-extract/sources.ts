@@ -1,4 +1,5 @@
 /** The files that pages are taken from. */
+import { isPdfFile } from "@app/model/pdfFiles";
 import { shownFileName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
@@ -12,13 +13,13 @@ const MAX_FIRST_NAME = 40;
 
 /** Reads a PDF, or makes a page of a picture. Fails with a sentence. */
 export async function readSource(file: File): Promise<InsertSource> {
-  const { name, type, size } = file;
+  const { name, size } = file;
   if (isPicture(file)) {
     if (size > IMPOSE_LIMITS.imageBytes) throw new Error(`${name} is too large (over 40 MB)`);
     const { imagePagePdf } = await import("@quorvel/editing/pages/output/picturePages");
     return { name, bytes: (await imagePagePdf(await bytesOf(file))).bytes, pageCount: 1 };
   }
-  if (!/\.pdf$/i.test(name) && type !== "application/pdf") {
+  if (!isPdfFile(file)) {
     throw new Error(`${name} is not a PDF or a PNG or JPEG picture`);
   }
   const bytes = await bytesOf(file);

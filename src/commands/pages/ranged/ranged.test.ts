@@ -160,10 +160,14 @@ test("fields of inserted pages keep the fonts that their own form gave them", as
     ["Symbol", "/Symbol 9 Tf"],
   ]);
 
-  // Fields that would look different in the drawing's form take more than an update.
-  for (const other of [insert(5, "Courier", "Times-Roman"), insert(5, "Courier", "Courier", "/NeedAppearances true")]) {
-    expect(await writePageEditUpdate(bytesAsBlob(first.bytes), other)).toBeNull();
-  }
+  // What would look different in the drawing's form is settled before it comes there.
+  const other = (await edited(insert(5, "Courier", "Times-Roman"), first.bytes)).update;
+  expect(latin1Text(other)).toMatch(/\/DR << \/Font << \/Courier_2 .* \/Courier /);
+  expect(latin1Text(other)).toMatch(/\/DA <2F436F75726965725F322039205466>/);
+  const drawn = (await edited(insert(5, "Courier", "Courier", "/NeedAppearances true"), first.bytes)).update;
+  expect(latin1Text(drawn)).not.toContain("NeedAppearances");
+  const waiting = sheetWith("Courier", "Courier", "/NeedAppearances true");
+  expect(await writePageEditUpdate(bytesAsBlob(waiting), insert(1, "Courier"))).toBeNull();
 });
 
 test("signatures stay behind when their pages are copied", async () => {
@@ -250,7 +254,7 @@ test("chosen pages make a file of their own", async () => {
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [9])).toBeNull();
 });
 
-test("pages given by their numbers are found where they are copied to, and never moved by an update", async () => {
+test("pages given by their numbers are found where they are copied or moved to", async () => {
   const numbered = (link: string, more: string) => {
     const page = (annotations = "") => `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [${annotations}] >>`;
     const file = new TestFile()
@@ -270,10 +274,20 @@ test("pages given by their numbers are found where they are copied to, and never
   expect(latin1Text(bytes).match(/\/Dest \[3 0 R \/Fit\]/g)).toHaveLength(2);
 
   const move = planToAppendEdit(planMove(3, [2], 0));
-  const write = (file: Uint8Array) => writePageEditUpdate(bytesAsBlob(file), move);
-  const refused = [numbered("", outline), numbered("", names), numbered("/Dest [2 /Fit]", "")];
-  expect(await Promise.all(refused.map(write))).toEqual([null, null, null]);
-  expect(await write(numbered("/Dest [5 0 R /Fit]", ""))).not.toBeNull();
+  const elsewhere = "/A << /S /GoToR /F (other.pdf) /D [2 /Fit] >>";
+  const moved = [
+    numbered("", outline),
+    numbered("", names),
+    numbered("", "/Names << /Dests << /Names [(last) << /D [2 /Fit] >>] >> >>"),
+    numbered("/Dest [2 /Fit]", ""),
+    numbered("/AA << /U << /S /GoTo /D [2 /Fit] >> >>", ""),
+    numbered(`/Dest [2 /Fit] ${elsewhere}`, "/OpenAction [2 /Fit]"),
+  ];
+  for (const [index, file] of moved.entries()) {
+    const update = latin1Text((await edited(move, file)).update);
+    expect(update.match(/\[5 0 R \/Fit\]/g)).toHaveLength(index === 5 ? 2 : 1);
+    expect(update.match(/\[2 \/Fit\]/g) ?? []).toHaveLength(index === 5 ? 1 : 0);
+  }
 });
 
 test("a copy to be checked has chosen pages whole, others by their marks, and leads back to the drawing", async () => {

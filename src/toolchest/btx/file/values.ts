@@ -1,6 +1,6 @@
 import { hex } from "@quorvel/forms/digital/keys/provider";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding";
-import { utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
+import { latin1Bytes, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
 import { BtxError } from "./types";
 import { deflateFixed, zlibStored } from "./zlibWriter";
 
@@ -54,15 +54,8 @@ function digitOf(code: number): number {
   return letter >= 0 && letter < 6 ? letter + 10 : -1;
 }
 
-/** One byte for each character, of which the low 8 bits count. */
-export function bytesOfCharacters(text: string): Uint8Array {
-  const bytes = new Uint8Array(text.length);
-  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
-  return bytes;
-}
-
 /** One byte for each character wherever that reads back as the same text, else UTF-8. */
 export function bytesOfText(text: string): Uint8Array {
-  const plain = bytesOfCharacters(text);
+  const plain = latin1Bytes(text);
   return utf8OrLatin1(plain) === text ? plain : new TextEncoder().encode(text);
 }

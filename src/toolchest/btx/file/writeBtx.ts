@@ -1,7 +1,8 @@
 import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
 import { ROOT_NAME } from "./readBtx";
 import { BTX_NUMBER_STYLES, type BtxAction, type BtxChild, BtxError, type BtxItem, type BtxToolSet } from "./types";
-import { bytesOfCharacters, bytesOfText, writeZlibValue } from "./values";
+import { bytesOfText, writeZlibValue } from "./values";
 
 /** The file of one tool set. */
 export function writeBtx(sets: BtxToolSet | readonly BtxToolSet[]): Uint8Array {
@@ -47,7 +48,7 @@ function itemLines(item: BtxItem): string[] {
 function markupLines({ type, raw, x, y, index }: BtxChild): string[] {
   return [
     element("Type", plainText(type)),
-    element("Raw", writeZlibValue(bytesOfCharacters(raw))),
+    element("Raw", writeZlibValue(latin1Bytes(raw))),
     element("X", numberText(x)),
     element("Y", numberText(y)),
     element("Index", integerText(index)),

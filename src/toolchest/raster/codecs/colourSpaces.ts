@@ -1,6 +1,6 @@
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
 import { entryList, entryName, entryNumber, stringOf } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
-import { bytesOfCharacters } from "../../btx/file";
 import {
   filterNames,
   readStoredStream,
@@ -71,7 +71,7 @@ function indexedSpace(list: readonly MarkupDictValue[], find: FindResource, dept
 
 function lookupOf(value: MarkupDictValue | undefined, find: FindResource): Uint8Array | null {
   const inline = stringOf(value);
-  if (inline !== null) return bytesOfCharacters(inline.slice(0, MAX_LOOKUP));
+  if (inline !== null) return latin1Bytes(inline.slice(0, MAX_LOOKUP));
   const bytes = find(resourceIdOf(value) ?? "");
   const stored = bytes && readStoredStream(bytes);
   if (!stored?.data) return bytes;

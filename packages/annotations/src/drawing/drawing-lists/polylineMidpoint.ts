@@ -1,4 +1,4 @@
-import { ORIGIN, type Point, pointDistance, polylineLength } from "@quorvel/core/geometry";
+import { ORIGIN, type Point, pointBetween, pointDistance, polylineLength } from "@quorvel/core/geometry";
 
 export interface PolylineMidpoint {
   readonly point: Point;
@@ -13,10 +13,7 @@ export function polylineMidpoint(points: readonly Point[]): PolylineMidpoint {
   for (let i = 1; i < points.length; i++) {
     const [from, to] = [points[i - 1], points[i]];
     const length = pointDistance(from, to);
-    if (length > 0 && length >= rest) {
-      const share = rest / length;
-      return { point: { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share }, from, to };
-    }
+    if (length > 0 && length >= rest) return { point: pointBetween(from, to, rest / length), from, to };
     rest -= length;
   }
   const point = points[0] ?? ORIGIN;

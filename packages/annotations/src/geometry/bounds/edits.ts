@@ -42,13 +42,6 @@ export interface TurnedBox {
 type PointMap = (point: Point) => Point;
 type BoxMap = (turned: TurnedBox) => TurnedBox;
 
-/** Sends every point and box of a markup through the maps. */
-export function mapMarkupGeometry(markup: Annotation, point: PointMap, boxMap: BoxMap): Annotation {
-  // Without the markup's other fields, which a map that changes nothing would hand back.
-  const patch = mappedGeometry(markup, point, ({ box, rotation }) => boxMap({ box, rotation }));
-  return patch ? updateAnnotation(markup, patch) : markup;
-}
-
 function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): MarkupPatch | null {
   const shape = mappedShape(markup, point, box);
   return shape && { ...shape, ...mappedTakeoff(markup, point) };

@@ -4,6 +4,7 @@ import {
   normaliseRadians,
   type Point,
   perpendicular,
+  pointBetween,
   pointDistance,
   polygonSignedArea,
   polylineLength,
@@ -201,10 +202,9 @@ function pointsAtEqualLengths(samples: readonly Point[], size: number): Point[] 
   return Array.from({ length: count }, (_, i) => {
     const target = (total * i) / count;
     while (sample < samples.length - 1 && lengths[sample] < target) sample++;
-    const from = samples[sample - 1];
-    const to = samples[sample];
+    const [from, to] = [samples[sample - 1], samples[sample]];
     const share = (target - lengths[sample - 1]) / (lengths[sample] - lengths[sample - 1]);
-    return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+    return pointBetween(from, to, share);
   });
 }
 

@@ -1,4 +1,11 @@
-import { dotProduct, type Point, pointDistance, subtractPoints, unitVector } from "@quorvel/core/geometry";
+import {
+  dotProduct,
+  type Point,
+  pointBetween,
+  pointDistance,
+  subtractPoints,
+  unitVector,
+} from "@quorvel/core/geometry";
 import { type Cubic, cubicAt, moveTo } from "./path";
 import type { PathOp } from "./types";
 
@@ -154,18 +161,14 @@ function cutCurve(curve: Cubic, from: number, to: number): Cubic {
 
 /** De Casteljau's construction. */
 function splitCurve([a, b, c, d]: Cubic, t: number): [Cubic, Cubic] {
-  const ab = between(a, b, t);
-  const bc = between(b, c, t);
-  const cd = between(c, d, t);
-  const abc = between(ab, bc, t);
-  const bcd = between(bc, cd, t);
-  const middle = between(abc, bcd, t);
+  const ab = pointBetween(a, b, t);
+  const bc = pointBetween(b, c, t);
+  const cd = pointBetween(c, d, t);
+  const abc = pointBetween(ab, bc, t);
+  const bcd = pointBetween(bc, cd, t);
+  const middle = pointBetween(abc, bcd, t);
   return [
     [a, ab, abc, middle],
     [middle, bcd, cd, d],
   ];
-}
-
-function between(a: Point, b: Point, t: number): Point {
-  return { x: a.x + (b.x - a.x) * t, y: a.y + (b.y - a.y) * t };
 }

@@ -66,7 +66,3 @@ function readValues(value: unknown): FilledStamp["values"] {
     }),
   );
 }
-
-export function copyDynamicStamp(stamp: FilledStamp): FilledStamp {
-  return { ...stamp, lines: [...stamp.lines], values: { ...stamp.values } };
-}

@@ -1,12 +1,12 @@
 import type { Size } from "@quorvel/core/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
+import { pngSize } from "@quorvel/core/pictures/pictureHeader";
 import type { MarkupPicture } from "../markupRecord";
 
 const DATA_URL = /^data:image\/(png|jpe?g);base64,/i;
 /** A multiple of 4, as Base64 goes. */
 const CHARACTERS_READ = 65_536;
 const NO_SIZE: Size = Object.freeze({ width: 0, height: 0 });
-const PNG_HEADER = 0x49484452; // "IHDR"
 
 /** A stamp's picture from a data URL of a PNG or JPEG file; null for everything else. */
 export function stampImageFromDataUrl(text: string): MarkupPicture | null {
@@ -22,7 +22,7 @@ export function stampImageFromDataUrl(text: string): MarkupPicture | null {
 export function imagePixelSize(dataBase64: string, mimeType: MarkupPicture["mimeType"]): Size {
   const head = decodedHead(dataBase64);
   if (!head) return NO_SIZE;
-  return mimeType === "image/png" ? pngSize(head) : (jpegSize(head) ?? NO_SIZE);
+  return (mimeType === "image/png" ? pngSize(head) : jpegSize(head)) ?? NO_SIZE;
 }
 
 function decodedHead(dataBase64: string): Uint8Array | null {
@@ -33,10 +33,4 @@ function decodedHead(dataBase64: string): Uint8Array | null {
   } catch {
     return null;
   }
-}
-
-function pngSize({ buffer, length }: Uint8Array): Size {
-  const head = new DataView(buffer);
-  if (length < 24 || head.getUint32(12) !== PNG_HEADER) return NO_SIZE;
-  return { width: head.getUint32(16), height: head.getUint32(20) };
 }

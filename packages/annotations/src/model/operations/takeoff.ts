@@ -3,7 +3,7 @@ import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/un
 import { TAKEOFF_KEYS } from "../dataKeys";
 import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
 
-const STORED_KINDS = ["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"] as const;
+const STORED_KINDS = new Set(["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"]);
 const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;
 export type SlopeForm = (typeof SLOPE_FORMS)[number];
 
@@ -66,8 +66,8 @@ function unitId(value: PlainValue | undefined): AreaUnit | null {
 
 /** The kind of measurement, told apart more finely than by the measure itself; null for markups that measure nothing. */
 export function takeoffKindOf(markup: Annotation): string | null {
-  const stored = STORED_KINDS.find((kind) => kind === markup.data[TAKEOFF_KEYS.kind]);
-  if (stored) return stored;
+  const stored = markup.data[TAKEOFF_KEYS.kind];
+  if (typeof stored === "string" && STORED_KINDS.has(stored)) return stored;
   if (markup.type === "text" && markup.count) return "count";
   const closed = markup.type === "polygon" || markup.type === "square";
   return closed && markup.measure?.kind === "perimeter" ? "closed-perimeter" : (markup.measure?.kind ?? null);

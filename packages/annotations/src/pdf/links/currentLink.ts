@@ -12,7 +12,7 @@ import {
 import { dictEntry, entryOf, nameEntry } from "../page-measures/entries";
 import { rectIn, textIn } from "../reading/values";
 import { plainText } from "../reading/writtenState";
-import { gotoActionOf } from "./fieldAction";
+import { gotoActionOf } from "./gotoAction";
 import { linkAction } from "./linkAnnotation";
 
 /** Other programs round what they write. */

@@ -1,4 +1,3 @@
-export * from "./checkUri";
 export * from "./currentLink";
-export * from "./fieldAction";
+export * from "./gotoAction";
 export * from "./linkAnnotation";

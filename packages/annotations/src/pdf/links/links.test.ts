@@ -17,7 +17,7 @@ import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading";
 import { markupsAsUpdate } from "../save-update/markupUpdate";
 import { pdfWithMarkups } from "../writing";
-import { checkUri, type FieldAction, fieldActionOf, gotoActionOf, SUBMIT_SCHEMES, writeLinkAnnotation } from ".";
+import { gotoActionOf, writeLinkAnnotation } from ".";
 
 const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
 const TWO_PAGES = plainFile(
@@ -99,24 +99,6 @@ test("a link that another program changed is read as it now is, and isn't change
   expect(await markupsAsUpdate(edited, [markup])).toHaveLength(0);
 });
 
-test.each<[subtype: string, data: unknown, action: FieldAction]>([
-  ["URI", { uri: "a:b" }, { type: "uri", uri: "a:b" }],
-  ["URI", { URI: 5 }, { type: "unknown", subtype: "URI" }],
-  ["Named", { N: null, name: "Print" }, { type: "named", name: "Print" }],
-  [
-    "SubmitForm",
-    { F: { F: "old", UF: "https://a" }, Fields: [{ name: " a " }, "b", "a", 5, ""], Flags: -1 },
-    { type: "submit-form", url: "https://a", fields: ["a", "b"], flags: 4294967295 },
-  ],
-  ["ResetForm", { fields: "a, b,,a", flags: "3" }, { type: "reset-form", fields: ["a", "b"], exclude: true }],
-  ["ResetForm", { Flags: 1, exclude: false }, { type: "reset-form", fields: [], exclude: false }],
-  ["Hide", { T: { name: "a" } }, { type: "hide", targets: ["a"], hide: true }],
-  ["Hide", { T: "a", H: "false" }, { type: "hide", targets: ["a"], hide: false }],
-  ["Launch", { Win: { F: "a.exe" } }, { type: "launch", file: "a.exe" }],
-  ["JavaScript", null, { type: "javascript", script: "" }],
-  ["Sound", {}, { type: "unknown", subtype: "Sound" }],
-])("types the action %s %j", (subtype, data, action) => expect(fieldActionOf({ subtype, data })).toEqual(action));
-
 const NOWHERE = { type: "unknown", subtype: "GoTo" };
 
 test.each<[data: unknown, action: unknown]>([
@@ -138,21 +120,3 @@ test.each<[data: unknown, action: unknown]>([
   [{ page: "" }, NOWHERE],
   [{ D: "chapter" }, NOWHERE],
 ])("reads the destination %j", (data, action) => expect(gotoActionOf(data)).toEqual(action));
-
-test.each<[text: string, schemes: readonly string[] | undefined, result: string]>([
-  [" www.example.org/a b ", undefined, "https://www.example.org/a b"],
-  ["TEL:123", undefined, "TEL:123"],
-  ["ftp://example.org", ["FTP:"], "ftp://example.org"],
-  [" ", undefined, "empty URI"],
-  [`http://${"a".repeat(2048)}`, undefined, "URI longer than 2048 characters"],
-  ["http://a\tb", undefined, "URI contains control characters"],
-  ["example.org", undefined, "URI has no scheme"],
-  ["ftp://example.org", undefined, 'scheme "ftp" is not allowed'],
-  ["mailto:a@example.org", SUBMIT_SCHEMES, 'scheme "mailto" is not allowed'],
-  ["http://", undefined, "URI has no host"],
-  ["https://?a", undefined, "URI has no host"],
-  ["http://a b", undefined, "URI does not parse"],
-])("checks the address %j", (text, schemes, result) => {
-  const check = checkUri(text, schemes);
-  expect(check.ok ? check.uri : check.reason).toBe(result);
-});

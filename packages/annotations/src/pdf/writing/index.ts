@@ -3,5 +3,4 @@ export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";
 export { pdfWithMarkups } from "./saving";
 export { type JoiningFile, joiningFile, prepareToJoin, withBeside } from "./travellingPages";
-export { hasUnlistedMarkupAnnotations } from "./unlisted";
 export { writeMarkupAnnotations } from "./writeMarkupAnnotations";

@@ -21,17 +21,12 @@ import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { pageAnnotations, readPdfAnnotations } from "../reading";
+import { markupEntries, pageAnnotations, readPdfAnnotations } from "../reading";
 import { markupsAsUpdate } from "../save-update/markupUpdate";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
-import {
-  dropUnreachableObjects,
-  hasUnlistedMarkupAnnotations,
-  type MarkupWriteOptions,
-  pdfWithMarkups,
-  writeMarkupAnnotations,
-} from ".";
+import { dropUnreachableObjects, type MarkupWriteOptions, pdfWithMarkups, writeMarkupAnnotations } from ".";
+import { hasUnlisted } from "./unlisted";
 
 const OBJECTS = {
   1: "<< /Type /Catalog /Pages 2 0 R >>",
@@ -246,7 +241,7 @@ describe("a file that has annotations", () => {
 
   test("isn't updated when it would go on holding what is left out", async () => {
     const options = { ...noFonts, leftOut: true };
-    expect(hasUnlistedMarkupAnnotations(await loadPdfAsIs(foreign()), new Set(["a", "odd"]))).toBe(false);
+    expect(hasUnlisted(markupEntries(await loadPdfAsIs(foreign())), new Set(["a", "odd"]))).toBe(false);
     expect(await markupsAsUpdate(foreign(), [square("a")], options)).toBeNull();
     const bytes = await pdfWithMarkups(foreign(), [], options);
     expect(Buffer.from(bytes).toString("latin1")).not.toContain("(odd)");

@@ -10,13 +10,11 @@ export {
   type RichTextStyle,
   RUN_FONT_FAMILIES,
   runsText,
-  trimRuns,
 } from "./run";
 export {
   applyCssStyle,
   NO_RUN_COLOUR,
   normaliseCssColour,
-  paletteRunColour,
   RUN_COLOURS,
   type RunCssStyle,
   type RunTheme,

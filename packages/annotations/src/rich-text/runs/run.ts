@@ -104,19 +104,6 @@ function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 }
 
-/** `normaliseRuns` without the white space at both ends. */
-export function trimRuns(runs: readonly RichTextRun[]): RichTextRun[] {
-  const normal = normaliseRuns(runs);
-  const isWritten = ({ text }: RichTextRun) => text.trim() !== "";
-  const first = normal.findIndex(isWritten);
-  if (first < 0) return [];
-  const kept = normal.slice(first, normal.findLastIndex(isWritten) + 1);
-  kept[0] = { ...kept[0], text: kept[0].text.trimStart() };
-  const last = kept.length - 1;
-  kept[last] = { ...kept[last], text: kept[last].text.trimEnd() };
-  return kept;
-}
-
 export function runsText(runs: readonly RichTextRun[]): string {
   return runs.map(({ text }) => text).join("");
 }

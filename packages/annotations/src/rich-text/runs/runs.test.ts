@@ -23,7 +23,6 @@ import {
   runsFromEditor,
   runsText,
   runsToRichText,
-  trimRuns,
 } from "./index";
 
 const bold = (text: string): RichTextRun => ({ text, bold: true });
@@ -39,11 +38,6 @@ describe("runs", () => {
     const many = Array.from({ length: 402 }, (_, index) => ({ text: "a", size: 10 + (index % 2) }));
     expect(normaliseRuns(many)).toHaveLength(400);
     expect(runsText(normaliseRuns([{ text: `${"x".repeat(3999)}😀` }, bold("y")]))).toBe("x".repeat(3999));
-  });
-
-  test("lose the white space around them", () => {
-    expect(trimRuns([{ text: " \n" }, bold(" a"), { text: " b " }, bold(" ")])).toEqual([bold("a"), { text: " b" }]);
-    expect(trimRuns([bold(" ")])).toEqual([]);
   });
 });
 

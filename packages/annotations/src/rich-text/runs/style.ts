@@ -1,4 +1,5 @@
 import { roundTo } from "@quorvel/core/geometry";
+import { hexText } from "@quorvel/core/hexText";
 import { cssColourChannels, cssDeclarations, decorationLines, isBoldWeight, STYLE_OF_TAG } from "../css";
 import { cleanRunStyle, type RichTextStyle } from "./run";
 
@@ -17,7 +18,7 @@ export const NO_RUN_COLOUR = "#010203";
 export function normaliseCssColour(text: string): string | null {
   const channels = cssColourChannels(text.trim().toLowerCase());
   if (!channels || channels.some((channel) => channel > 255)) return null;
-  return `#${channels.map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
+  return `#${hexText(channels)}`;
 }
 
 /** The style under the declarations of a style attribute; sizes and families aren't taken from there. */
@@ -116,10 +117,4 @@ export function readableRunColour(colour: string, theme: RunTheme): string | nul
       ? channels.every((channel) => channel < DARKEST_READABLE)
       : channels.every((channel) => channel > LIGHTEST_READABLE);
   return vanishes ? null : normal;
-}
-
-/** The normalised colour when the editor offers it. */
-export function paletteRunColour(colour: string): string | null {
-  const normal = normaliseCssColour(colour);
-  return RUN_COLOURS.some(({ value }) => value === normal) ? normal : null;
 }

@@ -1,4 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
+import { hexText } from "@quorvel/core/hexText";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { firstNamed } from "../source-files";
 import { isColour, officeAttribute, officeChild } from "./values";
@@ -80,11 +81,8 @@ export function shadeTint(colour: string, shade: string | null, tint: string | n
   // Hue and saturation stay, so every channel keeps its share of the distance between the middle and the edge.
   const reach = (light: number) => 1 - Math.abs(2 * light - 1);
   const scale = reach(before) === 0 ? 0 : reach(lightness) / reach(before);
-  return channels
-    .map((channel) => Math.round(255 * clamp(lightness + (channel - before) * scale, 0, 1)))
-    .map((channel) => channel.toString(16).padStart(2, "0"))
-    .join("")
-    .toUpperCase();
+  const bytes = channels.map((channel) => Math.round(255 * clamp(lightness + (channel - before) * scale, 0, 1)));
+  return hexText(bytes).toUpperCase();
 }
 
 function shareOf(digits: string | null): number | null {

@@ -1,8 +1,7 @@
 /** Character codes of shown strings: how a CMap cuts a string into codes, and what each code stands for. */
-import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps";
+import { type CMapUnicodeTable, type CMapValue, hexNumber, readCMapProgram } from "@quorvel/fonts/pdf-fonts/cmaps";
 import { IDENTITY_CMAPS, isCMapFileName } from "@quorvel/fonts/pdf-fonts/cmaps/fileNames";
 import { PDFDict, type PDFDocument, PDFHexString, PDFStream, PDFString } from "@quorvel/pdf/library/pdfLibrary";
-import { isArrayOperand, isNameOperand, isStringOperand, type Operand, parseContentStream } from "../stream/operations";
 import { lookupEntry, resolvedItems, resolveName } from "../stream/streamData";
 
 /** The codes of one width in bytes that a string may hold. */
@@ -62,78 +61,47 @@ export function parseCMap(bytes: Uint8Array): CMapTables {
   const unicode = new Map<number, string>();
   const cids = new Map<number, number>();
   const cidRanges: CidRange[] = [];
-  let uses: string | null = null;
+  const { entries, uses } = readCMapProgram(bytes);
   let left = MAX_MAPPED_CODES;
-  for (const { op, args } of parseContentStream(bytes)) {
-    if (op === "endcodespacerange") {
-      for (const [low, high] of groupsOf(args, 2)) {
-        if (!isStringOperand(low) || !isStringOperand(high)) continue;
-        codespaces.push({ bytes: low.bytes.length, low: codeOf(low.bytes), high: codeOf(high.bytes) });
+  for (const { section, codes, value } of entries) {
+    const first = hexNumber(codes[0]);
+    const length = codes[0].length / 2;
+    if (section === "codespacerange") {
+      if (value.kind === "string") codespaces.push({ bytes: length, low: first, high: hexNumber(value.digits) });
+    } else if (section === "bfchar") {
+      const text = value.kind === "name" ? value.name : textAfter(value, 0);
+      if (text !== null) unicode.set(first, text);
+    } else if (section === "bfrange") {
+      const count = Math.min(hexNumber(codes[1]) - first + 1, MAX_RANGE_CODES, left);
+      for (let step = 0; step < count; step++) {
+        const text = value.kind === "list" ? textAfter(value.items[step], 0) : textAfter(value, step);
+        if (text !== null) unicode.set(first + step, text);
       }
-    } else if (op === "endbfchar") {
-      for (const [source, target] of groupsOf(args, 2)) {
-        if (!isStringOperand(source)) continue;
-        if (isStringOperand(target)) unicode.set(codeOf(source.bytes), utf16Text(target.bytes));
-        else if (isNameOperand(target)) unicode.set(codeOf(source.bytes), target.name);
-      }
-    } else if (op === "endbfrange") {
-      for (const [low, high, target] of groupsOf(args, 3)) {
-        if (!isStringOperand(low) || !isStringOperand(high)) continue;
-        const first = codeOf(low.bytes);
-        const count = Math.min(codeOf(high.bytes) - first + 1, MAX_RANGE_CODES, left);
-        for (let step = 0; step < count; step++) {
-          const text = rangeText(target, step);
-          if (text !== null) unicode.set(first + step, text);
-        }
-        left -= Math.max(count, 0);
-      }
-    } else if (op === "endcidchar") {
-      for (const [source, cid] of groupsOf(args, 2)) {
-        if (isStringOperand(source) && typeof cid === "number") cids.set(codeOf(source.bytes), cid);
-      }
-    } else if (op === "endcidrange") {
-      for (const [low, high, cid] of groupsOf(args, 3)) {
-        if (!isStringOperand(low) || !isStringOperand(high) || typeof cid !== "number") continue;
-        cidRanges.push({ low: codeOf(low.bytes), high: codeOf(high.bytes), cid, bytes: low.bytes.length });
-      }
-    } else if (op === "usecmap" && isNameOperand(args[0])) {
-      uses = args[0].name;
+      left -= Math.max(count, 0);
+    } else if (value.kind === "number") {
+      if (section === "cidchar") cids.set(first, value.value);
+      else cidRanges.push({ low: first, high: hexNumber(codes[1]), cid: value.value, bytes: length });
     }
   }
   return { codespaces, unicode, cids, cidRanges, uses };
 }
 
-/** Whole groups only. */
-function* groupsOf(values: readonly Operand[], size: number): Generator<readonly Operand[]> {
-  for (let at = 0; at + size <= values.length; at += size) yield values.slice(at, at + size);
+/** The text that stands so many steps behind one in UTF-16. */
+function textAfter(value: CMapValue | undefined, steps: number): string | null {
+  if (value?.kind !== "string") return null;
+  const { digits } = value;
+  const units: number[] = [];
+  for (let at = 0; at < digits.length; at += 4) units.push(Number.parseInt(digits.slice(at, at + 4), 16));
+  for (let at = units.length - 1, carry = steps; at >= 0 && carry > 0; at--) {
+    carry += units[at];
+    units[at] = carry & 0xffff;
+    carry >>= 16;
+  }
+  return String.fromCharCode(...units);
 }
 
 function codeOf(bytes: Uint8Array): number {
   return bytes.reduce((code, byte) => code * 256 + byte, 0);
-}
-
-/** The text of a code this many steps into a range. */
-function rangeText(target: Operand, step: number): string | null {
-  if (isArrayOperand(target)) {
-    const own = target[step];
-    return isStringOperand(own) ? utf16Text(own.bytes) : null;
-  }
-  if (!isStringOperand(target)) return null;
-  const bytes = target.bytes.slice();
-  for (let at = bytes.length - 1, carry = step; at >= 0 && carry > 0; at--) {
-    carry += bytes[at];
-    bytes[at] = carry;
-    carry >>= 8;
-  }
-  return utf16Text(bytes);
-}
-
-function utf16Text(bytes: Uint8Array): string {
-  let text = "";
-  for (let at = 0; at < bytes.length; at += 2) {
-    text += String.fromCharCode(at + 1 < bytes.length ? bytes[at] * 256 + bytes[at + 1] : bytes[at]);
-  }
-  return text;
 }
 
 /** Cuts a string into codes; without codespaces each byte is one. Bytes that fit none become codes as well. */

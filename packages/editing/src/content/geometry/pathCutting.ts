@@ -3,6 +3,7 @@ import {
   invertMatrix,
   type Matrix,
   type Point,
+  pointBetween,
   pointsEqual,
   polygonSignedArea,
   type Rect,
@@ -67,10 +68,6 @@ export function clipPolygonHalfPlane(polygon: readonly Point[], side: HalfPlane)
     if (after >= 0) kept.push(to);
   });
   return kept;
-}
-
-function pointBetween(from: Point, to: Point, share: number): Point {
-  return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
 }
 
 /** Empty as soon as less than a triangle is left. */

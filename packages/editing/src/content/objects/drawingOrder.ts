@@ -10,7 +10,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
-import type { ContentItem, PlacedImage, PlacedText } from "../stream/interpreter";
+import type { ContentItem, FillColour, PlacedImage, PlacedText } from "../stream/interpreter";
 import { type ContentOp, finiteOr } from "../stream/operations";
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
@@ -104,15 +104,20 @@ function atPagePlace(drawn: readonly ContentOp[], ctm: Matrix): readonly Content
   return inverse && !isPlain ? [SAVE, matrixOperation("cm", inverse), ...drawn, RESTORE] : drawn;
 }
 
+function colourOps({ fill, fillOp, fillSpace }: FillColour): ContentOp[] {
+  return [...(fillSpace ? [exactOperation("cs", fillSpace)] : []), exactOperation(fillOp, ...fill)];
+}
+
 /** Draws an object by itself, anywhere in the space of the page. */
 function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText | PlacedImage): ContentOp[] {
   const place = [SAVE, matrixOperation("cm", item.ctm)];
   if (item.kind === "image") return [...place, ops[item.index], RESTORE];
-  const { fill, fillOp, fillSpace, state, tm } = item;
+  const { state, stroke, lineWidth, tm } = item;
   return [
     ...place,
-    ...(fillSpace ? [exactOperation("cs", fillSpace)] : []),
-    exactOperation(fillOp, ...fill),
+    ...colourOps(item),
+    ...colourOps(stroke).map(({ op, args }) => exactOperation(op.toUpperCase(), ...args)),
+    exactOperation("w", lineWidth),
     { op: "BT", args: [] },
     fontOperation(state.fontName, state.size),
     exactOperation("Tc", state.charSpacing),

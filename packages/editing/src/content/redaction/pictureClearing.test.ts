@@ -5,8 +5,8 @@ import { loadPdf, nameEntry } from "../../pages/frame";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import type { JpegCodec } from "../pictures/samples";
 import { lookupEntry, readStreamBytes } from "../stream/streamData";
-import { redactPage } from "./page-redaction";
 import { fillSampleValues } from "./pictureClearing";
+import { redactPage } from "./testRedaction";
 
 const RED = { r: 255, g: 0, b: 0, a: 1 };
 /** A grey JPEG as far as its frame. */

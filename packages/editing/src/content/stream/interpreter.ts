@@ -55,6 +55,8 @@ export interface FillColour {
 export interface GraphicsState extends FillColour {
   readonly ctm: Matrix;
   readonly lineWidth: number;
+  /** The colour of lines, told as if it were filled with. */
+  readonly stroke: FillColour;
   readonly text: TextState;
 }
 
@@ -94,7 +96,7 @@ export interface PlacedPath {
   readonly bounds: Rect;
 }
 
-export interface PlacedText extends FillColour {
+export interface PlacedText extends FillColour, Pick<GraphicsState, "lineWidth" | "stroke"> {
   readonly kind: "text";
   readonly index: number;
   readonly glyphs: readonly PlacedGlyph[];
@@ -194,6 +196,8 @@ export function interpretContent(
   return interpreter.items;
 }
 
+const BLACK: FillColour = { fill: [0], fillOp: "g", fillSpace: null };
+
 /** Follows content operation by operation: for content that is too large to be kept as a list. */
 export class ContentInterpreter {
   /** What was drawn so far, as far as nobody has taken it away. */
@@ -214,7 +218,7 @@ export class ContentInterpreter {
     private readonly scope: ResourceScope,
     ctm: Matrix = IDENTITY_MATRIX,
   ) {
-    this.#state = { ctm, lineWidth: 1, text: START_TEXT, fill: [0], fillOp: "g", fillSpace: null };
+    this.#state = { ctm, lineWidth: 1, stroke: BLACK, text: START_TEXT, ...BLACK };
   }
 
   run(operation: ContentOp, index: number): void {
@@ -243,14 +247,18 @@ export class ContentInterpreter {
       case "g":
       case "rg":
       case "k":
-        this.#set({ fill: args, fillOp: op, fillSpace: null });
-        break;
       case "sc":
       case "scn":
-        this.#set({ fill: args, fillOp: op });
-        break;
       case "cs":
-        this.#set({ fill: [0], fillOp: "sc", fillSpace: isNameOperand(args[0]) ? args[0] : null });
+        this.#set(colourAfter(this.#state, op, args));
+        break;
+      case "G":
+      case "RG":
+      case "K":
+      case "SC":
+      case "SCN":
+      case "CS":
+        this.#set({ stroke: colourAfter(this.#state.stroke, op.toLowerCase(), args) });
         break;
       case "m":
         this.#add(index, { op: "M", p: point(0) });
@@ -422,7 +430,7 @@ export class ContentInterpreter {
   }
 
   #show(parts: readonly Operand[], index: number): void {
-    const { ctm, text: state, fill, fillOp, fillSpace } = this.#state;
+    const { ctm, text: state, lineWidth, stroke, fill, fillOp, fillSpace } = this.#state;
     const tm = this.#textMatrix;
     const glyphs: PlacedGlyph[] = [];
     for (const [part, value] of parts.entries()) {
@@ -437,7 +445,8 @@ export class ContentInterpreter {
       }
     }
     const [tmAfter, tlm, bt] = [this.#textMatrix, this.#lineMatrix, this.#textObject];
-    this.items.push({ kind: "text", index, glyphs, state, tm, tmAfter, tlm, ctm, fill, fillOp, fillSpace, bt });
+    const colours = { fill, fillOp, fillSpace, lineWidth, stroke };
+    this.items.push({ kind: "text", index, glyphs, state, tm, tmAfter, tlm, ctm, ...colours, bt });
   }
 
   #drawObject(name: string, index: number): void {
@@ -502,6 +511,11 @@ function cornersThrough(matrix: Matrix, [x1, y1, x2, y2]: readonly number[]): Qu
     transformPoint(matrix, { x: x2, y: y2 }),
     transformPoint(matrix, { x: x1, y: y2 }),
   ];
+}
+
+function colourAfter({ fillSpace }: FillColour, op: string, args: readonly Operand[]): FillColour {
+  if (op === "cs") return { fill: [0], fillOp: "sc", fillSpace: isNameOperand(args[0]) ? args[0] : null };
+  return { fill: args, fillOp: op, fillSpace: op.startsWith("sc") ? fillSpace : null };
 }
 
 function boundsOf(segments: readonly PathSegment[], ctm: Matrix): Rect {

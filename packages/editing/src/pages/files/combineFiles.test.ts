@@ -1,7 +1,8 @@
-import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { dictEntry, dictsEntry, isSignedFile, loadPdf, textEntry } from "../frame";
+import { applyLayerVisibility } from "../layers/layerConfigs";
 import { DestinationLookup, destinationPlace, resolveDest } from "../navigation/destinations";
 import { flattenOutline, readOutline } from "../navigation/outlines";
 import { pageLabels, readLabelRanges } from "../sequence/pageLabels";
@@ -9,6 +10,7 @@ import { testPage, testPdf, testStream } from "../testPdfs";
 import { listAttachments } from "./attachments";
 import { combinePdfs } from "./combineFiles";
 import type { PdfSink } from "./pdfWriter";
+import { splitPdf } from "./splitFiles";
 
 const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
 
@@ -89,6 +91,31 @@ test("everything of the files leads where it did, whole or in parts", async () =
     const contents = document.getPages()[2].node.lookup(PDFName.of("Contents"));
     expect(String(contents)).toContain("0 0 5 5 re f");
   }
+});
+
+test("the parts of a split file have its layers together again, unless somebody changed them", async () => {
+  const sheet = (layer: number) => testPage(`/Resources << /Properties << /L ${layer} 0 R >> >>`);
+  const layered = testPdf(
+    { 3: sheet(5), 4: sheet(6), 5: "<< /Type /OCG /Name (Walls) >>", 6: "<< /Type /OCG /Name (Doors) >>" },
+    "/OCProperties << /OCGs [5 0 R 6 0 R] /D << /OFF [6 0 R] /Order [5 0 R 6 0 R] >> >>",
+  );
+  const namesOf = async (files: readonly Uint8Array[]) => {
+    const { bytes } = await combinePdfs(files.map((bytes, index) => ({ name: `${index}.pdf`, bytes })));
+    expect(faultsOf(bytes)).toBe("");
+    const document = await loadPdf(bytes);
+    const layers = dictEntry(document.catalog, "OCProperties")!.lookup(PDFName.of("OCGs"), PDFArray).asArray();
+    const used = document.getPages().map(({ node }) => dictEntry(dictEntry(node, "Resources")!, "Properties")!);
+    return {
+      layers: layers.map((layer) => textEntry(document.context.lookup(layer, PDFDict), "Name")),
+      used: used.map((properties) => layers.indexOf(properties.get(PDFName.of("L"))!)),
+    };
+  };
+  const parts = (await splitPdf(layered, { kind: "pages", every: 1 }, "x")).map(({ bytes }) => bytes);
+  expect(await namesOf(parts)).toEqual({ layers: ["Walls", "Doors"], used: [0, 1] });
+  const { bytes: changed } = await applyLayerVisibility(parts[1], new Set());
+  const apart = ["Walls", "Doors", "Walls", "Doors"];
+  expect(await namesOf([parts[0], changed])).toEqual({ layers: apart, used: [0, 3] });
+  expect(await namesOf([layered, layered])).toEqual({ layers: apart, used: [0, 1, 2, 3] });
 });
 
 test("signatures don't come along and are told", async () => {

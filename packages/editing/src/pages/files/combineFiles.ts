@@ -42,7 +42,7 @@ import { encodePdfText } from "../standards/document-properties/metadataText";
 import { EmbeddedFiles } from "./attachments";
 import { DestNameAllocator } from "./destinationKeys";
 import { hasSignature } from "./document-facts";
-import { type PdfSink, SINK_PART_BYTES, StreamedPdfWriter, writeLargeStreamsEarly } from "./pdfWriter";
+import { type PdfSink, SINK_PART_BYTES, StreamedPdfWriter, writeStreamsEarly } from "./pdfWriter";
 import { wholeOutline } from "./wholeOutline";
 
 export const COMBINE_LIMITS = {
@@ -131,7 +131,7 @@ async function combined(entries: readonly CombineEntry[], options: CombineOption
     const file = await loadPdf(bytes);
     options.prepare?.(file);
     combination.add(entry.name, file, isSignedPdf(bytes));
-    if (writer) mark = await writeLargeStreamsEarly(document.context, writer, mark);
+    if (writer) mark = await writeStreamsEarly(document.context, writer, mark, combination.streamsInUse);
     onProgress?.(index + 1, entries.length, entry.name);
     await new Promise((resolve) => setTimeout(resolve, 0));
   }
@@ -182,6 +182,11 @@ class Combination {
     return this.#files.map(({ start }) => start);
   }
 
+  /** What is still read in the end. */
+  get streamsInUse(): ReadonlySet<PDFRef> {
+    return this.#form.fontStreams;
+  }
+
   get renamed(): CombineResult["renamed"] {
     return this.#form.renamed;
   }
@@ -207,11 +212,11 @@ class Combination {
     const names = namedDestinationsOf(file);
     const keys = this.#names.assign(names, pageCount);
     const copier = new ObjectCopier(file, this.document, file.getPageIndices());
+    this.#layers.add(file, copier, title);
     const pages = file.getPageIndices().map((index) => copier.copyPage(index));
     const nodes = pages.map((page) => pageNode(this.document, page));
     settleCopiedFields(nodes);
     for (const node of nodes) forgetStructure(node);
-    this.#layers.add(file, copier, title);
     this.#form.add(file, copier, nodes);
     for (const entry of new EmbeddedFiles(file).entries) {
       this.#attachments.add(this.#attachments.freeKey(entry.name), copier.copy(entry.value));

@@ -2,7 +2,6 @@
 
 import { objectBytes } from "@quorvel/annotations/pdf/writing/objectGraph";
 import { type PDFContext, type PDFObject, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { LARGE_STREAM_BYTES } from "../frame";
 
 /** Takes the parts of a file in their order. */
 export interface PdfSink {
@@ -122,21 +121,23 @@ export class StreamedPdfWriter {
 }
 
 /**
- * Writes the large streams with numbers above `mark` at once and lets go of their contents; only their dictionaries stay in
- * the document. Gives the mark for the next call.
+ * Writes the streams with numbers above `mark` at once and lets go of their contents; only their dictionaries stay in the
+ * document. Those `inUse` stay whole, without the file that they are from. Gives the mark for the next call.
  */
-export async function writeLargeStreamsEarly(
+export async function writeStreamsEarly(
   context: PDFContext,
   writer: StreamedPdfWriter,
   mark: number,
+  inUse: ReadonlySet<PDFRef>,
 ): Promise<number> {
   const last = context.largestObjectNumber;
   for (let number = mark + 1; number <= last; number++) {
     const ref = PDFRef.of(number);
     const object = context.lookup(ref);
-    if (!(object instanceof PDFRawStream) || object.getContentsSize() < LARGE_STREAM_BYTES) continue;
-    await writer.writeObject(ref, object);
-    context.assign(ref, PDFRawStream.of(object.dict, new Uint8Array()));
+    if (!(object instanceof PDFRawStream)) continue;
+    const isInUse = inUse.has(ref);
+    if (!isInUse) await writer.writeObject(ref, object);
+    context.assign(ref, PDFRawStream.of(object.dict, isInUse ? object.getContents().slice() : new Uint8Array()));
   }
   return last;
 }

@@ -20,7 +20,7 @@ import {
   settleNumberedPages,
 } from "../navigation/destinations";
 import { type OutlineItem, writeOutlineTo } from "../navigation/outlines";
-import { pruneEmptyFields } from "../sequence/apply-plan";
+import { markLayersToSplit, pruneEmptyFields } from "../sequence/apply-plan";
 import { labelsByPage, type PageLabel, rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
 import { NamedPlaces, SharedForm } from "./pageShares";
 import { outlineForPart } from "./splitParts";
@@ -63,6 +63,7 @@ export class SplitSource {
     this.#lookup = new DestinationLookup(document);
     this.#tags = new StructureTags(document);
     clearSignatures(document);
+    markLayersToSplit(document);
     this.#pages = new SourcePageRefs(document);
     const form = dictEntry(document.catalog, "AcroForm");
     this.#form = form && new SharedForm(form, this.#pages);

@@ -7,7 +7,7 @@ export {
   refuseLargeInput,
   savePdf,
 } from "./files";
-export { LARGE_STREAM_BYTES, ObjectCopier, SourcePageRefs } from "./objectCopier";
+export { ObjectCopier, SourcePageRefs } from "./objectCopier";
 export {
   checkPageSize,
   fromPoints,

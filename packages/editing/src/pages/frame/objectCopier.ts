@@ -20,7 +20,7 @@ import { refuseDamaged } from "./files";
 import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 
 /** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */
-export const LARGE_STREAM_BYTES = 16_384;
+const LARGE_STREAM_BYTES = 16_384;
 
 /** Where the pages of a source and their annotations stand. */
 export class SourcePageRefs {
@@ -90,6 +90,11 @@ export class ObjectCopier {
       if (object) this.#target.assign(this.#copies.get(ref) as PDFRef, this.#copyOf(object));
     }
     return copy;
+  }
+
+  /** Lets an object that the target has already be the copy of another one, which wasn't copied yet. */
+  takeAsCopy(value: PDFObject, copy: PDFObject): void {
+    this.#copies.set(value, copy);
   }
 
   /** The copy that an object has by now, if it came along with something else. */

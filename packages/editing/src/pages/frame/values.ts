@@ -2,7 +2,9 @@
  * Entries of dictionaries that may hold anything. Each reader follows a reference and gives null for a missing value or
  * one of another kind. A list's elements are read with `list.lookup(index)` and the readers of values.
  */
+
 import { entryOf, stringText } from "@quorvel/annotations/pdf/page-measures/entries";
+import { hexText } from "@quorvel/core/hexText";
 import { PDFArray, PDFDict, PDFHexString, PDFName, type PDFObject, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import { utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
 
@@ -65,5 +67,5 @@ export function literalString(text: string): PDFString {
 
 /** A string of bytes that are no text: codes of a font and the like. */
 export function bytesString(bytes: Uint8Array): PDFHexString {
-  return PDFHexString.of(Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join(""));
+  return PDFHexString.of(hexText(bytes));
 }

@@ -40,10 +40,15 @@ export function removeTextsOf(document: PDFDocument, dead: ReadonlySet<PDFObject
 }
 
 function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => boolean): void {
+  const known = new Map<PDFDict, boolean>();
   const isLeft = (element: PDFDict, depth: number): boolean => {
     const kids = entryOf(element, "K");
     const list = kids instanceof PDFArray ? kids.asArray() : [kids];
-    return depth > MAX_DEPTH || list.length === 0 || !list.every((kid) => isKidGone(element, kid, depth));
+    const left =
+      known.get(element) ??
+      (depth > MAX_DEPTH || list.length === 0 || !list.every((kid) => isKidGone(element, kid, depth)));
+    known.set(element, left);
+    return left;
   };
   const isKidGone = (element: PDFDict, kid: PDFObject | undefined, depth: number): boolean => {
     const content = document.context.lookup(kid);

@@ -1,8 +1,7 @@
 /** What is told of page actions without reading the file, which takes the PDF library. */
-import { MAX_URI_LENGTH } from "@quorvel/annotations/pdf/links/checkUri";
 import { indexOf } from "@quorvel/pdf/objects/syntax";
 
-export { MAX_URI_LENGTH };
+export const MAX_URI_LENGTH = 2048;
 
 export type PageAction = WritablePageAction | { readonly kind: "unsupported"; readonly name: string };
 

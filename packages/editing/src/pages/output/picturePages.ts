@@ -1,11 +1,15 @@
 import type { Size } from "@quorvel/core/geometry";
+import { type PictureHeader, readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { MAX_PAGE_SIDE, MIN_PAGE_SIDE, PagesError, savePdf, setPages } from "../frame";
 import { IMPOSE_LIMITS } from "./impositionLimits";
 import { contentNumbers, drawnPage, embedPicture, type PictureFile } from "./pageDrawing";
-import { type PictureHeader, readPictureHeader } from "./pictureHeaders";
 
-export type ImageFacts = PictureHeader;
+export interface ImageFacts extends Size {
+  readonly type: PictureHeader["type"];
+  /** The resolution that the file declares. */
+  readonly dpi: number | null;
+}
 
 /** A picture and the size of its page, in points. */
 export interface ImagePage extends PictureFile, Size {}
@@ -17,13 +21,14 @@ export function readImageFacts(bytes: Uint8Array): ImageFacts {
   if (bytes.length > IMPOSE_LIMITS.imageBytes) {
     throw new PagesError("range", "The picture is too large (over 40 MB).");
   }
-  const facts = readPictureHeader(bytes);
-  if (!facts) throw new PagesError("unreadable", "Only PNG and JPEG pictures can be inserted.");
-  const { width, height } = facts;
+  const header = readPictureHeader(bytes);
+  if (!header) throw new PagesError("unreadable", "Only PNG and JPEG pictures can be inserted.");
+  const { type, width, height, resolution } = header;
   if (width < 1 || height < 1 || width * height > IMPOSE_LIMITS.imagePixels) {
     throw new PagesError("range", "The picture is too large (over 100 million pixels).");
   }
-  return facts;
+  // PNG files hold whole pixels per metre, so 300 dpi reads as 299.9994.
+  return { type, width, height, dpi: resolution && (Math.round(resolution.x) || null) };
 }
 
 /** A PDF of one page that is as large as the picture on paper. The given resolution wins over the file's own. */

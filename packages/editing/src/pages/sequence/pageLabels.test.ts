@@ -7,7 +7,6 @@ import {
   type LabelRange,
   type LabelStyle,
   pageLabels,
-  rangesFromTexts,
   readLabelRanges,
   remapLabelRanges,
   setLabelRange,
@@ -65,14 +64,4 @@ test.each([
   ["deleted before the first range", planDelete(4, [0]), [range(2, "none", "A")], ["2", "A", "A"]],
 ])("pages keep their labels when some are %s", (_, plan, ranges, labels) => {
   expect(pageLabels(plan.slots.length, remapLabelRanges(ranges, mapOfPlan(plan)))).toEqual(labels);
-});
-
-test("texts become whole labels", () => {
-  expect(pageLabels(4, rangesFromTexts(["A-101", "", " A \n 102 ", "A 102"]))).toEqual([
-    "A-101",
-    "2",
-    "A 102",
-    "A 102",
-  ]);
-  expect(rangesFromTexts(["", "B", "B"])).toEqual([range(1, "none", "B")]);
 });

@@ -27,7 +27,6 @@ import type { PageMap } from "./pagePlan";
 export * from "./labelTexts";
 
 const MAX_TREE_DEPTH = 32;
-const MAX_TEXT_CHARACTERS = 60;
 
 const STYLE_NAMES: Readonly<Record<LabelStyle, string | null>> = {
   decimal: "D",
@@ -127,15 +126,6 @@ export function rangesOfPages(oldLabels: readonly PageLabel[], newToOld: readonl
     if (page !== null) previous = oldLabels[page] ?? pageNumber(page);
     else previous &&= { ...previous, number: previous.number + 1 };
     return previous;
-  });
-  return rangesOf(labels);
-}
-
-/** Gives each page its text as its whole label; a page with an empty one shows its number. */
-export function rangesFromTexts(texts: readonly string[]): LabelRange[] {
-  const labels = texts.map((text): PageLabel => {
-    const prefix = text.replace(/\s+/g, " ").trim().slice(0, MAX_TEXT_CHARACTERS);
-    return prefix ? { style: "none", prefix, number: 1 } : null;
   });
   return rangesOf(labels);
 }

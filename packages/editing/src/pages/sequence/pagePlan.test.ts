@@ -3,7 +3,6 @@ import {
   composeMaps,
   identityPlan,
   mapOfPlan,
-  movedTo,
   type PagePlan,
   planDelete,
   planInsertBlank,
@@ -60,7 +59,6 @@ test.each([
 test("a map tells where pages went", () => {
   const repeated = mapOfPlan(planSubset(3, [2, 2, 0]));
   expect(repeated).toEqual({ oldCount: 3, newCount: 3, oldToNew: [2, null, 0], newToOld: [2, 2, 0] });
-  expect(movedTo(5, [1, 0], 3)).toBe(1);
   expect(remapCurrent(2, mapOfPlan(planDelete(5, [2])))).toBe(1);
   expect(remapCurrent(1, mapOfPlan(planDelete(5, [0, 1, 2, 3])))).toBe(0);
 });

@@ -169,12 +169,6 @@ export function remapCurrent(page: number, { oldCount, oldToNew }: PageMap): num
   return 0;
 }
 
-/** Where `planMove` puts the first of the moved pages. */
-export function movedTo(pageCount: number, pages: readonly number[], to: number): number {
-  const first = pages.reduce((lowest, page) => Math.min(lowest, page), Number.POSITIVE_INFINITY);
-  return mapOfPlan(planMove(pageCount, pages, to)).oldToNew[first] ?? 0;
-}
-
 function pageIndices(count: number): number[] {
   return Array.from({ length: count }, (_, index) => index);
 }

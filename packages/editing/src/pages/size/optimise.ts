@@ -9,6 +9,7 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { zlibSync } from "fflate";
 import { type SubsetResult, subsetFonts } from "../content/fonts";
 import { type DownsampleOptions, type ImageResult, optimiseImages } from "../content/pictures";
@@ -162,7 +163,7 @@ async function mergeEqualStreams(document: PDFDocument): Promise<StreamSavings> 
     await pause();
     const known = alike.get(key) ?? [];
     alike.set(key, known);
-    const equal = known.find(([, others]) => areEqual(contents, others));
+    const equal = known.find(([, others]) => sameBytes(contents, others));
     if (equal) {
       targets.set(ref, equal[0]);
       bytes += contents.length;
@@ -170,10 +171,6 @@ async function mergeEqualStreams(document: PDFDocument): Promise<StreamSavings> 
   }
   redirectReferences(document, targets);
   return { streams: targets.size, bytes };
-}
-
-function areEqual(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, index) => byte === b[index]);
 }
 
 /** Bytes that differ may have the same one. */

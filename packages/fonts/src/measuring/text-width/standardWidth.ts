@@ -72,10 +72,3 @@ export function standardTextWidth(text: string, font: FontSpec, { kern = true }:
   if (kern) for (const adjustment of kerningOf(text, font)) own += adjustment / 1000;
   return (own * (family === "other" ? UNKNOWN_FAMILY_MARGIN : 1) + fixed) * font.size;
 }
-
-/** The width in points from guesses alone. */
-export function roughTextWidth(text: string, font: FontSpec): number {
-  let em = 0;
-  for (const char of text) em += charEm(char);
-  return em * font.size * (font.bold ? BOLD_GUESS : 1);
-}

@@ -1,7 +1,7 @@
 export type { CidCMap } from "./cidCMap";
 export { addCMapFile, CMAP_FILE_LIMITS, orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
+export { type CMapValue, hexNumber, readCMapProgram } from "./cmapProgram";
 export { readCmapTable } from "./cmapTable";
-export { cmapSections } from "./cmapText";
 export { type CMapFetcher, formFontCMapNames, loadCMapFiles, loadDocumentCMaps } from "./documentCMaps";
 export { readEmbeddedCMap } from "./embeddedCMap";
 export { parsePackedCMap } from "./packedCMap";

@@ -1,11 +1,11 @@
 import { addUsedCids, type CidCMap, MAX_CODE, MAX_RANGE_CODES } from "./cidCMap";
-import { hexNumber, hexPairs, programText, sectionTokens } from "./cmapText";
+import { type CMapEntry, hexNumber, readCMapProgram } from "./cmapProgram";
 
 /** Reads a CMap program. `base` is the CMap that it uses. */
 export function parseTextCMap(bytes: Uint8Array | null, base: CidCMap | null = null): CidCMap | null {
   if (!bytes) return null;
-  const text = programText(bytes);
-  const codeBytes = codeBytesOf(text, base);
+  const { entries } = readCMapProgram(bytes);
+  const codeBytes = codeBytesOf(entries, base);
   if (!codeBytes) return null;
 
   const largest = 256 ** codeBytes - 1;
@@ -13,11 +13,11 @@ export function parseTextCMap(bytes: Uint8Array | null, base: CidCMap | null = n
   const add = (code: number, cid: number) => {
     if (!cids.has(code)) cids.set(code, cid);
   };
-  for (const { codes, cid } of cidEntries(text, "cidchar", 1)) {
+  for (const { codes, cid } of cidEntries(entries, "cidchar")) {
     if (codes[0] <= largest && cid <= MAX_CODE) add(codes[0], cid);
   }
   let left = MAX_RANGE_CODES;
-  for (const { codes, cid } of cidEntries(text, "cidrange", 2)) {
+  for (const { codes, cid } of cidEntries(entries, "cidrange")) {
     const [low, high] = codes;
     if (left === 0) break;
     if (high < low || high > largest || cid > MAX_CODE) continue;
@@ -30,32 +30,21 @@ export function parseTextCMap(bytes: Uint8Array | null, base: CidCMap | null = n
 }
 
 /** Null unless all codespaces have one width, of one or two bytes, which is also that of the used CMap. */
-function codeBytesOf(text: string, base: CidCMap | null): 1 | 2 | null {
+function codeBytesOf(entries: readonly CMapEntry[], base: CidCMap | null): 1 | 2 | null {
   const widths = new Set<number>();
-  for (const [low, high] of hexPairs(text, "begincodespacerange", "endcodespacerange")) {
-    widths.add(low.length).add(high.length);
+  for (const { section, codes, value } of entries) {
+    if (section === "codespacerange" && value.kind === "string") widths.add(codes[0].length).add(value.digits.length);
   }
   if (widths.size === 0) return base?.bytes ?? null;
   const bytes = widths.size > 1 ? null : widths.has(2) ? 1 : widths.has(4) ? 2 : null;
   return base && base.bytes !== bytes ? null : bytes;
 }
 
-interface CidEntry {
-  readonly codes: readonly number[];
-  readonly cid: number;
-}
-
-/** The entries that are `length` codes and a CID. */
-function* cidEntries(text: string, keyword: "cidchar" | "cidrange", length: number): Generator<CidEntry> {
-  for (const tokens of sectionTokens(text, `begin${keyword}`, `end${keyword}`)) {
-    let codes: number[] = [];
-    for (const token of tokens) {
-      if (token.kind === "hex") {
-        codes = [...codes, hexNumber(token.digits)].slice(-length);
-        continue;
-      }
-      if (token.kind === "number" && codes.length === length) yield { codes, cid: token.value };
-      codes = [];
-    }
+function* cidEntries(
+  entries: readonly CMapEntry[],
+  wanted: "cidchar" | "cidrange",
+): Generator<{ readonly codes: readonly number[]; readonly cid: number }> {
+  for (const { section, codes, value } of entries) {
+    if (section === wanted && value.kind === "number") yield { codes: codes.map(hexNumber), cid: value.value };
   }
 }

@@ -1,3 +1,4 @@
+import { isInside, listedTables, SfntReader } from "../truetype/sfnt";
 import { type CffReading, MAX_CFF_LENGTH, readCff } from "./cffData";
 
 export { glyphNameToUnicode, type NamedGlyph, STANDARD } from "./glyphNames";
@@ -51,21 +52,17 @@ const MAX_TABLES = 64;
 export function readOpenTypeCff(bytes: Uint8Array, readCmapTable: CmapTableReader): OpenTypeCff | null {
   return tryReading(() => {
     if (bytes.length < 12 || bytes.length > MAX_OPENTYPE_LENGTH) return null;
-    const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-    const tagAt = (at: number) => String.fromCharCode(...bytes.subarray(at, at + 4));
-    const tableCount = file.getUint16(4);
-    if (tagAt(0) !== "OTTO" || tableCount > MAX_TABLES) return null;
-
-    const tables = new Map<string, TableRecord>();
-    for (let at = 12; at < 12 + 16 * tableCount; at += 16) {
-      const table = { off: file.getUint32(at + 8), len: file.getUint32(at + 12) };
-      if (table.off + table.len <= bytes.length) tables.set(tagAt(at), table);
-    }
-    const cff = tables.get("CFF ");
-    if (!cff || cff.len > MAX_CFF_LENGTH) return null;
-    const glyphs = readCmapTable(file, tables.get("cmap"));
+    const reader = new SfntReader(bytes);
+    if (String.fromCharCode(...bytes.subarray(0, 4)) !== "OTTO" || reader.u16(4) > MAX_TABLES) return null;
+    const tables = listedTables(reader);
+    const [cff, cmap] = ["CFF ", "cmap"].map((tag) => {
+      const table = tables.get(tag);
+      return table && isInside(reader, table) ? table : undefined;
+    });
+    if (!cff || cff.length > MAX_CFF_LENGTH) return null;
+    const glyphs = readCmapTable(reader.view, cmap && { off: cmap.offset, len: cmap.length });
     return {
-      cff: bytes.subarray(cff.off, cff.off + cff.len),
+      cff: bytes.subarray(cff.offset, cff.offset + cff.length),
       glyphFor: (codePoint) => glyphs.get(codePoint) ?? 0,
     };
   });

@@ -1,4 +1,4 @@
-import { outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "../truetype";
+import { isInside, listedTables, outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "../truetype";
 
 const MAX_TABLES = 64;
 const [MACINTOSH, WINDOWS] = [1, 3];
@@ -21,7 +21,8 @@ export interface TrueTypeGlyphs {
 /** Throws, saying why, for a font without glyphs. */
 export function readTrueTypeGlyphs(bytes: Uint8Array): TrueTypeGlyphs {
   const reader = new SfntReader(bytes);
-  const tables = tablesOf(reader);
+  const listed = listedTables(reader, MAX_TABLES);
+  const tables = new Map([...listed].filter(([, table]) => isInside(reader, table)));
   const unitsPerEm = reader.u16(requiredTable(tables, "head").offset + 18) || 1000;
   const numGlyphs = reader.u16(requiredTable(tables, "maxp").offset + 4);
   const wideCount = Math.max(reader.u16(requiredTable(tables, "hhea").offset + 34), 1);
@@ -43,17 +44,6 @@ export function readTrueTypeGlyphs(bytes: Uint8Array): TrueTypeGlyphs {
     outline: (glyph) => (drawn(glyph) > 0 ? outlinePath(reader, tables, glyph, 1000 / unitsPerEm) : ""),
     advance: (glyph) => (reader.u16(widths + 4 * Math.min(drawn(glyph), wideCount - 1)) * 1000) / unitsPerEm,
   };
-}
-
-function tablesOf(reader: SfntReader): ReadonlyMap<string, TableEntry> {
-  const tables = new Map<string, TableEntry>();
-  const count = Math.min(reader.u16(4), MAX_TABLES);
-  for (let at = 12; at < 12 + 16 * count; at += 16) {
-    const tag = String.fromCharCode(...reader.bytes.subarray(at, at + 4));
-    const table = { offset: reader.u32(at + 8), length: reader.u32(at + 12) };
-    if (table.offset + table.length <= reader.bytes.length) tables.set(tag, table);
-  }
-  return tables;
 }
 
 /** The glyphs of the old codes of one byte, in the two forms in which fonts list them. */

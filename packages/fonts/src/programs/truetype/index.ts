@@ -16,6 +16,8 @@ export {
 export { outlinePath } from "./outlinePath";
 export { readPostScriptName } from "./postScriptName";
 export {
+  isInside,
+  listedTables,
   parseTrueType,
   requiredTable,
   SfntReader,

@@ -49,21 +49,30 @@ export function requiredTable(tables: TableDirectory, tag: string): TableEntry {
   return entry;
 }
 
+/** The tables that a font file lists, of any kind and wherever they are said to stand. */
+export function listedTables(reader: SfntReader, most = Number.POSITIVE_INFINITY): Map<string, TableEntry> {
+  const tables = new Map<string, TableEntry>();
+  const count = Math.min(reader.u16(4), most);
+  for (let at = 12; at < 12 + 16 * count; at += 16) {
+    const tag = String.fromCharCode(reader.u8(at), reader.u8(at + 1), reader.u8(at + 2), reader.u8(at + 3));
+    tables.set(tag, { offset: reader.u32(at + 8), length: reader.u32(at + 12) });
+  }
+  return tables;
+}
+
+export function isInside({ bytes }: SfntReader, { offset, length }: TableEntry): boolean {
+  return offset + length <= bytes.length;
+}
+
 /** The table directory of a font with `glyf` outlines; throws for every other file. */
 export function parseTrueType(reader: SfntReader): TableDirectory {
   const version = reader.bytes.length < 4 ? 0 : reader.u32(0);
   if (version === VERSION_CFF) throw new Error("parseTrueType: a CFF (OTTO) font is not supported");
   if (version !== VERSION_1 && version !== VERSION_TRUE) throw new Error("parseTrueType: not a TrueType font");
 
-  const tables = new Map<string, TableEntry>();
-  const count = reader.u16(4);
-  for (let at = 12; at < 12 + 16 * count; at += 16) {
-    const tag = String.fromCharCode(reader.u8(at), reader.u8(at + 1), reader.u8(at + 2), reader.u8(at + 3));
-    const entry = { offset: reader.u32(at + 8), length: reader.u32(at + 12) };
-    if (entry.offset + entry.length > reader.bytes.length) {
-      throw new Error(`parseTrueType: table ${tag} runs past the file`);
-    }
-    tables.set(tag, entry);
+  const tables = listedTables(reader);
+  for (const [tag, entry] of tables) {
+    if (!isInside(reader, entry)) throw new Error(`parseTrueType: table ${tag} runs past the file`);
   }
   for (const tag of REQUIRED_TABLES) requiredTable(tables, tag);
   return tables;

@@ -1,4 +1,5 @@
 import { moveRect, type Rect } from "@quorvel/core/geometry";
+import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   loadPdfAsIs,
@@ -11,6 +12,7 @@ import {
   PDFRef,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
 import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { type FieldFlag, fieldFlagBits } from "../fieldFlags";
 import type { FieldKind } from "../model";
@@ -301,7 +303,7 @@ export class FormDesigner {
 
 /** Readers take these as they are, letter by letter. */
 function plainString(text: string): PDFHexString {
-  return PDFHexString.of(Array.from(text, (letter) => letter.charCodeAt(0).toString(16).padStart(2, "0")).join(""));
+  return PDFHexString.of(hexText(latin1Bytes(text)));
 }
 
 function rectOf({ dict }: FileWidget): Rect {

@@ -3,8 +3,8 @@ import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../obje
 const MAX_DEPTH = 4;
 const MAX_ELEMENTS = 64;
 
-/** Entries that lead from an object to its surroundings, not to its parts. */
-export const LINK_KEYS: ReadonlySet<string> = new Set([
+/** Entries that lead from an annotation or a field to others, to pages and to actions. */
+export const NEIGHBOUR_KEYS: readonly string[] = [
   "P",
   "Annots",
   "Fields",
@@ -16,6 +16,11 @@ export const LINK_KEYS: ReadonlySet<string> = new Set([
   "Last",
   "First",
   "Prev",
+];
+
+/** Entries that lead from an object to its surroundings, not to its parts. */
+export const LINK_KEYS: ReadonlySet<string> = new Set([
+  ...NEIGHBOUR_KEYS,
   "Pages",
   "Outlines",
   "Names",

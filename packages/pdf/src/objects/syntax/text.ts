@@ -25,6 +25,13 @@ export function latin1Text(bytes: Uint8Array): string {
   return text;
 }
 
+/** One byte a character, of which the low 8 bits count. */
+export function latin1Bytes(text: string): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(text.length);
+  for (let at = 0; at < text.length; at++) bytes[at] = text.charCodeAt(at);
+  return bytes;
+}
+
 /** Several times as fast as spreading the codes into a call. */
 function textOfCodes(codes: Uint8Array | Uint16Array): string {
   return Reflect.apply(String.fromCharCode, null, codes);

@@ -65,6 +65,10 @@ export function dictValue(entries: Map<string, PdfValue>): PdfDict {
   return { kind: "dict", entries };
 }
 
+export function dictOf(entries: Readonly<Record<string, PdfValue>>): PdfDict {
+  return dictValue(new Map(Object.entries(entries)));
+}
+
 export function isDictValue(value: PdfValue | undefined): value is PdfDict {
   return isRecord(value) && value.kind === "dict";
 }

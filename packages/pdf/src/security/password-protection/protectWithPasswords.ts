@@ -1,5 +1,6 @@
+import { hexText } from "@quorvel/core/hexText";
 import { PdfObjects } from "../../objects/reader";
-import { dictValue, isStringValue, nameValue, type PdfDict, type PdfString, type PdfValue } from "../../objects/syntax";
+import { dictOf, isStringValue, nameValue, type PdfDict, type PdfString } from "../../objects/syntax";
 import { DocumentSecurity, encryptCopy } from "../document-security";
 import { type RandomSource, StandardDecryptor } from "../standard-handler";
 import { sameBytes } from "../standard-handler/bytes";
@@ -48,7 +49,7 @@ export function protectWithPasswords(
 
 /** Shown to nobody and kept nowhere: nobody but the owner of a permissions password gets past the permissions. */
 function randomPassword(random: RandomSource): string {
-  return Array.from(drawBytes(random, 24), (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return hexText(drawBytes(random, 24));
 }
 
 /** The first ID string of the plain file, which stays with a file for life; null when it has none. */
@@ -109,8 +110,4 @@ function encryptDict({ o, u, oe, ue, perms }: Revision6Values, p: number): PdfDi
 
 function stringValue(bytes: Uint8Array): PdfString {
   return { kind: "string", bytes };
-}
-
-function dictOf(entries: Record<string, PdfValue>): PdfDict {
-  return dictValue(new Map(Object.entries(entries)));
 }

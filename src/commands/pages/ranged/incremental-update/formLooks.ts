@@ -8,22 +8,19 @@ export interface FormLook {
   readonly fonts: ReadonlyMap<string, string | null>;
 }
 
-/** Null for a file without fields. */
-export async function formLookOf(source: PageCopySource, catalog: PdfDict): Promise<FormLook | null> {
+export async function formLookOf(source: PageCopySource, catalog: PdfDict): Promise<FormLook> {
   const dictOf = async (holder: PdfDict | null, key: string) => {
     const value = await resolveValue(source, holder?.entries.get(key));
     return isDict(value) ? value : null;
   };
   const form = await dictOf(catalog, "AcroForm");
-  const fields = await resolveValue(source, form?.entries.get("Fields"));
-  if (!form || !Array.isArray(fields) || fields.length === 0) return null;
   const listed = await dictOf(await dictOf(form, "DR"), "Font");
   const fonts = new Map<string, string | null>();
   for (const name of listed?.entries.keys() ?? []) {
     const face: PdfValue | undefined = (await dictOf(listed, name))?.entries.get("BaseFont");
     fonts.set(name, isNameValue(face) ? face.name : null);
   }
-  return { needsAppearances: (await resolveValue(source, form.entries.get("NeedAppearances"))) === true, fonts };
+  return { needsAppearances: (await resolveValue(source, form?.entries.get("NeedAppearances"))) === true, fonts };
 }
 
 /** Whether fields of both can be in one form and look as they did. */

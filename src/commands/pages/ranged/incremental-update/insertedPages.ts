@@ -43,8 +43,8 @@ export class InsertedPages {
   readonly #formEntries = new Map<string, PdfValue>();
   readonly #fonts = new Map<string, PdfValue>();
   #fieldNames: Set<string> | null = null;
-  /** That of the drawing and those of the sources; null for one without fields. */
-  #forms: (FormLook | null)[] | null = null;
+  /** What fields get from the drawing's form, and from those of the sources. */
+  #forms: FormLook[] | null = null;
 
   constructor(
     private readonly objects: EditedObjects,
@@ -77,7 +77,8 @@ export class InsertedPages {
     return Array.from({ length: count }, () => ({ ref: this.objects.add(dictValue(new Map(entries))), carries: null }));
   }
 
-  async #copiedPages({ bytes, pages, carries, title }: AppendedPages): Promise<InsertedPage[] | null> {
+  async #copiedPages(insert: AppendedPages): Promise<InsertedPage[] | null> {
+    const { bytes, pages, carries, title } = insert;
     const { objects } = this;
     const opened = openMemorySource(bytes);
     const root = opened?.pdf.trailer?.entries.get("Root");
@@ -86,11 +87,16 @@ export class InsertedPages {
     if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree) || pages.length === 0) return null;
     const { leaves } = await pageTreeLeaves(opened.source, tree);
     const source = await withOwnLinks(opened.source, catalog, leaves);
-    const usedNames = await this.#usedNames();
+    const usedNames = new Set(await this.#usedNames());
     const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, {
       fields: { usedNames, joinForm: true },
     });
-    if (!copy || (copy.fieldTops.length > 0 && !(await this.#canJoinForm(source, catalog)))) return null;
+    if (!copy) return null;
+    if (copy.fieldTops.length > 0 && !(await this.#canJoinForm(source, catalog))) {
+      const fitting = await this.#withFittingForm(bytes);
+      return fitting && this.#copiedPages({ ...insert, bytes: fitting });
+    }
+    this.#fieldNames = usedNames;
     objects.addCopies(copy.objects);
     objects.next = copy.next;
 
@@ -134,13 +140,22 @@ export class InsertedPages {
     objects.put({ num, gen: 0, value: dictValue(new Map(page.entries).set("Annots", annotations)) });
   }
 
-  /** Where fields would look different from now on, the whole file has to be changed. */
+  /** False when fields would look different from now on. */
   async #canJoinForm(source: PageCopySource, catalog: PdfDict): Promise<boolean> {
-    this.#forms ??= [await formLookOf(this.objects, dictValue(this.catalog))];
+    const own = dictValue(this.catalog);
+    this.#forms ??= own.entries.has("AcroForm") ? [await formLookOf(this.objects, own)] : [];
     const form = await formLookOf(source, catalog);
-    const canJoin = !form || this.#forms.every((other) => !other || canShareForm(other, form));
-    this.#forms.push(form);
+    const canJoin = this.#forms.every((other) => canShareForm(other, form));
+    if (canJoin) this.#forms.push(form);
     return canJoin;
+  }
+
+  /** Null when the fields that are there can't keep their looks: then the whole file has to be changed. */
+  async #withFittingForm(bytes: Uint8Array): Promise<Uint8Array | null> {
+    const forms = this.#forms ?? [];
+    if (forms.some(({ needsAppearances }) => needsAppearances)) return null;
+    const { withFormToShare } = await import("@quorvel/editing/pages/sequence/apply-plan");
+    return withFormToShare(bytes, new Set(forms.flatMap(({ fonts }) => [...fonts.keys()])));
   }
 
   /** Those of the drawing's own fields at first. */

@@ -1,6 +1,7 @@
 import { PartialCopy } from "@quorvel/annotations/pdf/save-update/partialCopy";
 import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
 import { addRotations, writtenRotation } from "@quorvel/core/geometry";
+import { settleNumberedPages } from "@quorvel/editing/pages/navigation/destinations";
 import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
 import { endUpdate } from "@quorvel/pdf/files/continuedFile";
 import {
@@ -21,6 +22,7 @@ import {
 } from "@quorvel/pdf/files/page-copy";
 import { parseLoneValue } from "@quorvel/pdf/files/pageExtract";
 import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ByteSink } from "@quorvel/pdf/security/document-security";
 import { pruneBookmarks } from "../../bookmarks/outlineObjects";
@@ -29,6 +31,7 @@ import { EditedObjects } from "./editedObjects";
 import { InsertedPages } from "./insertedPages";
 import { nameMarkups } from "./markupNames";
 import { dropDestinations } from "./namedDestinations";
+import { NumberedPages } from "./numberedPages";
 
 /** The text of all objects that are written anew; copied pages come on top. */
 const MAX_TEXT = 67_108_864;
@@ -64,8 +67,13 @@ export async function writePageEditUpdate(
   const editor = await PageEditor.open(objects, end.root, edit);
   if (!editor) return null;
   const movesPages = edit.order !== undefined || (edit.insert?.length ?? 0) > 0;
-  if (movesPages && (await editor.hasNumberedPages())) return null;
-  if (movesPages && !(await nameMarkups(reader, objects, edit.pageCount))) return null;
+  if (movesPages) {
+    const file = await reader.markupFile({ from: 0, to: edit.pageCount });
+    if (!file?.complete || file.pages !== edit.pageCount) return null;
+    const markups = await loadPdfAsIs(file.bytes);
+    if (settleNumberedPages(markups) > 0 || (await editor.hasNumberedPages())) await editor.settleNumberedPages();
+    if (!(await nameMarkups(markups, objects))) return null;
+  }
   if (!(await editor.apply()) || !objects.isChanged) return null;
 
   const sink = new ByteSink();
@@ -92,8 +100,8 @@ class PageEditor {
   private constructor(
     private readonly objects: EditedObjects,
     private readonly root: PdfRef,
-    private readonly catalog: Map<string, PdfValue>,
-    private readonly leaves: readonly PageLeaf[],
+    private catalog: Map<string, PdfValue>,
+    private leaves: readonly PageLeaf[],
     private readonly edit: AppendEdit,
   ) {
     this.#order = edit.order ?? leaves.map((_, index) => index);
@@ -125,8 +133,8 @@ class PageEditor {
   }
 
   /**
-   * Whether bookmarks or names give pages by their numbers, which all change with the first page that moves. A program that
-   * writes them so does it throughout: the first ones tell.
+   * Whether bookmarks or names give pages by their numbers. A program that writes them so does it throughout: the first ones
+   * tell.
    */
   async hasNumberedPages(): Promise<boolean> {
     const { objects } = this;
@@ -139,6 +147,14 @@ class PageEditor {
       ...(named?.values() ?? []),
     ];
     return places.some((place) => typeof destinationPage(place, null) === "number");
+  }
+
+  async settleNumberedPages(): Promise<void> {
+    const numbers = new NumberedPages(this.objects, this.leaves);
+    this.catalog = new Map((await numbers.settle(dictValue(this.catalog))).entries);
+    const leaves: PageLeaf[] = [];
+    for (const leaf of this.leaves) leaves.push({ ...leaf, dict: await numbers.settle(leaf.dict) });
+    this.leaves = leaves;
   }
 
   /** False when it can't be done by an update. */

@@ -1,5 +1,6 @@
 import {
   type Colour,
+  colourFromPdf,
   inflateRect,
   type Matrix,
   matrixScale,
@@ -67,15 +68,12 @@ function spacesOf({ glyphs, state, tm, tmAfter }: PlacedText): Pick<TextObject, 
   return { spaceExtra: (actual - natural) / spaceGaps / size, spaceGaps };
 }
 
+const COMPONENTS: Readonly<Record<string, number>> = { g: 1, rg: 3, k: 4 };
+
 /** Null for a colour that isn't plain grey, RGB or CMYK. */
 export function fillColourOf({ fill, fillOp }: FillColour): Colour | null {
-  const values = fill.map((value) => finiteOr(value));
-  const colour = (r: number, g: number, b: number): Colour => ({ r: 255 * r, g: 255 * g, b: 255 * b, a: 1 });
-  if (fillOp === "g" && values.length >= 1) return colour(values[0], values[0], values[0]);
-  if (fillOp === "rg" && values.length >= 3) return colour(values[0], values[1], values[2]);
-  if (fillOp !== "k" || values.length < 4) return null;
-  const [cyan, magenta, yellow, black] = values;
-  return colour((1 - cyan) * (1 - black), (1 - magenta) * (1 - black), (1 - yellow) * (1 - black));
+  const count = COMPONENTS[fillOp];
+  return count && fill.length >= count ? colourFromPdf(fill.slice(0, count).map((value) => finiteOr(value))) : null;
 }
 
 export function pictureObjectRecord(page: PageIndex, { index, quad, bounds, stream }: PlacedImage): PictureObject {

@@ -1,6 +1,6 @@
 import { colourFromPdf } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { pictureBytes } from "../../../pages/content/pictures";
+import { type PlainColours, pictureBytes, plainColoursOf } from "../../../pages/content/pictures";
 import { numberEntry } from "../../../pages/frame";
 import { resolvedItems, resolveNumber, resolveObject } from "../../stream/streamData";
 import { type PdfFunction, readPdfFunction } from "./pdfFunctions";
@@ -37,20 +37,11 @@ export interface SampleColourSpace {
 
 const MAX_COLORANTS = 32;
 
-const GRAY: PlainConverter = { n: 1, kind: "gray" };
-const RGB: PlainConverter = { n: 3, kind: "rgb" };
-const CMYK: PlainConverter = { n: 4, kind: "cmyk" };
-
-const CONVERTERS_BY_NAME: ReadonlyMap<string, PlainConverter> = new Map<string, PlainConverter>([
-  ["DeviceGray", GRAY],
-  ["CalGray", GRAY],
-  ["G", GRAY],
-  ["DeviceRGB", RGB],
-  ["CalRGB", RGB],
-  ["RGB", RGB],
-  ["DeviceCMYK", CMYK],
-  ["CMYK", CMYK],
-]);
+const CONVERTERS: Readonly<Record<PlainColours, PlainConverter>> = {
+  gray: { n: 1, kind: "gray" },
+  rgb: { n: 3, kind: "rgb" },
+  cmyk: { n: 4, kind: "cmyk" },
+};
 
 const LAYOUT_KINDS = { gray: "DeviceGray", rgb: "DeviceRGB", cmyk: "DeviceCMYK" } as const;
 
@@ -70,34 +61,27 @@ function readSpace(document: PDFDocument, value: PDFObject | undefined): ReadSpa
 
 const isPaletteFamily = (family: string) => family === "Indexed" || family === "I";
 
-function profileComponents(profile: PDFObject | undefined): number | null {
-  return profile instanceof PDFStream ? numberEntry(profile.dict, "N") : null;
-}
-
 export function sampleColourSpaceOf(document: PDFDocument, colourSpace: PDFObject | undefined): SampleColourSpace {
+  const plain = plainColoursOf(document.context, colourSpace);
+  if (plain) return { n: CONVERTERS[plain].n, kind: LAYOUT_KINDS[plain], indexed: false };
   const { family, items } = readSpace(document, colourSpace) ?? { family: "", items: [] };
-  const plain = CONVERTERS_BY_NAME.get(family);
-  if (plain) return { n: plain.n, kind: LAYOUT_KINDS[plain.kind], indexed: false };
   const kept = (n: number, indexed = false): SampleColourSpace => ({ n, kind: "keep", indexed });
   if (items.length === 0) return kept(3);
   if (isPaletteFamily(family)) return kept(1, true);
   if (family === "Separation") return kept(1);
   if (family === "DeviceN") return kept(items[1] instanceof PDFArray ? items[1].size() : 1);
   if (family !== "ICCBased") return kept(3);
-  const n = profileComponents(items[1]) ?? 3;
-  return { n, kind: n === 1 ? "DeviceGray" : n === 4 ? "DeviceCMYK" : "DeviceRGB", indexed: false };
+  const [, profile] = items;
+  const n = profile instanceof PDFStream ? numberEntry(profile.dict, "N") : null;
+  return { n: n ?? 3, kind: "DeviceRGB", indexed: false };
 }
 
 /** Null for palettes, patterns and spaces that aren't read here. */
 export function colourConverterOf(document: PDFDocument, colourSpace: PDFObject | undefined): SampleConverter | null {
+  const plain = plainColoursOf(document.context, colourSpace);
+  if (plain) return CONVERTERS[plain];
   const space = readSpace(document, colourSpace);
-  if (!space) return null;
-  const { family, items } = space;
-  if (family === "ICCBased") {
-    const n = profileComponents(items[1]);
-    return [GRAY, RGB, CMYK].find((converter) => converter.n === n) ?? null;
-  }
-  return isTintFamily(family) ? tintConverter(document, space) : (CONVERTERS_BY_NAME.get(family) ?? null);
+  return space && isTintFamily(space.family) ? tintConverter(document, space) : null;
 }
 
 const isTintFamily = (family: string) => family === "Separation" || family === "DeviceN";

@@ -1,3 +1,3 @@
 export { glyphUnderAreas } from "./glyphsUnderAreas";
 export type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
-export { redactPage, redactPages } from "./redactPages";
+export { redactPages } from "./redactPages";

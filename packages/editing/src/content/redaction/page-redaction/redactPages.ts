@@ -48,17 +48,6 @@ export async function redactPages(
   return counts;
 }
 
-/** `redactPages` for a single page. */
-export async function redactPage(
-  document: PDFDocument,
-  page: PageIndex,
-  areas: readonly RedactionArea[],
-  options: RedactionOptions = {},
-): Promise<RedactionCounts> {
-  const [counts] = await redactPages(document, new Map([[page, areas]]), options);
-  return counts;
-}
-
 async function redactOnePage(
   document: PDFDocument,
   index: PageIndex,

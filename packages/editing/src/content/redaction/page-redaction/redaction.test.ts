@@ -5,7 +5,8 @@ import { contentText, forEachDictionary } from "../../../pages/content/streams";
 import { loadPdf, nameOrText, savePdf } from "../../../pages/frame";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { pageByIndex, pageContentBytes, readStreamBytes } from "../../stream/streamData";
-import { glyphUnderAreas, redactPage, redactPages } from "./index";
+import { redactPage } from "../testRedaction";
+import { glyphUnderAreas, redactPages } from "./index";
 
 const FONT = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };

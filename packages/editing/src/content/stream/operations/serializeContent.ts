@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { isRegular } from "@quorvel/pdf/objects/syntax/characters";
 import { contentBytes } from "../../../pages/content/streams";
 import {
@@ -92,7 +93,7 @@ export function formatPdfName(name: string): string {
 }
 
 export function formatPdfString({ bytes, hex }: StringOperand): string {
-  if (hex) return `<${Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("")}>`;
+  if (hex) return `<${hexText(bytes)}>`;
   return `(${Array.from(bytes, writtenByte).join("")})`;
 }
 

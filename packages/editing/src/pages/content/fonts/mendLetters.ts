@@ -2,6 +2,7 @@
  * Files for keeping state each letter as wide as its font program has it, and show no letter that the program lacks. Both
  * are mended in the texts, which stay where they are: programs are other people's work and may be shared.
  */
+import { hexText } from "@quorvel/core/hexText";
 import { toUnicodeMap } from "@quorvel/fonts/embedding/faces";
 import { namesOfCode } from "@quorvel/fonts/programs/glyph-programs";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
@@ -182,7 +183,7 @@ function settledString(
       continue;
     }
     const letter = bytes.subarray(index * length, (index + 1) * length);
-    shown += Array.from(letter, (byte) => byte.toString(16).padStart(2, "0")).join("");
+    shown += hexText(letter);
     const width = widths.get(code);
     if (width) move(width.now - width.former);
   }

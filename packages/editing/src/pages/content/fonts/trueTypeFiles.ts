@@ -4,6 +4,8 @@ import {
   componentRefs,
   type FontBox,
   glyphBytes,
+  isInside,
+  listedTables,
   readCmap,
   SfntReader,
   type TableDirectory,
@@ -59,13 +61,8 @@ function directoryOf(reader: SfntReader): TableDirectory | null {
   if (length < 12 || length > MAX_TRUE_TYPE_BYTES || !VERSIONS.includes(reader.u32(0))) return null;
   const count = reader.u16(4);
   if (count > MAX_TABLES || 12 + 16 * count > length) return null;
-  const tables = new Map<string, TableEntry>();
-  for (let at = 12; at < 12 + 16 * count; at += 16) {
-    const entry = { offset: reader.u32(at + 8), length: reader.u32(at + 12) };
-    if (entry.offset + entry.length > length) return null;
-    tables.set(String.fromCharCode(...reader.bytes.subarray(at, at + 4)), entry);
-  }
-  return tables;
+  const tables = listedTables(reader);
+  return [...tables.values()].every((table) => isInside(reader, table)) ? tables : null;
 }
 
 /** Where each glyph starts, and where the last one ends. Null when that can't be right. */

@@ -5,4 +5,5 @@ export { MAX_IMAGES, optimiseImages, type ScannedImage, scanImages } from "./opt
 export { jpegTransform, pictureBytes } from "./pictureFacts";
 export type { DownsampleOptions, ImageDetail, ImageResult, LargestImage } from "./pictureReport";
 export { downsample, psnr } from "./pixels";
+export { colourFamily, type PlainColours, plainColoursOf } from "./plainColours";
 export { clampedDpi, clampedQuality } from "./recompression";

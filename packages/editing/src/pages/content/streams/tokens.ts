@@ -1,14 +1,10 @@
-import { isRegular, isWhitespace, Lexer, latin1Text } from "@quorvel/pdf/objects/syntax";
+import { isRegular, isWhitespace, Lexer, latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax";
 
 /** The bytes of a content stream as text, one character a byte. */
 export const contentText: (bytes: Uint8Array) => string = latin1Text;
 
 /** Back to bytes. Characters that no content text holds lose their high bits. */
-export function contentBytes(text: string): Uint8Array {
-  const bytes = new Uint8Array(text.length);
-  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index);
-  return bytes;
-}
+export const contentBytes: (text: string) => Uint8Array = latin1Bytes;
 
 export function isDelimiter(text: string, at: number): boolean {
   const code = text.charCodeAt(at);

@@ -70,6 +70,18 @@ test("a comment that only the tags of the document still know goes as well", asy
   const comment = "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (taken back) >>";
   const { bytes } = await sanitise(testPdf({ 3: testPage(), 4: comment }, tags), only({ markups: true }));
   expect(await textOf(bytes)).not.toContain("taken back");
+
+  // Each of these elements has the next one twice.
+  const chain = Array.from({ length: 50 }, (_, index) => [
+    index + 5,
+    `<< /S /Sect /K [${index + 6} 0 R ${index + 6} 0 R] >>`,
+  ]);
+  const first = "<< /S /Sect /T (taken back) /K [5 0 R] >>";
+  const hostile = testPdf(
+    { 3: testPage(), 4: comment, ...Object.fromEntries(chain), 55: element },
+    `/StructTreeRoot << /K ${first} >>`,
+  );
+  expect(await textOf((await sanitise(hostile, only({ markups: true }))).bytes)).not.toContain("taken back");
 });
 
 test("fonts that are called like what is removed stay", async () => {

@@ -1,4 +1,5 @@
 import { composeMatrices, type Matrix } from "@quorvel/core/geometry";
+import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry, inheritedEntry, loadPdf, ObjectCopier, PagesError, savePdf, textString } from "../../frame";
 import { LayerStates } from "../../hidden-information/layerStates";
@@ -42,7 +43,7 @@ const refused = (sentence: string) => new PagesError("range", sentence);
 export async function importLayerIntoFile(bytes: Uint8Array, options: LayerImport): Promise<ImportedLayer> {
   const { into, page: pageIndex } = options;
   const name = options.name.trim().slice(0, LAYER_LIMITS.nameLength) || "Imported layer";
-  const isPicture = isPictureFile(options.source);
+  const isPicture = pictureType(options.source) !== null;
   const bringsLayers = options.copyLayers === true && into === undefined && !isPicture;
   const { source, sourcePage } = await openSource(options, isPicture, bringsLayers);
   const document = await loadPdf(bytes);
@@ -65,11 +66,6 @@ export async function importLayerIntoFile(bytes: Uint8Array, options: LayerImpor
   if (layer) resources.add("Properties", mark, layer);
   drawOver(document, page.node, layer ? `/OC /${mark} BDC ${content} EMC` : content);
   return { bytes: await savePdf(document), id: layer ? layerIdOf(layer) : "" };
-}
-
-function isPictureFile([first, second, third, fourth]: Uint8Array): boolean {
-  const isPng = first === 0x89 && second === 0x50 && third === 0x4e && fourth === 0x47;
-  return isPng || (first === 0xff && second === 0xd8);
 }
 
 /** The file to import and the page that is taken from it. */

@@ -18,8 +18,6 @@ export type FieldLines = Omit<FieldText, "size" | "font"> & { readonly size: num
 const SIDE_ROOM = 2;
 const [MIN_SIZE, USUAL_SIZE] = [4, 12];
 const LINE_HEIGHT = 1.2;
-/** Of one line in a field that leaves the size open. */
-const FULL_LINE_HEIGHT = 1.35;
 
 /** From the baseline to the middle of a line, as a part of the font's size. */
 const MIDDLE = 0.4;
@@ -38,7 +36,7 @@ export function arrange(text: FieldText, width: LetterFont["width"]): FieldLines
   if (kind === "list") return { ...text, size: wanted ?? USUAL_SIZE };
   const widest = width(lines[0], 1);
   const fitting = cells > 0 ? (rectWidth(rect) - 2 * border) / cells : room.width / Math.max(widest, 1e-6);
-  const largest = Math.max(Math.min(room.height / FULL_LINE_HEIGHT, fitting), MIN_SIZE);
+  const largest = Math.max(Math.min(room.height / LINE_HEIGHT, fitting), MIN_SIZE);
   const size = wanted ?? Math.floor(10 * largest) / 10;
   // A caption that is too wide for its button gets smaller.
   const isTooWide = align === "centre" && cells === 0 && size * widest > room.width;

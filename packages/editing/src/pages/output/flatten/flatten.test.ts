@@ -70,7 +70,7 @@ test("a note that stays keeps its replies and their windows", async () => {
 
 test("fields without a look show their values", async () => {
   const cases: [entries: string, shown: RegExp | null][] = [
-    ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 7.4 Tf .*\(a b\) Tj/],
+    ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 8.3 Tf .*\(a b\) Tj/],
     ["/FT /Tx /V (one two three four) /Ff 4096 /DA (/Helv 4 Tf)", /\(one two\) Tj .*\(three\) Tj .*\(four\) Tj/],
     ["/FT /Tx /V (secret) /Ff 8192", null],
     [

@@ -1,6 +1,6 @@
+import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { PagesError } from "../../frame";
 import type { PictureFile } from "../pageDrawing";
-import { readPictureHeader } from "../pictureHeaders";
 
 /** Of the picture of a watermark. */
 export const WATERMARK_PICTURE_LIMITS = { bytes: 20_971_520, pixels: 40_000_000, side: 20_000 } as const;

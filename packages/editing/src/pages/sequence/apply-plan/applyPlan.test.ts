@@ -248,6 +248,18 @@ test("fields of inserted pages are fields of the document and look as they did",
   });
 });
 
+test("a form that doesn't list its fields keeps what it says for them", async () => {
+  const own = testPdf(
+    { 3: testPage("/Annots [4 0 R]"), 4: "<< /Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Btn /T (name) >>" },
+    "/AcroForm << /DA (/Own 9 Tf) >>",
+  );
+  const other = formSheet("Courier", "/DA (/Helv 7 Tf) /NeedAppearances true");
+  const { bytes } = await applyPlan(own, planInsertFrom(1, 1, 0, [0]), [other]);
+  const form = dictEntry((await loadPdf(bytes)).catalog, "AcroForm")!;
+  expect([textEntry(form, "DA"), entryOf(form, "NeedAppearances")]).toEqual(["/Own 9 Tf", undefined]);
+  expect(Array.from(dictsEntry(form, "Fields"), (field) => textEntry(field, "T"))).toEqual(["name_2", "sum"]);
+});
+
 test("configurations of layers keep names of their own", async () => {
   const layers = "/OCProperties << /OCGs [4 0 R] /D << /BaseState /OFF >> /Configs [<< /Name (Print) >>] >>";
   const file = testPdf({ 3: testPage(), 4: "<< /Type /OCG /Name (A) >>" }, layers);

@@ -1,3 +1,4 @@
+import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
 import {
   PDFArray,
   PDFDict,
@@ -8,8 +9,11 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import {
   arrayEntry,
+  bytesString,
   dictEntry,
   dictsEntry,
   entryOf,
@@ -18,6 +22,8 @@ import {
   textEntry,
   textString,
 } from "../../frame";
+import { LayerStates } from "../../hidden-information/layerStates";
+import { layerGroups } from "../../layers/groupLists";
 
 /** What is taken of the layers of one file. */
 export const OC_CARRY_LIMITS = {
@@ -37,6 +43,26 @@ export const OC_CARRY_LIMITS = {
 const MAX_CATEGORIES = 16;
 const MAX_NAME_CHARACTERS = 256;
 const MAX_LABEL_CHARACTERS = 40;
+
+/** The parts of a split file have the same text here: when they come together again, so do their layers. */
+const SPLIT_MARK = PDFName.of("QuorvelSplitFrom");
+
+/** To be called before a file is split. */
+export function markLayersToSplit({ catalog }: PDFDocument): void {
+  dictEntry(catalog, "OCProperties")?.set(SPLIT_MARK, bytesString(secureRandom(16)));
+}
+
+/** The same for parts whose layers nobody has changed; null for other files. */
+function splitKey(file: PDFDocument, properties: PDFDict): string | null {
+  const mark = entryOf(properties, SPLIT_MARK.decodeText());
+  if (!isString(mark)) return null;
+  const { hidden } = new LayerStates(file);
+  const layers = layerGroups(properties).map((group) => {
+    const layer = file.context.lookup(group);
+    return [layer instanceof PDFDict && textEntry(layer, "Name"), hidden.has(group)];
+  });
+  return JSON.stringify([latin1Text(mark.asBytes()), layers]);
+}
 
 /** Brings the layers of one file into a document. Gives their number. */
 export function carryOptionalContent(
@@ -65,6 +91,8 @@ export class CarriedLayers {
   };
   readonly #configs: PDFDict[] = [];
   readonly #names: ConfigNames;
+  /** The copies of the layers of split files. */
+  readonly #split = new Map<string, readonly PDFObject[]>();
   #listMode: string | null = null;
 
   constructor(private readonly target: PDFDocument) {
@@ -73,13 +101,23 @@ export class CarriedLayers {
     this.#names = new ConfigNames(configs.map((config) => textEntry(config, "Name") ?? ""));
   }
 
-  /** The copier must be the one that copies the file's pages: they refer to the same layers. */
+  /**
+   * The copier must be the one that copies the file's pages: they refer to the same layers. After the first file it must not
+   * have copied them yet, since layers may be there already, from another part of a split file. Gives the number of new ones.
+   */
   add(source: PDFDocument, copier: ObjectCopier, label: string): number {
     const properties = dictEntry(source.catalog, "OCProperties");
     if (!properties) return 0;
+    const key = splitKey(source, properties);
+    const known = key === null ? undefined : this.#split.get(key);
+    if (known) {
+      for (const [index, group] of layerGroups(properties).entries()) copier.takeAsCopy(group, known[index]);
+      return 0;
+    }
     const reader = new LayerReader(this.target, properties, copier);
     const groups = [...reader.groups.values()];
     if (groups.length === 0) return 0;
+    if (key !== null && groups.length === layerGroups(properties).length) this.#split.set(key, groups);
     const defaults = dictEntry(properties, "D") ?? source.context.obj({});
     const off = reader.offGroups(defaults);
     const order = reader.order(defaults);

@@ -1,19 +1,19 @@
 /** The fonts of a form, which its fields use by their names. */
 import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
-import { PDFArray, PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { ContentComparison } from "@quorvel/annotations/pdf/writing/objectGraph";
+import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { bytesString, dictEntry, dictsEntry, entryOf } from "../../frame";
 
 type NewNames = ReadonlyMap<PDFName, PDFName>;
 
-const MAX_COMPARED = 20_000;
-
 /** Adds the fonts of another form to these resources. Gives new names to those whose names stand for other fonts here. */
 export function joinFonts(resources: PDFDict, added: PDFDict | null): NewNames {
   const newNames = new Map<PDFName, PDFName>();
+  const comparison = new ContentComparison(resources.context);
   const fonts = (dictEntry(resources, "Font") ?? resources.context.obj({})).clone();
   for (const [name, font] of (added && dictEntry(added, "Font"))?.entries() ?? []) {
-    const isFree = (other: PDFName) => !fonts.has(other) || isSame(fonts.lookup(other), fonts.context.lookup(font));
+    const isFree = (other: PDFName) => !fonts.has(other) || comparison.same(fonts.get(other), font);
     let newName = name;
     for (let number = 2; !isFree(newName); number++) newName = PDFName.of(`${String(name).slice(1)}_${number}`);
     if (!fonts.has(newName)) fonts.set(newName, font);
@@ -23,29 +23,23 @@ export function joinFonts(resources: PDFDict, added: PDFDict | null): NewNames {
   return newNames;
 }
 
-/** Whether two objects say the same, with all that they refer to. */
-function isSame(one: PDFObject | undefined, other: PDFObject | undefined): boolean {
-  const pairs: [PDFObject | undefined, PDFObject | undefined][] = [[one, other]];
-  for (let count = 0; count < MAX_COMPARED; count++) {
-    const pair = pairs.pop();
-    if (!pair) return true;
-    const [a, b] = pair;
-    if (a === b) continue;
-    if (a instanceof PDFStream && b instanceof PDFStream) {
-      const [bytes, others] = [a.getContents(), b.getContents()];
-      if (bytes.length !== others.length || bytes.some((byte, index) => byte !== others[index])) return false;
-      pairs.push([a.dict, b.dict]);
-    } else if (a instanceof PDFDict && b instanceof PDFDict) {
-      if (a.keys().length !== b.keys().length) return false;
-      for (const key of a.keys()) pairs.push([a.lookup(key), b.lookup(key)]);
-    } else if (a instanceof PDFArray && b instanceof PDFArray) {
-      if (a.size() !== b.size()) return false;
-      for (let index = 0; index < a.size(); index++) pairs.push([a.lookup(index), b.lookup(index)]);
-    } else if (String(a) !== String(b)) {
-      return false;
+/** Gives those fonts of a form other names whose names are taken elsewhere. */
+export function freeFontNames(form: PDFDict, taken: ReadonlySet<string>): NewNames {
+  const resources = dictEntry(form, "DR");
+  const fonts = resources && dictEntry(resources, "Font");
+  const newNames = new Map<PDFName, PDFName>();
+  for (const [name, font] of fonts?.entries() ?? []) {
+    const former = name.decodeText();
+    if (!taken.has(former)) continue;
+    let newName = name;
+    for (let number = 2; fonts?.has(newName) || taken.has(newName.decodeText()); number++) {
+      newName = PDFName.of(`${former}_${number}`);
     }
+    newNames.set(name, newName);
+    fonts?.set(newName, font);
+    fonts?.delete(name);
   }
-  return false;
+  return newNames;
 }
 
 /** Lets fields and all below them name their fonts by the new names. */

@@ -57,12 +57,12 @@ function importFrom(
   const outline = readOutlineFrom(file, OUTLINE_LIMITS).items;
   const names = namedDestinationsOf(file);
   const copier = new ObjectCopier(file, document, wanted);
+  layers.add(file, copier, `Inserted file ${source + 1}`);
   const pages = new Map(Array.from(wanted, (index) => [index, copier.copyPage(index)]));
   const nodes = Array.from(pages.values(), (ref) => pageNode(document, ref));
   settleCopiedFields(nodes);
   for (const node of nodes) forgetStructure(node);
   form.add(file, copier, nodes);
-  layers.add(file, copier, `Inserted file ${source + 1}`);
   return { source, pages, names, outline };
 }
 

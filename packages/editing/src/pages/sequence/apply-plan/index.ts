@@ -7,7 +7,7 @@ export {
   type PlanOptions,
   type PlanReport,
 } from "./applyPlan";
-export { CarriedLayers, carryOptionalContent } from "./carriedLayers";
+export { CarriedLayers, carryOptionalContent, markLayersToSplit } from "./carriedLayers";
 export { pruneEmptyFields, settleCopiedFields } from "./formFields";
 export { forgetStructure } from "./importedPages";
-export { JoinedForm } from "./joinedForm";
+export { JoinedForm, withFormToShare } from "./joinedForm";

@@ -1,4 +1,5 @@
 import {
+  PDFArray,
   PDFDict,
   type PDFDocument,
   PDFName,
@@ -7,9 +8,20 @@ import {
   type PDFObject,
   type PDFPageLeaf,
   PDFRef,
+  PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, nameEntry, type ObjectCopier, textEntry, textString } from "../../frame";
-import { joinFonts, renameFonts } from "./formFonts";
+import {
+  arrayEntry,
+  dictEntry,
+  dictsEntry,
+  loadPdf,
+  nameEntry,
+  type ObjectCopier,
+  savePdf,
+  textEntry,
+  textString,
+} from "../../frame";
+import { freeFontNames, joinFonts, renameFonts } from "./formFonts";
 
 const MAX_ANCESTORS = 32;
 const NEEDS_APPEARANCES = PDFName.of("NeedAppearances");
@@ -36,6 +48,8 @@ interface BroughtFields {
  */
 export class JoinedForm {
   readonly renamed: [name: string, former: string][] = [];
+  /** Those that came with the fonts of the forms, which are compared and drawn with in the end. */
+  readonly fontStreams = new Set<PDFRef>();
   readonly #brought: BroughtFields[] = [];
 
   constructor(private readonly document: PDFDocument) {}
@@ -48,6 +62,8 @@ export class JoinedForm {
     const form = dictEntry(file.catalog, "AcroForm") ?? file.context.obj({});
     const resources = dictEntry(form, "DR");
     const resourcesCopy = resources && copier.copy(resources);
+    const fonts = resourcesCopy instanceof PDFDict ? dictEntry(resourcesCopy, "Font") : null;
+    for (const stream of fonts ? streamsBelow(fonts) : []) this.fontStreams.add(stream);
     const defaults = [...DEFAULTS.keys()].flatMap((key): [PDFName, PDFObject][] => {
       const value = form.lookup(key);
       return value && value !== PDFNull ? [[key, copier.copy(value)]] : [];
@@ -68,11 +84,12 @@ export class JoinedForm {
     const { catalog, context } = this.document;
     const form = dictEntry(catalog, "AcroForm") ?? context.obj({});
     const fields = listOf(form, "Fields");
-    const sides = [{ fields: [...dictsEntry(form, "Fields")], needsAppearances: needsAppearances(form) }];
-    const names = new Set(sides[0].fields.map((field) => textEntry(field, "T")));
+    const own = fieldsOf(this.document, new Set(this.#brought.flatMap((brought) => brought.fields)));
+    const sides = [{ fields: own, needsAppearances: needsAppearances(form) }];
+    const names = new Set(own.map((field) => textEntry(field, "T")));
     for (const brought of this.#brought) {
       const added = brought.fields.map((field) => context.lookup(field, PDFDict));
-      if (fields.size() === 0) takeDefaults(form, brought);
+      if (sides.every((side) => side.fields.length === 0)) takeDefaults(form, brought);
       else keepDefaults(form, brought, added);
       this.#giveNames(added, names);
       for (const field of brought.fields) fields.push(field);
@@ -90,16 +107,10 @@ export class JoinedForm {
   async #settleLooks(form: PDFDict, sides: readonly { fields: readonly PDFDict[]; needsAppearances: boolean }[]) {
     const inNeed = sides.filter((side) => side.needsAppearances);
     const isMixed = inNeed.length > 0 && inNeed.length < sides.length;
-    const areDrawn = isMixed && (await this.#drawLooks(inNeed.flatMap(({ fields }) => fields)));
+    const waiting = inNeed.flatMap(({ fields }) => fields);
+    const areDrawn = isMixed && (await drawLooks(this.document, waiting));
     if (inNeed.length > 0 && !areDrawn) form.set(NEEDS_APPEARANCES, form.context.obj(true));
     else form.delete(NEEDS_APPEARANCES);
-  }
-
-  /** False when some can't be drawn. */
-  async #drawLooks(fields: readonly PDFDict[]): Promise<boolean> {
-    // Few forms need what draws fields, and it is large.
-    const { giveLooks } = await import("../../output/flatten/givenLooks");
-    return giveLooks(this.document, widgetsBelow(fields));
   }
 
   #giveNames(fields: readonly PDFDict[], used: Set<string | null>): void {
@@ -123,6 +134,38 @@ export class JoinedForm {
   }
 }
 
+/**
+ * A copy of a file whose fields look the same in the form of any other: none waits for its readers to draw it, and no font
+ * has a name that is taken there. Null when some can't be drawn.
+ */
+export async function withFormToShare(bytes: Uint8Array, takenFonts: ReadonlySet<string>): Promise<Uint8Array | null> {
+  const document = await loadPdf(bytes);
+  const form = dictEntry(document.catalog, "AcroForm");
+  if (!form) return bytes;
+  const fields = fieldsOf(document);
+  if (needsAppearances(form) && !(await drawLooks(document, fields))) return null;
+  form.delete(NEEDS_APPEARANCES);
+  renameFonts([form, ...fields], freeFontNames(form, takenFonts));
+  return savePdf(document);
+}
+
+function streamsBelow(dictionary: PDFDict): PDFRef[] {
+  const { context } = dictionary;
+  const streams: PDFRef[] = [];
+  const pending: PDFObject[] = [dictionary];
+  const seen = new Set<PDFObject>();
+  for (let value = pending.pop(); value; value = pending.pop()) {
+    const object = context.lookup(value);
+    if (!object || seen.has(object)) continue;
+    seen.add(object);
+    if (value instanceof PDFRef && object instanceof PDFStream) streams.push(value);
+    const parts = object instanceof PDFStream ? object.dict : object;
+    if (parts instanceof PDFDict) pending.push(...parts.values());
+    else if (parts instanceof PDFArray) pending.push(...parts.asArray());
+  }
+  return streams;
+}
+
 /** For each place of a field on a page: itself and the fields above it, the topmost one last. */
 function fieldLines(page: PDFPageLeaf): PDFRef[][] {
   const { context } = page;
@@ -137,6 +180,26 @@ function fieldLines(page: PDFPageLeaf): PDFRef[][] {
     }
     return line.length > 0 ? [line] : [];
   });
+}
+
+/** The topmost fields of a document but for some. Many forms don't list all that are on the pages. */
+function fieldsOf(document: PDFDocument, passedOver: ReadonlySet<PDFRef> = new Set()): PDFDict[] {
+  const form = dictEntry(document.catalog, "AcroForm");
+  const onPages = document.getPages().flatMap(({ node }) => fieldLines(node).map((line) => line.at(-1)!));
+  const others = onPages.filter((field) => !passedOver.has(field));
+  return [
+    ...new Set([
+      ...(form ? dictsEntry(form, "Fields") : []),
+      ...others.map((field) => document.context.lookup(field, PDFDict)),
+    ]),
+  ];
+}
+
+/** False when some can't be drawn. */
+async function drawLooks(document: PDFDocument, fields: readonly PDFDict[]): Promise<boolean> {
+  // Few forms need what draws fields, and it is large.
+  const { giveLooks } = await import("../../output/flatten/givenLooks");
+  return giveLooks(document, widgetsBelow(fields));
 }
 
 function needsAppearances(form: PDFDict): boolean {

@@ -5,64 +5,35 @@ import {
   PDFName,
   PDFNumber,
   type PDFObject,
-  PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { pictureBytes } from "../../content/pictures";
-import { numberEntry } from "../../frame";
+import { colourFamily, type PlainColours, pictureBytes, plainColoursOf } from "../../content/pictures";
 
 /** Turns red, green and blue into inks. All components are 0 to 1. */
 export interface InkConverter {
   rgbToCmyk(red: number, green: number, blue: number): readonly number[];
 }
 
-export type ColourClass = "rgb" | "gray" | "cmyk" | "other";
-
-const NAMED_CLASSES: ReadonlyMap<string, ColourClass> = new Map<string, ColourClass>([
-  ["DeviceRGB", "rgb"],
-  ["RGB", "rgb"],
-  ["CalRGB", "rgb"],
-  ["DeviceGray", "gray"],
-  ["G", "gray"],
-  ["CalGray", "gray"],
-  ["DeviceCMYK", "cmyk"],
-  ["CMYK", "cmyk"],
-]);
-
-const PROFILE_CLASSES: Readonly<Record<number, ColourClass>> = { 1: "gray", 3: "rgb", 4: "cmyk" };
+export type ColourClass = PlainColours | "other";
 
 /** What the colours of a colour space are made of. A palette counts as "rgb" when its entries are. */
-export function colourClass(context: PDFContext, value: PDFObject | undefined, depth = 0): ColourClass {
-  const space = context.lookup(value);
-  if (space instanceof PDFName) return NAMED_CLASSES.get(space.decodeText()) ?? "other";
-  const kind = spaceKind(space);
-  if (!(space instanceof PDFArray) || kind === null || depth > 1) return "other";
-  if (kind === "ICCBased") {
-    const profile = space.size() > 1 ? space.lookup(1) : undefined;
-    return profile instanceof PDFStream ? (PROFILE_CLASSES[numberEntry(profile.dict, "N") ?? 0] ?? "other") : "other";
-  }
-  if (kind === "Indexed" || kind === "I") {
-    return space.size() > 1 && colourClass(context, space.get(1), depth + 1) === "rgb" ? "rgb" : "other";
-  }
-  return kind === "CalRGB" ? "rgb" : kind === "CalGray" ? "gray" : "other";
-}
-
-/** The family of a colour space that is written as a list. */
-export function spaceKind(space: PDFObject | undefined): string | null {
-  const kind = space instanceof PDFArray && space.size() > 0 ? space.lookup(0) : null;
-  return kind instanceof PDFName ? kind.decodeText() : null;
+export function colourClass(context: PDFContext, value: PDFObject | undefined): ColourClass {
+  const plain = plainColoursOf(context, value);
+  return plain ?? (isPalette(context, value) && isBasedOnRgb(context, value) ? "rgb" : "other");
 }
 
 export function isPalette(context: PDFContext, value: PDFObject | undefined): boolean {
-  const kind = spaceKind(context.lookup(value));
-  return kind === "Indexed" || kind === "I";
+  return ["Indexed", "I"].includes(colourFamily(context, value) ?? "");
+}
+
+/** Whether the space that a palette or a pattern builds on is one of red, green and blue. */
+function isBasedOnRgb(context: PDFContext, value: PDFObject | undefined): boolean {
+  const space = context.lookup(value);
+  return space instanceof PDFArray && space.size() > 1 && plainColoursOf(context, space.get(1)) === "rgb";
 }
 
 /** Whether a colour space takes red, green and blue for patterns that have no colours of their own. */
 export function isRgbPattern(context: PDFContext, value: PDFObject | undefined): boolean {
-  const space = context.lookup(value);
-  return space instanceof PDFArray && spaceKind(space) === "Pattern" && space.size() > 1
-    ? colourClass(context, space.get(1)) === "rgb"
-    : false;
+  return colourFamily(context, value) === "Pattern" && isBasedOnRgb(context, value);
 }
 
 /**

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { PDFArray, type PDFDocument, PDFHexString } from "@quorvel/pdf/library/pdfLibrary";
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 
@@ -18,8 +19,4 @@ function fingerprint(bytes: Uint8Array): string {
   let hash = 2_166_136_261;
   for (let at = 0; at < bytes.length; at += step) hash = Math.imul(hash ^ bytes[at], 16_777_619);
   return (hash >>> 0).toString(16).padStart(8, "0");
-}
-
-function hexText(bytes: Uint8Array): string {
-  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }

@@ -1,4 +1,5 @@
 /** Texts as PDF strings and as XML. */
+import { hexText } from "@quorvel/core/hexText";
 import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 
@@ -12,7 +13,7 @@ export function encodePdfText(text: string): PDFHexString {
   const codes = Array.from(text, (character) => character.codePointAt(0)!);
   const isPlain = (code: number) => (code >= 32 && code <= 126) || (code >= 161 && code <= 255 && code !== 173);
   if (!codes.every(isPlain)) return textString(text);
-  return PDFHexString.of(codes.map((code) => code.toString(16).padStart(2, "0")).join(""));
+  return PDFHexString.of(hexText(codes));
 }
 
 const PDF_DATE = /^(?:D?:?)(\d{4})(\d\d)?(\d\d)?(\d\d)?(\d\d)?(\d\d)?(?:([Zz+-])(\d\d)?'?(\d\d)?'?)?$/;

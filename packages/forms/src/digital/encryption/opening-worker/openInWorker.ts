@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import { DocumentSecurity, type PasswordResult } from "@quorvel/pdf/security/document-security";
 import type { CertificateOpenResult } from "../encrypted-files";
 import type { FileKey, OpeningReply, OpeningRequest } from "./messages";
@@ -10,17 +11,10 @@ export async function openInWorker(bytes: Uint8Array, key: FileKey): Promise<Pas
     type: "module",
     name: "quorvel-opening",
   });
-  try {
-    const reply = await new Promise<OpeningReply>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<OpeningReply>) => resolve(data);
-      worker.onerror = () => reject(new Error("The file could not be decrypted"));
-      worker.postMessage({ bytes, key } satisfies OpeningRequest);
-    });
-    if (reply.status === "failed") throw new Error(reply.error);
-    if (reply.status !== "unlocked") return reply;
-    const lock = DocumentSecurity.received(reply.lock);
-    return { status: "unlocked", bytes: reply.bytes, lock, permissions: lock.permissions };
-  } finally {
-    worker.terminate();
-  }
+  const request: OpeningRequest = { bytes, key };
+  const reply = await askOnce<OpeningReply>(worker, request, { failure: "The file could not be decrypted" });
+  if (reply.status === "failed") throw new Error(reply.error);
+  if (reply.status !== "unlocked") return reply;
+  const lock = DocumentSecurity.received(reply.lock);
+  return { status: "unlocked", bytes: reply.bytes, lock, permissions: lock.permissions };
 }

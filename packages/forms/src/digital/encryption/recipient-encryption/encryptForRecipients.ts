@@ -1,4 +1,4 @@
-import { dictValue, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { dictOf, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { DocumentSecurity, encryptCopy } from "@quorvel/pdf/security/document-security";
 import {
   DEFAULT_PERMISSIONS,
@@ -104,8 +104,4 @@ function encryptDict(envelopes: readonly Uint8Array[]): PdfDict {
 
 function stringValue(bytes: Uint8Array): PdfValue {
   return { kind: "string", bytes };
-}
-
-function dictOf(entries: Record<string, PdfValue>): PdfDict {
-  return dictValue(new Map(Object.entries(entries)));
 }

@@ -97,7 +97,7 @@ function withoutLeftovers(
   return changes.some(isLeftover) && isReadAlike() ? changes.filter((change) => !isLeftover(change)) : [...changes];
 }
 
-function generationsOf({ objects }: RevisionObjects): Map<number, number> {
+export function generationsOf({ objects }: RevisionObjects): Map<number, number> {
   return new Map(objects.objectNumbers().map(({ num, gen }) => [num, gen]));
 }
 

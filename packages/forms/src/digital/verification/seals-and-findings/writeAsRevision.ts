@@ -15,6 +15,7 @@ import {
   scanPdfSignatures,
   validByteRange,
 } from "../revisions";
+import { generationsOf } from "../revisions/compare";
 
 /** What a signature says of the revision that was written after it. */
 export interface SignatureStatus {
@@ -114,10 +115,6 @@ class ObjectDifferences {
     }
     return differing;
   }
-}
-
-function generationsOf({ objects }: RevisionObjects): Map<number, number> {
-  return new Map(objects.objectNumbers().map(({ num, gen }) => [num, gen]));
 }
 
 async function writeObjects(

@@ -1,0 +1,13 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { type RedactionArea, type RedactionCounts, type RedactionOptions, redactPages } from "./page-redaction";
+
+export async function redactPage(
+  document: PDFDocument,
+  page: PageIndex,
+  areas: readonly RedactionArea[],
+  options?: RedactionOptions,
+): Promise<RedactionCounts> {
+  const [counts] = await redactPages(document, new Map([[page, areas]]), options);
+  return counts;
+}
