@@ -118,6 +118,13 @@ function graphOf(lines: WholeLines, gap: number, step: () => void) {
   return { graph: bridges.length > 0 ? new LineGraph(lines, splits, bridges) : graph, bridges: bridges.length };
 }
 
+/** The outlines that lines make, with no gap closed. */
+export function graphAmong(segments: readonly WallSegment[], step: () => void): LineGraph {
+  const { graph } = graphOf(nearestLines(wholeLines(segments), { x: 0, y: 0 }, Number.POSITIVE_INFINITY), 0, step);
+  graph.keepOutlines();
+  return graph;
+}
+
 type SplitLine = (line: number, at: Split) => void;
 
 /** Cuts a line at the ends of the other that lie on it; true when there was one. */

@@ -17,8 +17,6 @@ export interface OpeningSizes {
 
 /** Shorter lines, in page units, don't show which way a wall runs. */
 const MIN_WALL = 1;
-/** A wall of several layers has so many at most. */
-const MOST_FACES = 8;
 /** What runs in line with a wall far beyond its end may be so far off, in page units and as part of the thickest wall. */
 const MOST_STRAY = { units: 1, part: 1 / 30 } as const;
 /** The ends of the two faces of a wall may differ by this part of the thickest wall: a door's leaf stands at one. */
@@ -36,8 +34,6 @@ const SWING_RING = 0.04;
 export interface Surroundings {
   /** Gives all lines that may come into a box, those of the walls among them. */
   readonly within: Walls["within"];
-  /** Whether a door may be drawn on the other face of its wall only. */
-  readonly hasOnePen: boolean;
   readonly checkTime: () => void;
 }
 
@@ -67,22 +63,16 @@ export function openingsOf(walls: Walls, around: Surroundings, sizes: OpeningSiz
     look(wall, to, from);
   }
   const openings = [...found.values()];
-  const otherFacesOf = otherFacesAmong(openings, sizes.thickestWall, around.hasOnePen ? MOST_FACES : 1);
+  const hasOtherFace = otherFacesAmong(openings, sizes.thickestWall);
   return openings.filter((opening) => {
     around.checkTime();
-    const others = otherFacesOf(opening);
-    if (others.length === 0 && !loose.has(opening)) return false;
-    if (others.length > 0 && isDoorway(opening, walls, sizes)) return true;
-    return [opening, ...(around.hasOnePen ? others : [])].some((face) => isFilled(face, around.within, drawn, sizes));
+    if (!loose.has(opening) && !hasOtherFace(opening)) return false;
+    return isDoorway(opening, walls, sizes) || isFilled(opening, around.within, drawn, sizes);
   });
 }
 
-/** Finds so many openings on the other face of the same wall. */
-function otherFacesAmong(
-  openings: readonly Opening[],
-  thickestWall: number,
-  most: number,
-): (opening: Opening) => Opening[] {
+/** Tells whether there is an opening on the other face of the same wall. */
+function otherFacesAmong(openings: readonly Opening[], thickestWall: number): (opening: Opening) => boolean {
   /** Openings by the place of their middles, in squares so large that the other face is in the next one at most. */
   const squares = new Map<string, Opening[]>();
   const squareOf = ([from, to]: Opening) => {
@@ -97,15 +87,11 @@ function otherFacesAmong(
   }
   return (opening) => {
     const [column, row] = squareOf(opening);
-    const others: Opening[] = [];
     for (let square = 0; square < 9; square++) {
-      for (const other of squares.get(`${column - 1 + (square % 3)} ${row - 1 + Math.floor(square / 3)}`) ?? []) {
-        if (other === opening || !areFaces(opening, other, thickestWall)) continue;
-        others.push(other);
-        if (others.length === most) return others;
-      }
+      const near = squares.get(`${column - 1 + (square % 3)} ${row - 1 + Math.floor(square / 3)}`) ?? [];
+      if (near.some((other) => other !== opening && areFaces(opening, other, thickestWall))) return true;
     }
-    return others;
+    return false;
   };
 }
 

@@ -77,7 +77,7 @@ const piecesOfWall = [
 const inWalls = (lines: readonly WallSegment[]) => lines.map(([from, to]): WallSegment => [from, to, WALL]);
 
 const turned = (lines: readonly WallSegment[], radians: number) =>
-  lines.map(([from, to, ink]): WallSegment => [rotatePoint(from, radians), rotatePoint(to, radians), ink]);
+  lines.map(([from, to, ...drawn]): WallSegment => [rotatePoint(from, radians), rotatePoint(to, radians), ...drawn]);
 
 test.each<[string, readonly WallSegment[], left: number, right: number]>([
   ["under tiles, furniture, axes and dimensions", drawn, 30.78, 19.44],
@@ -119,4 +119,39 @@ test("pillars are cut out of a room, furniture isn't, and drawings without weigh
   expect(room?.islands.map((island) => polygonArea(island) / METRE ** 2)).toEqual([expect.closeTo(0.09, 2)]);
   const weightless = drawn.map(([from, to]): WallSegment => [from, to, 0]);
   expect(findRoom(weightless, point, options)).toBeNull();
+});
+
+/** The walls first. */
+const house = [
+  ...outerWalls(1),
+  ...innerWall(1),
+  ...swing,
+  ...door,
+  ...box(0.3, 4, 0.9, 5.2, 1),
+  ...box(2, 2, 3.6, 2.8, 1),
+  ...box(2.1, 2.1, 3.5, 2.7, 1),
+  line(0.3, 1.5, 6, 1.5, 1),
+  line(0.25, 1.45, 0.35, 1.55, 1),
+  line(5.95, 1.45, 6.05, 1.55, 1),
+];
+const WALL_LINES = 16;
+const inPens = (wall: number, other: number) =>
+  house.map(([from, to], index): WallSegment => [from, to, index < WALL_LINES ? wall : other]);
+
+test.each<[string, readonly WallSegment[]]>([
+  ["one pen for all", inPens(FINE, FINE)],
+  ["walls in a pale colour", inPens(0.15, WALL)],
+  ["axes heavier than the walls", [...inPens(FINE, FINE), line(6.05, -3, 6.05, 9, 0.9), line(-3, 3.3, 13, 3.3, 0.9)]],
+])("where pens don't tell the walls, their shapes do: %s", (_, lines) => {
+  for (const [x, y, area] of [
+    [1, 3.7, 30.78],
+    [8.8, 2.5, 19.44],
+  ]) {
+    const room = findRoom(
+      [...sheet, ...lines],
+      { x: x * METRE, y: y * METRE },
+      { unitsPerMetre: METRE, budgetMs: 10_000 },
+    );
+    expect(room && polygonArea(room.ring) / METRE ** 2 / area).toBeCloseTo(1, 2);
+  }
 });

@@ -10,16 +10,19 @@ import {
   rectFromPoints,
 } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
-import { hasOnePen, SINGLE, withPens } from "./onePen";
+import { hatchesAmong } from "./hatches";
 import { openingsOf } from "./openings";
 import { type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
+import { findRoomByShape } from "./roomByShape";
 import {
   boxOf,
   finderOf,
   lightestWall,
   lineInk,
+  measureFrom,
   partitionsAmong,
   STRAY,
+  THINNEST_WALL,
   type Walls,
   wallFaces,
   wallInkAround,
@@ -36,6 +39,8 @@ export interface RoomOptions {
 }
 
 type Room = Extract<FoundOutline, { ok: true }>;
+/** How much of its outline has a wall behind it, from 0 to 1. */
+type BackedRoom = Room & { readonly backed: number };
 
 /** Metres, and square metres. */
 const SIGHT = 15;
@@ -46,26 +51,34 @@ const THICKEST_LEAF = 0.06;
 const SHORTEST_PARTITION = 0.5;
 /** Counters and cupboards at a wall are no deeper. */
 const DEEPEST_CUPBOARD = 0.85;
+/** Bathtubs and the swings of doors. */
+const DEEPEST_FIXTURE = 1;
 export const SMALLEST_ROOM = 0.3;
 const SMALLEST_PILLAR = 0.015;
 /** What parts a room may lie on single lighter lines to this part: the edges of furniture do. */
 const MOST_SINGLE = 0.45;
 
-/** Of the weight of the walls: lines from here on can show that something fills an opening. */
+/** Of the weight of the walls: lines from here on can show that something fills an opening, or part a room. */
 const CLEAR = 0.2;
 /** Of the weight of the walls round a room: what is drawn lighter within it is equipment, and no pillar. */
 const SOLID = 0.9;
 /** An outline that covers more of the drawing is its frame, or a whole building. */
 const MOST_OF_DRAWING = 0.5;
+/** Rooms with walls behind less of their outline end at something else; a long side may be a thin partition. */
+const SURELY_BACKED = 0.7;
+/** The other face of a wall may run at this slope to the first one, and be drawn so much lighter or heavier. */
+const BEND = 0.1;
+const SAME_PEN = 0.7;
 /** A room is looked for among the lines so near, in metres, and further off only where it isn't found whole. */
 const FIRST_REACH = 6;
+const WIDER = 8;
 const MAX_WALL_LINES = 20_000;
 
 class GivenUp extends Error {}
 
 /**
- * The room round a point, by its walls: the heavy lines of the drawing, closed where doors and windows stand in them.
- * Floors, furniture and texts are lighter, and don't count. Null where no room can be told by that.
+ * The room round a point, by its walls: the heavy lines of the drawing, closed where doors and windows stand in them, or,
+ * where no other face of a wall stands behind these, whatever is as thin as a wall. Null where no room can be told so.
  */
 export function findRoom(segments: readonly WallSegment[], point: Point, options: RoomOptions): Room | null {
   const { budgetMs = 1000, now = monotonicClock, unitsPerMetre } = options;
@@ -73,18 +86,37 @@ export function findRoom(segments: readonly WallSegment[], point: Point, options
   const drawn = segments.filter(([, , , isDashed]) => !isDashed);
   const heavy = wallInkAround(drawn, point, SIGHT * unitsPerMetre);
   if (!(heavy > 0)) return null;
-  const lightest = lightestWall(drawn, heavy);
-  const pens = { heavy, lightest, isOne: hasOnePen(drawn, lightest) };
+  const pens = { heavy, lightest: lightestWall(drawn, heavy) };
   const largest = largestRoomIn(segments);
-  try {
-    for (let reach = FIRST_REACH * unitsPerMetre; ; reach *= 3) {
-      const near = linesNear(segments, point, reach);
-      const room = new RoomSearch(near, point, { ...options, now, end, largest, pens }).room();
+  const searches: RoomSearch[] = [];
+  const look = (find: (search: RoomSearch) => BackedRoom | null): BackedRoom | null => {
+    for (let wider = 0; ; wider++) {
+      const reach = FIRST_REACH * WIDER ** wider * unitsPerMetre;
+      searches[wider] ??= new RoomSearch(linesNear(segments, point, reach), point, {
+        ...options,
+        now,
+        end,
+        largest,
+        pens,
+      });
+      const room = find(searches[wider]);
       // Of a room that reaches further, some walls may be missing.
-      if (near.length === segments.length || (room && isWithinReach(room.ring, point, reach))) return room;
+      if (searches[wider].lineCount === segments.length || (room && isWithinReach(room.ring, point, reach)))
+        return room;
     }
+  };
+  let byWeight: BackedRoom | null = null;
+  try {
+    byWeight = look((search) => search.byWeight());
+    if (byWeight?.backed === 1) return byWeight;
+    // Pens don't tell the walls of every drawing.
+    const byShape = look((search) => search.byShape());
+    if (!byShape || !byWeight) return byShape ?? byWeight;
+    const isWider = (one: Room, other: Room) => isParted(one.ring, other.ring, DEEPEST_FIXTURE * unitsPerMetre);
+    const isSame = !isWider(byShape, byWeight) && !isWider(byWeight, byShape);
+    return byShape.backed > byWeight.backed && (isSame || byWeight.backed < SURELY_BACKED) ? byShape : byWeight;
   } catch (error) {
-    if (error instanceof GivenUp) return null;
+    if (error instanceof GivenUp) return byWeight;
     throw error;
   }
 }
@@ -95,7 +127,6 @@ interface Pens {
   readonly heavy: number;
   /** Lighter lines are no walls. */
   readonly lightest: number;
-  readonly isOne: boolean;
 }
 
 interface SearchOptions extends RoomOptions {
@@ -122,9 +153,12 @@ function isWithinReach(ring: Ring, { x, y }: Point, reach: number): boolean {
 }
 
 class RoomSearch {
+  readonly lineCount: number;
   readonly #metre: number;
   readonly #lightest: number;
   /** But for those in dashes. */
+  readonly #drawn: readonly WallSegment[];
+  /** Without clear hatches: their lines could pass for walls. */
   readonly #lines: readonly WallSegment[];
   /** Finds all lines: dashes show what lies above or below, which is no wall, but it may span an opening. */
   readonly #within: Walls["within"];
@@ -136,15 +170,63 @@ class RoomSearch {
   ) {
     const { pens, unitsPerMetre } = options;
     this.#metre = unitsPerMetre;
-    const drawn = lines.filter(([, , , isDashed]) => !isDashed);
-    this.#lines = pens.isOne
-      ? withPens(drawn, { heavy: pens.heavy, metre: this.#metre, checkTime: () => this.#checkTime() })
-      : drawn;
-    this.#within = finderOf([...this.#lines, ...lines.filter(([, , , isDashed]) => isDashed)]);
-    this.#lightest = pens.isOne ? SINGLE * pens.heavy : pens.lightest;
+    this.lineCount = lines.length;
+    this.#within = finderOf(lines);
+    this.#lightest = pens.lightest;
+    this.#drawn = lines.filter(([, , , isDashed]) => !isDashed);
+    const clear = this.#drawn.filter((line) => lineInk(line) >= CLEAR * pens.heavy);
+    const hatches = hatchesAmong(clear, this.#metre, () => this.#checkTime());
+    this.#lines = this.#drawn.filter((line) => !hatches.has(line));
   }
 
-  room(): Room | null {
+  byWeight(): BackedRoom | null {
+    return this.#backed(this.#roomByWeight());
+  }
+
+  byShape(): BackedRoom | null {
+    const room = findRoomByShape({
+      lines: this.#drawn,
+      within: this.#within,
+      point: this.point,
+      metre: this.#metre,
+      checkTime: () => this.#checkTime(),
+    });
+    return this.#backed(room?.ok && this.#isRoom(room) ? room : null);
+  }
+
+  #backed(room: Room | null): BackedRoom | null {
+    return room && { ...room, backed: this.#backedShare(room.ring) };
+  }
+
+  /** How much of an outline has the other face of a wall behind it, drawn with the same pen. */
+  #backedShare(ring: Ring): number {
+    const turn = Math.sign(polygonSignedArea(ring));
+    const [thinnest, thickest] = [THINNEST_WALL * this.#metre, THICKEST_WALL * this.#metre];
+    let [drawn, backed] = [0, 0];
+    for (const side of segmentsOfRing(ring)) {
+      const measure = measureFrom(side[0], side[1]);
+      for (const place of placesOn([side], LOOK_EVERY)) {
+        const { along } = measure(place);
+        let face = 0;
+        const behind: number[] = [];
+        this.#within(place.x - thickest, place.y - thickest, place.x + thickest, place.y + thickest, (line) => {
+          const [a, b] = [measure(line[0]), measure(line[1])];
+          if (Math.min(a.along, b.along) > along || Math.max(a.along, b.along) < along) return;
+          if (Math.abs(a.off - b.off) > BEND * Math.abs(a.along - b.along)) return;
+          const off = (-turn * (a.off + b.off)) / 2;
+          if (Math.abs(off) <= STRAY) face = Math.max(face, lineInk(line));
+          else if (off >= thinnest && off <= thickest) behind.push(lineInk(line));
+        });
+        // Closed openings don't count.
+        if (face === 0) continue;
+        drawn++;
+        if (behind.some((ink) => ink >= SAME_PEN * face && face >= SAME_PEN * ink)) backed++;
+      }
+    }
+    return drawn === 0 ? 0 : backed / drawn;
+  }
+
+  #roomByWeight(): Room | null {
     const [heaviest, ...others] = this.#levels();
     if (heaviest === undefined) return null;
     const room = this.#roomOf(heaviest);
@@ -233,10 +315,10 @@ class RoomSearch {
 
   /** The outline round the point by these walls, with their openings closed. */
   #outline(walls: Walls, level: number): Room | null {
-    const { gap, now, pens } = this.options;
+    const { gap, now } = this.options;
     const openings = openingsOf(
       walls,
-      { within: this.#within, hasOnePen: pens.isOne, checkTime: () => this.#checkTime() },
+      { within: this.#within, checkTime: () => this.#checkTime() },
       {
         widest: WIDEST_OPENING * this.#metre,
         widestDoor: WIDEST_DOOR * this.#metre,
@@ -277,13 +359,13 @@ function shareOn(lines: readonly WallSegment[], part: Ring, room: Ring): number 
   const edges = segmentsOfRing(room);
   const near = (place: Point, all: readonly WallSegment[]) =>
     all.some(([from, to]) => distanceToSegment(place, from, to) <= STRAY);
-  const own = placesOn(part, 5).filter((place) => !near(place, edges));
+  const own = placesOn(segmentsOfRing(part), 5).filter((place) => !near(place, edges));
   return own.filter((place) => near(place, lines)).length / Math.max(1, own.length);
 }
 
-/** Places all along an outline. */
-function placesOn(ring: Ring, apart: number): Point[] {
-  return segmentsOfRing(ring).flatMap(([from, to]) => {
+/** Places all along lines. */
+function placesOn(lines: readonly WallSegment[], apart: number): Point[] {
+  return lines.flatMap(([from, to]) => {
     const parts = Math.ceil(pointDistance(from, to) / apart);
     return Array.from({ length: parts }, (_, part) => {
       const along = (part + 0.5) / parts;
@@ -312,7 +394,7 @@ const UNDER = 0.1;
 
 /** How heavy the lines under an outline are, place by place, the lightest first. Closed openings don't count. */
 function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
-  const places = placesOn(ring, LOOK_EVERY).map((place) => ({ ...place, ink: 0 }));
+  const places = placesOn(segmentsOfRing(ring), LOOK_EVERY).map((place) => ({ ...place, ink: 0 }));
   const { x1, y1, x2, y2 } = rectFromPoints(ring);
   for (const line of walls) {
     const [a, b] = line;

@@ -7,6 +7,7 @@ import {
   segmentsIntersect,
 } from "@quorvel/core/geometry";
 import { PLACES_PER_UNIT } from "./closedOutline";
+import { Groups } from "./groups";
 import { LineGrid } from "./lineGrid";
 import type { WallSegment } from "./rings";
 
@@ -311,24 +312,15 @@ export function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
     places.set(key, places.size);
     return places.size - 1;
   };
-  /** Each place leads to another one of its shape, and one of them to itself. */
-  const next = Int32Array.from({ length: 2 * lines.length }, (_, place) => place);
-  const rootOf = (place: number): number => {
-    let root = place;
-    while (next[root] !== root) {
-      next[root] = next[next[root]];
-      root = next[root];
-    }
-    return root;
-  };
+  const groups = new Groups(2 * lines.length);
   const starts = lines.map(([from, to]) => {
     const start = placeOf(from);
-    next[rootOf(start)] = rootOf(placeOf(to));
+    groups.join(start, placeOf(to));
     return start;
   });
   const shapes = new Map<number, WallSegment[]>();
   for (const [index, line] of lines.entries()) {
-    const root = rootOf(starts[index]);
+    const root = groups.rootOf(starts[index]);
     const shape = shapes.get(root);
     if (shape) shape.push(line);
     else shapes.set(root, [line]);

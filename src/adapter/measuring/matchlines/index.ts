@@ -22,7 +22,7 @@ import { nextRunRef, shareLabelled } from "./runLabels";
 
 export { addJoin, mapAcrossJoin, matchlineSide, newJoinId } from "./joins";
 export { sheetLabelOf } from "./markers";
-export { mergeRunQuantityRows, type RunTexts, splitCsvLine, unquoteCsvField } from "./runTexts";
+export { mergeRunQuantityRows, type RunTexts } from "./runTexts";
 
 /** How near to a matchline a length has to end to go on behind it. */
 const NEAR_PIXELS = 14;

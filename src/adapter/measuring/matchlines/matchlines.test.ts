@@ -6,7 +6,7 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { afterEach, expect, test } from "vitest";
 import { lengthAt, measuringDrawing, scaleOf } from "../testMeasuring";
-import { addJoin, splitCsvLine, unquoteCsvField } from ".";
+import { addJoin } from ".";
 import { markerLabelBox } from "./markers";
 
 const upright = (x: number) =>
@@ -95,11 +95,8 @@ test("runs go on over other pages only, and their parts tell their share", async
   expect(labelOf("0")).toBe("1,000.0 mm");
 });
 
-test("two sheets have one join; labels stay on their page; lines of CSV files keep their quotes", () => {
+test("two sheets have one join; labels stay on their page", () => {
   expect(addJoin([join], { ...join, id: "new", from: 3, to: 1 }).map(({ id }) => id)).toEqual(["new"]);
   const page = { x1: 0, y1: 0, x2: 600, y2: 800 };
   expect(markerLabelBox(upright(590), "to A-101", page)).toMatchObject({ x2: 586, y1: 392 });
-  const cells = splitCsvLine('a,"b, ""c""",,d');
-  expect(cells).toEqual(["a", '"b, ""c"""', "", "d"]);
-  expect(unquoteCsvField(cells[1])).toBe('b, "c"');
 });

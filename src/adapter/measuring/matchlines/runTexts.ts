@@ -23,20 +23,3 @@ export function mergeRunQuantityRows(rows: readonly QuantityRow[], runs: readonl
     return [{ ...row, scaleText, quantity: { ...row.quantity, value: total, label } }];
   });
 }
-
-/** The cells of a line as they are written, quotes included. */
-export function splitCsvLine(line: string): string[] {
-  const cells = [""];
-  let isQuoted = false;
-  for (const character of line) {
-    if (character === '"') isQuoted = !isQuoted;
-    if (character === "," && !isQuoted) cells.push("");
-    else cells[cells.length - 1] += character;
-  }
-  return cells;
-}
-
-export function unquoteCsvField(cell: string): string {
-  const isQuoted = cell.length >= 2 && cell.startsWith('"') && cell.endsWith('"');
-  return isQuoted ? cell.slice(1, -1).replaceAll('""', '"') : cell;
-}
