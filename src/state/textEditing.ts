@@ -2,6 +2,7 @@ import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/mark
 import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
 import { useEffect, useEffectEvent } from "react";
 import { Store } from "./store";
+import { typeAhead } from "./typeAhead";
 import { useStore } from "./useStore";
 
 /** The free text that is being typed on the sheet. */
@@ -15,12 +16,14 @@ const NO_EDIT: TextEdit = { id: null, fresh: false };
 
 const textEdit = new Store<TextEdit>(NO_EDIT);
 let releaseHold: (() => void) | null = null;
+let stopTypeAhead: (() => void) | null = null;
 
 /** Begins typing in a free text. `hold` keeps all that follows in one step of the history until its answer is called. */
 export function startTextEdit(id: string, fresh: boolean, hold?: () => () => void): void {
   endTextEdit();
   releaseHold = hold?.() ?? null;
   textEdit.set({ id, fresh });
+  stopTypeAhead = typeAhead(".text-box-editor .surface");
 }
 
 /** Comments and notes that are being typed beside the sheet. */
@@ -51,6 +54,8 @@ export function isWindowKey(event: Pick<KeyboardEvent, "key" | "ctrlKey" | "meta
 
 export function endTextEdit(): void {
   for (const keep of [...typedElsewhere]) keep();
+  stopTypeAhead?.();
+  stopTypeAhead = null;
   const release = releaseHold;
   releaseHold = null;
   // Whoever shows the editor puts its text into the store now: it belongs to the same step.

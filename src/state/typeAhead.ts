@@ -7,9 +7,9 @@ let stopWaiting: (() => void) | null = null;
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them. Who writes in another field meanwhile is left alone.
+ * nor take up tools by them. Who writes in another field meanwhile is left alone. The answer ends the wait.
  */
-export function typeAhead(field: string): void {
+export function typeAhead(field: string): () => void {
   stopWaiting?.();
   let text = "";
   let frame = 0;
@@ -50,4 +50,7 @@ export function typeAhead(field: string): void {
   const shown = document.querySelector<HTMLElement>(field);
   if (shown) enter(shown);
   else look();
+  return () => {
+    if (stopWaiting === stop) stop();
+  };
 }

@@ -91,6 +91,22 @@ test("tags count on while markups are drawn, close up after a delete, and one un
   expect(tags()).toEqual(["V-1", "V-2", "V-3"]);
 });
 
+test("numbers on locked markups stay, and with them the others", async () => {
+  clickSavedTool(addTool({ sequence }));
+  await draw(4);
+  const [first, , third] = boxes();
+  screen.adapter.updateMarkups(
+    [...store().childrenOf(third!.id), third!].map(({ id }) => id),
+    { locked: true },
+  );
+  screen.adapter.select([first!.id]);
+  screen.adapter.deleteSelected();
+  await settled();
+  expect(tags()).toEqual(["V-2", "V-3", "V-4"]);
+  await draw(1);
+  expect(tags()).toEqual(["V-2", "V-3", "V-4", "V-5"]);
+});
+
 test("a saved markup is placed once, or until it is clicked again, with its own text as the number", async () => {
   const box = { x1: 0, y1: 0, x2: 40, y2: 20 };
   const square = createAnnotation("square", { id: "s", page: 0, box, rotation: 0, colour: BLACK, subject: "Tag" });

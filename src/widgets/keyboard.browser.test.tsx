@@ -208,11 +208,11 @@ test("the colour wheel turns by keys and starts bright from black", async () => 
 });
 
 function Pages() {
-  const { text, setText, pages, count, labels } = usePageRangeText([3, 1]);
+  const range = usePageRangeText([3, 1]);
   return (
     <>
-      <PageRangeField label="Pages" value={text} onChange={setText} count={count} labels={labels} />
-      <output>{pages.join()}</output>
+      <PageRangeField label="Pages" range={range} />
+      <output>{range.pages.join()}</output>
     </>
   );
 }

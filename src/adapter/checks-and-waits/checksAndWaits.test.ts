@@ -4,7 +4,7 @@ import { fieldCalculator } from "./fieldCalculators";
 import { awaitFirstPaint } from "./firstPaint";
 import { hiddenWidgetsCss, onHiddenWidgetsChange, setHiddenWidgets } from "./hiddenWidgets";
 import { ownLookStillValid, stampOwnLook } from "./ownLook";
-import { checkInsertionMap, checkRemovalMap, remapPageKeys, renumberByOrder, splitByPageMap } from "./pageMaps";
+import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
 
 const square = createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
 
@@ -32,21 +32,12 @@ describe("page maps", () => {
     expect(checkRemovalMap({ oldToNew: [0, 1, 2], newToOld: [0, 2] }, 3)).toBeNull();
   });
 
-  test("move what stands on the pages", () => {
+  test("move the markups of the pages", () => {
     const [first, second, third] = [0, 1, 2].map((page) => ({ ...square, id: `on ${page}`, page }));
     const { doomed, moved, kept } = splitByPageMap([first, second, third], withoutSecond.oldToNew);
     expect(doomed).toEqual(["on 1"]);
     expect(moved).toEqual([{ ...third, page: 1 }]);
     expect(kept).toEqual([first, ...moved]);
-    expect(remapPageKeys({ 1: "a", 2: "b", 3: "c" }, withoutSecond.oldToNew)).toEqual({ 1: "a", 2: "c" });
-    const sheets = [
-      { number: 1, label: "A" },
-      { number: 2, label: "B" },
-    ];
-    expect(renumberByOrder(sheets, [1, null, 0])).toEqual([
-      { number: 1, label: "B" },
-      { number: 3, label: "A" },
-    ]);
   });
 });
 

@@ -1,7 +1,7 @@
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 
 const MAX_PAGES = 100_000;
 const MAX_INSERTED = 1000;
@@ -54,27 +54,4 @@ export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMov
     kept.push(placed);
   }
   return { doomed, moved, kept };
-}
-
-/** Moves what is recorded by page number along with the pages. */
-export function remapPageKeys<Value>(
-  record: Readonly<Record<number, Value>>,
-  oldToNew: PageMoves["oldToNew"],
-): Record<number, Value> {
-  const entries = Object.entries(record).flatMap(([page, value]) => {
-    const index = oldToNew[Number(page) - 1] ?? null;
-    return index === null ? [] : [[index + 1, value] as const];
-  });
-  return Object.fromEntries(entries);
-}
-
-/** The records of pages in their new order, numbered anew. Pages without a record are left out. */
-export function renumberByOrder<Entry extends { readonly number: PageNumber }>(
-  entries: readonly Entry[],
-  newToOld: PageMoves["newToOld"],
-): Entry[] {
-  return newToOld.flatMap((old, index) => {
-    const entry = old === null ? undefined : entries[old];
-    return entry ? [{ ...entry, number: index + 1 }] : [];
-  });
 }

@@ -1,5 +1,6 @@
 import { protectionHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
+import { hexText } from "@quorvel/core/hexText";
 import { unlockWithPassword } from "@quorvel/forms/digital/encryption/opening-worker/unlockWithPassword";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isStringValue } from "@quorvel/pdf/objects/syntax";
@@ -71,10 +72,6 @@ export function trailerIdBytes(bytes: Uint8Array): Uint8Array | null {
   const objects = PdfObjects.open(bytes);
   const [id] = objects.array(objects.trailer?.entries.get("ID")) ?? [];
   return isStringValue(id) ? id.bytes.subarray(0, ID_BYTES) : null;
-}
-
-function hexText(bytes: Uint8Array): string {
-  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
 export function rememberPassword(keys: readonly string[], password: string): void {

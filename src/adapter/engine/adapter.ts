@@ -7,6 +7,7 @@ import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { FileAhead } from "../documents/lifecycle/shownFile";
 import type { InnerOperations } from "./innerOperations";
 import type { OpenDrawing } from "./openDrawing";
 import type { OpenPreview } from "./openPreview";
@@ -28,6 +29,8 @@ export interface AdapterState {
   /** The drawing in front. */
   doc: OpenDrawing | null;
   preview: OpenPreview | null;
+  /** What the renderer has open for the drawing that is shown next. */
+  ahead: FileAhead | null;
   /** Tells whether bytes are still those of the drawing in front. */
   readonly versions: VersionTracker;
 

@@ -9,6 +9,7 @@ export function startingState(): AdapterState {
     viewer: null,
     doc: null,
     preview: null,
+    ahead: null,
     versions: new VersionTracker(),
     toolId: "select",
     toolStyle: style,

@@ -1,11 +1,14 @@
 import {
   addPoints,
   dotProduct,
+  inflateRect,
   type Point,
   perpendicular,
   pointDistance,
   type Rect,
   rectCorners,
+  rectFromTwoPoints,
+  rectsIntersect,
   type Size,
   scalePoint,
   subtractPoints,
@@ -33,7 +36,8 @@ export function labelSpotOnLine(
   if (nearest > middle) return MIDDLE;
 
   const along = unitVector(subtractPoints(end, start));
-  const considered = obstacles.slice(0, MAX_OBSTACLES);
+  const reach = inflateRect(rectFromTwoPoints(start, end), width + height);
+  const considered = obstacles.slice(0, MAX_OBSTACLES).filter((obstacle) => rectsIntersect(obstacle, reach));
   const isClear = (distance: number) => {
     const box = turnedBox(addPoints(start, scalePoint(along, distance)), along, label);
     return !considered.some((obstacle) => boxOverlapsRect(box, obstacle));
@@ -57,7 +61,7 @@ function turnedBox(centre: Point, along: Point, { width, height }: Size): readon
 }
 
 /** Whether a turned box, given by its corners in turn, covers a part of a rectangle. Touching is no overlap. */
-export function boxOverlapsRect(box: readonly Point[], rect: Rect): boolean {
+function boxOverlapsRect(box: readonly Point[], rect: Rect): boolean {
   const corners = rectCorners(rect);
   const [first, second, third] = box;
   const axes = [{ x: 1, y: 0 }, { x: 0, y: 1 }, subtractPoints(second, first), subtractPoints(third, second)];

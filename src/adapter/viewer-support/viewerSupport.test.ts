@@ -1,11 +1,9 @@
 import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
 import { BLACK } from "@quorvel/core/geometry";
-import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { pdfLayerList } from "./layerTree";
 import { labelSpotOnLine } from "./lineLabelSpot";
 import { PageFlusher } from "./pageFlusher";
-import { walkPageTree } from "./pageTree";
 import { searchSnippet } from "./searchSnippet";
 import { textLineBars } from "./textLineBars";
 
@@ -22,18 +20,6 @@ test("layers are listed in the order of the file, under their groups", () => {
   let deep: unknown[] = ["a"];
   for (let depth = 0; depth < 40; depth++) deep = [deep];
   expect(pdfLayerList(groups, deep)[0]).toEqual({ id: "a", name: "a", visible: true });
-});
-
-test("the page tree is walked in order, and never in a circle", () => {
-  const file = new TestFile()
-    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
-    .object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 2 0 R] >>")
-    .object(3, "<< /Type /Pages /Kids [5 0 R 2 0 R] >>")
-    .object(4, "<< /Type /Page /UserUnit 80000 >>")
-    .object(5, "<< /Type /Page /UserUnit 10 >>");
-  const tree = walkPageTree(file.table([1, 2, 3, 4, 5], "/Size 6 /Root 1 0 R").bytes());
-  expect([tree.pageCount, ...[0, 1, 2].map((page) => tree.geometry(page).userUnit)]).toEqual([2, 10, 1, 1]);
-  expect(walkPageTree(new Uint8Array(9)).pageCount).toBe(0);
 });
 
 test.each([

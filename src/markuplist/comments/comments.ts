@@ -6,6 +6,7 @@ import {
   filterMarkupRows,
   groupMarkupRows,
   numberByCreation,
+  sortMarkupRows,
 } from "@quorvel/annotations/markup-list/orderingAndFilters";
 import { latestActivity, type MarkupListRow, type MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
 import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
@@ -39,6 +40,15 @@ export function listRowOf(row: MarkupRow): MarkupListRow {
     replies: row.replies.map(({ id, author, date, text }) => ({ id, author, createdAt: timeOf(date), text })),
   };
   listRows.set(row, listed);
+  return listed;
+}
+
+const listsByPlace = new WeakMap<readonly MarkupRow[], readonly MarkupListRow[]>();
+
+/** In the order of their places, with which every other order begins. It is the slowest for thousands. */
+function listedByPlace(rows: readonly MarkupRow[]): readonly MarkupListRow[] {
+  const listed = listsByPlace.get(rows) ?? sortMarkupRows(rows.map(listRowOf), "position");
+  listsByPlace.set(rows, listed);
   return listed;
 }
 
@@ -85,8 +95,10 @@ export function groupComments(
 }
 
 function passingRows(rows: readonly MarkupRow[], filter: CommentFilter): MarkupListRow[] {
-  const reacted = filter.withReactions ? rows.filter(({ reactions }) => reactions?.length) : rows;
-  return filterMarkupRows(reacted.map(listRowOf), filter, typeLabel);
+  const passing = filterMarkupRows(listedByPlace(rows), filter, typeLabel);
+  if (!filter.withReactions) return passing;
+  const byId = rowsById(rows);
+  return passing.filter(({ id }) => byId.get(id)?.reactions?.length);
 }
 
 /** Whether the filter leaves anything out at all. */

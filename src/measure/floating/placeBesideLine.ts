@@ -1,3 +1,4 @@
+import { grownRect } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { clamp, distanceToSegment, type Point, type Size } from "@quorvel/core/geometry";
 import { intoRoom } from "./placeFloating";
@@ -31,7 +32,7 @@ export function placeBesideLine(
   avoid: readonly ClientRect[],
   { gap = 16, margin = 8, inkAt, ends }: LineOptions = {},
 ): Point {
-  const room = grown(container, -margin);
+  const room = grownRect(container, -margin);
   const at = (side: Side, distance: number) => besideLine(side, line, size, distance, room);
   const isFree = (box: ClientRect) => !avoid.some((other) => overlaps(box, other));
   if (inkAt) {
@@ -39,7 +40,7 @@ export function placeBesideLine(
       for (let slide = 0; slide <= MAX_SLIDE; slide += SLIDE_STEP) {
         const box = at(side, gap + slide);
         if (!isInside(box, room)) break;
-        if (isFree(box) && inkAt(grown(box, INK_GAP + 1)) <= CLEAR_INK) return box;
+        if (isFree(box) && inkAt(grownRect(box, INK_GAP + 1)) <= CLEAR_INK) return box;
       }
     }
   }
@@ -114,10 +115,6 @@ function distanceToLine({ x, y, width, height }: ClientRect, [start, end]: reado
 function segmentsCross(a: Point, b: Point, c: Point, d: Point): boolean {
   const side = (p: Point, q: Point, r: Point) => Math.sign((q.x - p.x) * (r.y - p.y) - (q.y - p.y) * (r.x - p.x));
   return side(a, b, c) !== side(a, b, d) && side(c, d, a) !== side(c, d, b);
-}
-
-function grown({ x, y, width, height }: ClientRect, by: number): ClientRect {
-  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by };
 }
 
 function isInside(box: ClientRect, room: ClientRect): boolean {

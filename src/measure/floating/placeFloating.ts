@@ -1,3 +1,4 @@
+import { sharedArea } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { clamp, type Size } from "@quorvel/core/geometry";
 
@@ -33,7 +34,7 @@ export function placeFloating(
 
   const clamped = sides.map((side) => intoRoom(besideAnchor(side, anchor, size, gap, room), room));
   const best = leastOverlap(clamped, anchor);
-  if (overlap(best, anchor) === 0) return withClearance(best, anchor);
+  if (sharedArea(best, anchor) === 0) return withClearance(best, anchor);
   const right = room.x + room.width - size.width;
   const bottom = room.y + room.height - size.height;
   const corners = [
@@ -84,17 +85,11 @@ function clampStart(value: number, start: number, end: number): number {
   return clamp(value, start, Math.max(start, end));
 }
 
-function overlap(a: ClientRect, b: ClientRect): number {
-  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
-  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
-  return Math.max(0, width) * Math.max(0, height);
-}
-
 /** The first of those that cover least. */
 function leastOverlap<Box extends ClientRect>(boxes: readonly Box[], anchor: ClientRect): Box {
-  return boxes.reduce((best, box) => (overlap(box, anchor) < overlap(best, anchor) ? box : best));
+  return boxes.reduce((best, box) => (sharedArea(box, anchor) < sharedArea(best, anchor) ? box : best));
 }
 
 function withClearance(box: SidedBox, anchor: ClientRect): FloatingPlace {
-  return { ...box, clear: overlap(box, anchor) === 0 };
+  return { ...box, clear: sharedArea(box, anchor) === 0 };
 }

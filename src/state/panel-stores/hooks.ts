@@ -1,4 +1,6 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ColumnStore } from "../../model/columns/columnStore";
+import { useAppStore } from "../app-store/useAppStore";
 import { useStore } from "../useStore";
 import { columnDefsStore } from "./columnDefs";
 import { type MeasureState, measureStore } from "./measureStore";
@@ -11,6 +13,15 @@ export function useMeasureStore<Value>(selector: (state: MeasureState) => Value)
 
 export function usePagePanelStore<Value>(selector: (state: PagePanelState) => Value): Value {
   return useStore(pagePanelStore, selector);
+}
+
+const NO_PAGES: readonly PageNumber[] = [];
+
+/** The pages chosen in the Sheets panel. While it is closed nobody sees the choice, so nothing is done to them. */
+export function useChosenPages(): readonly PageNumber[] {
+  const isShown = useAppStore(({ panels }) => panels.left === "thumbnails");
+  const selected = usePagePanelStore((state) => state.selected);
+  return isShown ? selected : NO_PAGES;
 }
 
 export function useColumnDefs(): ColumnStore {

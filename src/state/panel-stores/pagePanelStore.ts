@@ -9,6 +9,8 @@ export interface PagePanelState {
   /** Grows with every page edit. */
   readonly version: number;
   readonly facts: KnownFacts | null;
+  /** False until the names of the drawing's sheets were looked for; they are known from then on. */
+  readonly knowsLabels: boolean;
   /** A sentence when the facts could not be read. */
   readonly factsError: string | null;
   /** A sentence when the drawing's pages can't be changed. */
@@ -88,6 +90,7 @@ function startState(thumbWidth: number): PagePanelState {
   return {
     version: 0,
     facts: null,
+    knowsLabels: false,
     factsError: null,
     pagesLocked: null,
     selected: [],

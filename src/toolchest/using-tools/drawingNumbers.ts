@@ -17,6 +17,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { chestHistory } from "../model/chestHistory";
 import { isNumbering, type NumberingTool, putCounters } from "./counters";
 import { finishPlacement } from "./placedMarkups";
@@ -153,13 +154,25 @@ export class DrawingNumbers {
     });
   }
 
+  /** Where a number stands on a markup that the person may not change, all keep theirs. */
+  #numberingOf({ sequence, counter }: CountingTool): CountingTool["sequence"] {
+    const { store } = this.drawing;
+    const rights = { user: store.currentUser };
+    const isFixed = (id: string) => {
+      const markup = store.get(id);
+      return markup !== undefined && !canEditMarkup(markup, rights);
+    };
+    return counter.placed?.some(({ ids }) => ids.some(isFixed)) ? { ...sequence, renumber: false } : sequence;
+  }
+
   /** Closes up the numbers of those that stay. */
   #forget(removed: readonly Annotation[]): readonly NumberChange[] {
     const ids = new Set(removed.map(({ id }) => id).filter((id) => !this.drawing.store.has(id)));
     if (ids.size === 0) return [];
     const counters = new Map<string, NumberingCounter>();
-    const changes = this.#tools().flatMap(({ id: toolId, sequence, counter }) => {
-      const left = renumberAfterRemoval(sequence, counter, ids);
+    const changes = this.#tools().flatMap((tool) => {
+      const { id: toolId, counter } = tool;
+      const left = renumberAfterRemoval(this.#numberingOf(tool), counter, ids);
       for (const marker of left.removed) this.#remember(marker, toolId);
       counters.set(toolId, left.counter);
       return left.changes;
@@ -180,10 +193,11 @@ export class DrawingNumbers {
     const back = added.flatMap(({ id }) => this.#deleted.get(id) ?? []);
     if (back.length === 0) return [];
     const counters = new Map<string, NumberingCounter>();
-    const changes = this.#tools().flatMap(({ id: toolId, sequence, counter }) => {
+    const changes = this.#tools().flatMap((tool) => {
+      const { id: toolId, counter } = tool;
       const markers = back.filter((entry) => entry.toolId === toolId).map(({ marker }) => marker);
       if (markers.length === 0) return [];
-      const result = renumberAfterInsert(sequence, counter, markers);
+      const result = renumberAfterInsert(this.#numberingOf(tool), counter, markers);
       counters.set(toolId, result.counter);
       return result.changes;
     });

@@ -16,6 +16,7 @@ import { Notice } from "@app/widgets/notices";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { useState } from "react";
+import { ConversionButtons } from "./pdfa-and-sanitise/ConversionButtons";
 import { brokenAgainText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
 import { SignedCheck, useSignedChangeGuard } from "./stamps/signedChangeGuard";
 
@@ -70,25 +71,13 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
       title={standardName(part)}
       onClose={close}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>{isDone ? "Close" : "Cancel"}</Button>
-          {!isDone && (
-            <>
-              <Button busy={isChecking} disabled={isBusy || !isReady} onClick={() => void check()}>
-                Check
-              </Button>
-              <Button
-                kind="primary"
-                busy={isBusy}
-                disabled={!isReady || isChecking || guard.blocked || isHopeless}
-                onClick={() => void convert()}
-              >
-                Convert
-              </Button>
-            </>
-          )}
-        </>
+        <ConversionButtons
+          {...{ isDone, isReady, isChecking, isBusy }}
+          mayConvert={!guard.blocked && !isHopeless}
+          onClose={close}
+          onCheck={check}
+          onConvert={convert}
+        />
       }
     >
       <div className="document-tool">

@@ -156,7 +156,7 @@ test("edit commands follow the selected markups", async () => {
   };
   expect(await select()).toBe("");
   expect(await select({ locked: true }, {})).toBe("Group,Ungroup,Lock");
-  expect(await select({ notMine: true })).toBe("Duplicate,Ungroup,Lock");
+  expect(await select({ notMine: true })).toBe("Duplicate,Ungroup");
   expect(await select({ locked: true }, { locked: true })).toBe("Group,Ungroup,Unlock");
   await button("Unlock").click();
   expect(asked()).toBe('update 0,1 {"locked":false}');

@@ -3,10 +3,12 @@ import { designStore } from "@app/forms/design/designStore";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { pagePanelStore } from "@app/state/panel-stores";
 import { viewerStore } from "@app/state/viewer-store";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { PageCommandsGroup } from "./command-search";
 import { handleViewKey, runCommand, setShortcuts } from "./commands";
 import { AppMenuBar } from "./menu-bar";
 
@@ -191,4 +193,15 @@ test("the command search finds, runs and remembers", async () => {
       "Rotate counterclockwiseView > Rotate view",
     ),
   );
+});
+
+test("page commands are for the pages chosen in the Sheets panel only while it shows them", async () => {
+  root.render(<PageCommandsGroup />);
+  pagePanelStore.set({ selected: [1, 3] });
+  for (const [left, pages] of [["thumbnails", [1, 3]] as const, [null, [2]] as const]) {
+    appStore.set(({ panels }) => ({ panels: { ...panels, left } }));
+    await page.getByRole("button", { name: "Extract pages" }).click();
+    expect(pagePanelStore.get().dialog).toMatchObject({ kind: "extract", pages });
+  }
+  pagePanelStore.reset();
 });

@@ -4,6 +4,7 @@ import type { PageDialogState } from "@app/state/panel-stores/pagePanelStore";
 import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { ContentOverlays } from "@app/ui/page-content/redaction-panel/ContentOverlays";
+import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import { ArticleBuilder } from "./articles/ArticleBuilder";
 import { ArticleList } from "./articles/ArticleList";
 import { BatchLinkDialog } from "./batch-link/BatchLinkDialog";
@@ -25,7 +26,7 @@ export function PageEditOverlays() {
   const linksSheets = useStore(batchLinkStore, ({ isOpen }) => isOpen);
   const showsArticles = useViewerStore((state) => state.dialog === "articles");
   return (
-    <>
+    <EachGuarded>
       <Paperclips />
       <BoxOverlay />
       <PageActionsHost />
@@ -33,8 +34,8 @@ export function PageEditOverlays() {
       <ContentOverlays />
       {linksSheets && <BatchLinkDialog />}
       {showsArticles && <ArticleList />}
-      {dialog && <PageDialog {...dialog} />}
-    </>
+      {dialog && <PageDialog key={dialog.kind} {...dialog} />}
+    </EachGuarded>
   );
 }
 

@@ -3,8 +3,7 @@ import { printPages, spreadPages } from "@app/commands/pages/cropLabelsSelection
 import { type PrintLayout, type PrintOptions, print, printSheets } from "@app/commands/pages/print";
 import { allMarkupsHidden } from "@app/drawings/exporting";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { pagePanelStore } from "@app/state/panel-stores";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { closePageDialog, countText, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field, Segments } from "@app/widgets/field";
@@ -24,7 +23,7 @@ export function PrintDialog() {
   const doc = useAppStore((state) => state.doc);
   const { busy, progress } = usePagePanelStore((state) => state);
   const markupCount = useAppStore(({ markups }) => markups.length);
-  const [selected] = useState(() => pagePanelStore.get().selected);
+  const [selected] = useState(useChosenPages());
   const typed = usePageRangeText(selected.length > 1 ? selected : []);
   const [range, setRange] = useState<Range>(selected.length > 1 ? "pages" : "all");
   const [mayShowMarkups] = useState(() => !allMarkupsHidden());

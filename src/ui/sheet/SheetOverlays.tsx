@@ -1,5 +1,6 @@
 import "./chips-and-bars/chipsAndBars.css";
 import { HelpHost } from "@app/ui/help";
+import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import { MediaDialog } from "./chips-and-bars/MediaDialogs";
 import { PresentationBar, ReadModeBar } from "./chips-and-bars/modeBars";
 import { ShortcutSheet } from "./chips-and-bars/ShortcutSheet";
@@ -10,7 +11,7 @@ import { FileLinkConfirm, LinkConfirm, LinkDialog, LinkPopup, SheetMenu, TextPop
 /** What answers to the sheet, or stands over the frame as a whole. Each view shows while its member of a store is set. */
 export function SheetOverlays() {
   return (
-    <>
+    <EachGuarded>
       <ViewChips />
       <MarqueeBox />
       <TextPopup />
@@ -25,6 +26,6 @@ export function SheetOverlays() {
       <HelpHost />
       <ReadModeBar />
       <PresentationBar />
-    </>
+    </EachGuarded>
   );
 }

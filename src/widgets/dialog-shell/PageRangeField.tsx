@@ -8,27 +8,25 @@ import { Field } from "../field";
 interface PageRangeFieldProps {
   /** May be empty where the text beside the field says enough. */
   readonly label: string;
-  readonly value: string;
-  readonly onChange: (text: string) => void;
-  readonly count: number;
-  readonly labels: readonly string[];
+  readonly range: Omit<PageRangeText, "pages">;
   readonly hint?: string;
 }
 
 /** Pages as people type them, by number or by label. */
-export function PageRangeField({ label, value, onChange, count, labels, hint }: PageRangeFieldProps) {
-  const { invalid } = parsePageRange(value, count, labels);
+export function PageRangeField({ label, range, hint }: PageRangeFieldProps) {
+  const { text, setText, count, labels } = range;
+  const { invalid } = parsePageRange(text, count, labels);
   const error = invalid.length > 0 ? `Not in this drawing: ${invalid.join(", ")}` : null;
   return (
     <Field label={label} hint={hint} error={error}>
       <input
         className="input"
         aria-label={label ? undefined : "Pages"}
-        value={value}
+        value={text}
         placeholder="1-3, 7, odd, even"
         spellCheck={false}
         autoComplete="off"
-        onChange={(event) => onChange(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
       />
     </Field>
   );

@@ -181,7 +181,11 @@ function Popups() {
             </>
           }
         >
-          <PageRangeField label="Pages" value={pages} onChange={setPages} count={3} labels={[]} hint="All pages" />
+          <PageRangeField
+            label="Pages"
+            range={{ text: pages, setText: setPages, count: 3, labels: [] }}
+            hint="All pages"
+          />
           <RadioRows
             label="Include"
             value="all"

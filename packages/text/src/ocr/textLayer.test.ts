@@ -1,3 +1,4 @@
+import { listPageObjects } from "@quorvel/editing/content/objects/page-objects";
 import { contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
 import { savePdf } from "@quorvel/editing/pages/frame";
 import { contentEntries } from "@quorvel/editing/pages/output/pageDrawing";
@@ -97,6 +98,14 @@ test("words are written invisibly over the page, and corrected where they stand"
   expect(corrected.match(/<.*> Tj/g)!.slice(0, 2)).toEqual(["<7465682C20> Tj", "<7468652C> Tj"]);
   const widths = [...corrected.matchAll(/(\S+) Tz/g)].map(([, scaling]) => Number(scaling));
   expect((widths[1]! / 100) * font.width("the,", 12)).toBeCloseTo(40, 2);
+});
+
+test("a second reading takes the place of the first, and only where it was", async () => {
+  const document = await loadPdfAsIs(testPdf(PAGE));
+  writeOcrTextLayer(document, 0, [wordAt("fi1st", 90, { space: true }), wordAt("other", 20)]);
+  writeOcrTextLayer(document, 0, [wordAt("first", 91), wordAt("line", 70)]);
+  const texts = listPageObjects(document, 0).map((object) => object.kind === "text" && object.text);
+  expect(texts).toEqual(["other", "first", "line"]);
 });
 
 test("text that isn't a layer of ours is never corrected", async () => {

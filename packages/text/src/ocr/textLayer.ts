@@ -2,9 +2,17 @@
  * The text of a scan: words that were recognised, written invisibly over the picture, so that the page can be searched
  * and copied from while it looks as before.
  */
-import { type Point, pointDistance } from "@quorvel/core/geometry";
+import {
+  type Point,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  rectContainsPoint,
+  rectFromPoints,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { openPageObjects, type PageObject } from "@quorvel/editing/content/objects/page-objects";
+import { isContentWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { contentBytes, contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
 import {
   contentEntries,
@@ -125,12 +133,14 @@ export function ocrWordFromBox(text: string, box: OcrBox, toPage: ToPage): Omit<
 const MOST_WORDS = 20_000;
 const LEAST_EXTENT = 0.1;
 
+const FACE = "Helvetica";
+
 /** The face of the layer. One serves all pages of a document. */
 export function ocrLayerFont(document: PDFDocument): StandardFont {
-  return new StandardFont(document, "Helvetica");
+  return new StandardFont(document, FACE);
 }
 
-/** Writes words over a page and gives how many. What the page showed, and earlier layers, stay as they are. */
+/** Writes words over a page and gives how many. Those of an earlier reading of the same place make way for them. */
 export function writeOcrTextLayer(
   document: PDFDocument,
   index: PageIndex,
@@ -139,10 +149,26 @@ export function writeOcrTextLayer(
 ): number {
   const written = words.filter((word) => isWritable(word, font)).slice(0, MOST_WORDS);
   if (written.length === 0) return 0;
+  removeWordsIn(document, index, rectFromPoints(written.flatMap(cornersOf)));
   const page = pageByIndex(document, index);
   const fontName = new PageResources(page).font(FONT_NAME, font.ref);
   drawOver(document, page, ocrLayerContent(written, fontName, font));
   return written.length;
+}
+
+function cornersOf({ x, y, dx, dy, width, size }: OcrWord): Point[] {
+  const at = (along: number, up: number): Point => ({ x: x + dx * along - dy * up, y: y + dy * along + dx * up });
+  return [at(0, 0), at(width, 0), at(width, size), at(0, size)];
+}
+
+/** Takes away the words of our layers in an area. */
+function removeWordsIn(document: PDFDocument, index: PageIndex, area: Rect): void {
+  if (!isContentWhole(pageByIndex(document, index))) return;
+  const { objects, remove } = openPageObjects(document, index);
+  // A word that was edited since has the same face under another name.
+  const isOurs = (object: PageObject) => object.kind === "text" && object.invisible && object.baseFont === FACE;
+  const words = objects.filter((object) => isOurs(object) && rectContainsPoint(area, rectCentre(object.bounds)));
+  if (words.length > 0) remove(words.map(({ id }) => id));
 }
 
 function isWritable({ text, x, y, dx, dy, width, size }: OcrWord, font: StandardFont): boolean {

@@ -14,7 +14,6 @@ import {
   textDirectionAt,
   textOfRange,
   textRangeBetween,
-  wordsInRect,
 } from "./textSelection";
 
 const HEBREW = "שלום";
@@ -141,11 +140,6 @@ describe("boxes", () => {
     expect(textOf(moved?.range)).toBe(text);
     expect(moved?.quads).toEqual(highlight(text));
   });
-});
-
-test("finds the words that a rectangle meets", () => {
-  const found = wordsInRect(NOTES, { x1: 50, y1: 690, x2: 65, y2: 700 });
-  expect(found.map((range) => textOf(range))).toEqual(["big", "world", "line"]);
 });
 
 test("copies Arabic as plain letters, without characters that the font doesn't tell", () => {

@@ -1,7 +1,5 @@
-import type { Rect } from "@quorvel/core/geometry";
 import type { PageText, TextRange } from "./building";
 import { withoutPresentationForms } from "./presentationForms";
-import { quadMeetsRect } from "./text-selection/boxes";
 import { limitRange } from "./text-selection/characters";
 
 /** What connects points, rectangles and boxes on a page with the characters of its text. All places are page space. */
@@ -26,12 +24,4 @@ const UNKNOWN = /[\0\uffff]/g;
 export function textOfRange(pageText: PageText, range: TextRange): string {
   const { start, end } = limitRange(pageText, range);
   return withoutPresentationForms(pageText.text.slice(start, end)).replace(UNKNOWN, "");
-}
-
-/** The words that meet a rectangle. */
-export function wordsInRect({ page, lines, words }: PageText, rect: Rect): TextRange[] {
-  const metLines = lines.map(({ quad }) => quadMeetsRect(quad, rect));
-  return words
-    .filter(({ line, quad }) => metLines[line] && quadMeetsRect(quad, rect))
-    .map(({ start, end }) => ({ page, start, end }));
 }

@@ -10,6 +10,5 @@ export {
 export * from "./cornerPlacement";
 export * from "./links";
 export * from "./pageLinks";
-export * from "./sidePanels";
 export * from "./textLinks";
 export * from "./zooming";

@@ -10,12 +10,9 @@ import {
   marqueeZoom,
   mergeLineBoxes,
   namedPageTarget,
-  narrowSidePanels,
   placeInCorner,
   readPageLinks,
   selectionZoomRect,
-  setSidePanel,
-  visibleOverlays,
   zoomStep,
 } from "./index";
 
@@ -139,25 +136,6 @@ describe("zooming", () => {
     expect(selectionZoomRect(items)).toEqual({ page: 1, rect: box(3, -7, 37, 12) });
     expect(selectionZoomRect([])).toBeNull();
   });
-});
-
-test("side panels make room for each other on a narrow window", () => {
-  const panels = { left: "pages", right: null };
-  expect(setSidePanel(panels, "right", "markups", { narrow: true })).toEqual({ left: null, right: "markups" });
-  expect(setSidePanel(panels, "left", "pages", { toggle: true })).toEqual({ left: null, right: null });
-  expect(setSidePanel(panels, "left", "pages")).toBe(panels);
-  const both = { left: "pages", right: "markups" };
-  expect(narrowSidePanels(both, true, "right")).toEqual({ left: null, right: "markups" });
-  expect(narrowSidePanels(both, false, "right")).toBe(both);
-
-  const overlays = [
-    { id: "zoom", when: () => true, hideWhenNarrowWithPanel: true },
-    { id: "hint", when: () => true, yieldsTo: ["markups"] },
-    { id: "never", when: () => false },
-  ];
-  expect(visibleOverlays(overlays, { panels, narrow: false })).toEqual(["zoom", "hint"]);
-  expect(visibleOverlays(overlays, { panels, narrow: true })).toEqual(["hint"]);
-  expect(visibleOverlays(overlays, { panels: both, narrow: false })).toEqual(["zoom"]);
 });
 
 test("a floating panel goes to the first corner that covers clearly less", () => {

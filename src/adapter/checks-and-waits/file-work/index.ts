@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import type { DocumentSecurity, GivenNumbers, SentSecurity } from "@quorvel/pdf/security/document-security";
 import { type FileResult, type FileWork, runFileWork } from "./runFileWork";
 
@@ -73,13 +74,5 @@ function sizeOf(work: FileWork): number {
 async function askWorker(request: FileWorkRequest): Promise<FileWorkReply | null> {
   if (typeof Worker === "undefined") return null;
   const worker = new Worker(new URL("./fileWorker.ts", import.meta.url), { type: "module", name: "quorvel-file" });
-  try {
-    return await new Promise<FileWorkReply | null>((resolve) => {
-      worker.onmessage = ({ data }: MessageEvent<FileWorkReply>) => resolve(data);
-      worker.onerror = () => resolve(null);
-      worker.postMessage(request);
-    });
-  } finally {
-    worker.terminate();
-  }
+  return askOnce<FileWorkReply>(worker, request).catch(() => null);
 }

@@ -11,7 +11,7 @@ import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protected
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { assertWanted, bringToFront } from "./front";
 import { sheetRecords } from "./sheets";
-import { isReadByParts, isSignedShownFile, openShownFile } from "./shownFile";
+import { isReadByParts, isSignedShownFile, openShownFile, type ShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
 
 type PreviewOperations = Pick<LifecycleOperations, "openFilePreview" | "openPreview" | "openLazyFile"> &
@@ -58,7 +58,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
         search: null,
         searchHits: [],
       };
-      if (turn.isOver || signal?.aborted) await dropPreview(adapter, opened);
+      if (turn.isOver || signal?.aborted) await dropFile(adapter, opened);
       assertWanted(turn, signal);
       state.preview = opened;
       budgetFor(viewer, file.size);
@@ -136,11 +136,12 @@ export function takePreview({ state }: Adapter): OpenPreview | null {
 
 export async function closePreview(adapter: Adapter): Promise<void> {
   const preview = takePreview(adapter);
-  if (preview) await dropPreview(adapter, preview);
+  if (preview) await dropFile(adapter, preview);
 }
 
-export async function dropPreview({ state }: Adapter, { source, backend }: OpenPreview): Promise<void> {
+/** Closes a file that the renderer has open for no drawing, and takes it off the screen if it is there. */
+export async function dropFile({ state }: Adapter, { source, backend }: ShownFile): Promise<void> {
   source?.close();
   if (state.viewer?.document === backend) await state.viewer.close();
-  void backend.destroy().catch((error) => console.warn("A preview didn't end well:", error));
+  void backend.destroy().catch((error) => console.warn("A file didn't close well:", error));
 }

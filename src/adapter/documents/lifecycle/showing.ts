@@ -1,15 +1,15 @@
 import { appStore, showToast } from "@app/state/app-store";
-import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
 import { looksReadable, type ReadableBytes, readableBytes } from "./fileBytes";
 import { assertWanted, bringToFront, leaveFront } from "./front";
-import { closePreview, dropPreview, takePreview } from "./previews";
+import { closePreview, dropFile, takePreview } from "./previews";
 import { BytesAhead, openShownFile, type ShownFile } from "./shownFile";
 
-type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "leaveDrawing" | "open" | "close">;
+type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "openAhead" | "leaveDrawing" | "open" | "close">;
 
 export function showingOperations(adapter: Adapter): ShowingOperations {
   return {
@@ -19,17 +19,27 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       if (!options.adoptPreview) {
         await adapter.leaveDrawing(turn);
         assertWanted(turn, signal);
-        appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
+        const isOpen = adapter.state.ahead !== null && adapter.state.ahead.content === contentOf(drawing);
+        if (!isOpen) appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
       }
       try {
-        const content = drawing.bytes ?? drawing.file;
-        if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");
-        const shown = await shownFile(adapter, content, name, turn, options);
+        const shown = await shownFile(adapter, contentOf(drawing), name, turn, options);
         await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       } catch (error) {
         assertWanted(turn, signal); // whoever gave it up shows something else
         appStore.set({ doc: { phase: "error", name, error: (error as Error).message, pages: [] } });
         throw error;
+      }
+    },
+
+    async openAhead(coming, turn) {
+      try {
+        const content = contentOf(coming);
+        const shown = await shownFile(adapter, content, coming.name, turn, {});
+        if (turn.isOver) await dropFile(adapter, shown);
+        else adapter.state.ahead = { ...shown, content };
+      } catch {
+        // Showing it tells why.
       }
     },
 
@@ -58,6 +68,12 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
     },
     close: (turn) => adapter.leaveDrawing(turn),
   };
+}
+
+function contentOf({ bytes, file }: Pick<Drawing, "bytes" | "file">): Uint8Array | BlobLike {
+  const content = bytes ?? file;
+  if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");
+  return content;
 }
 
 /** Most files can be shown as they are: the renderer starts on them while that is still being found out. */
@@ -89,7 +105,7 @@ function assertShowable(adapter: Adapter, turn: Turn, signal?: AbortSignal): voi
   assertWanted(turn, signal);
 }
 
-/** The preview's own, where that shows the same and is to be kept. */
+/** What is open already, where that shows the same: the preview, if it is to be kept, or what was opened ahead. */
 async function shownFile(
   adapter: Adapter,
   content: Uint8Array | BlobLike,
@@ -98,11 +114,15 @@ async function shownFile(
   { signal, adoptPreview }: ShowOptions,
 ): Promise<ShownFile> {
   assertShowable(adapter, turn, signal);
+  const { ahead } = adapter.state;
+  adapter.state.ahead = null;
+  if (ahead?.content === content) return ahead;
+  if (ahead) await dropFile(adapter, ahead);
   const preview = adoptPreview ? takePreview(adapter) : null;
   if (preview) {
     const isSame = content instanceof Uint8Array ? await preview.backend.adoptBytes(content) : content === preview.file;
     if (isSame && !signal?.aborted) return preview;
-    await dropPreview(adapter, preview);
+    await dropFile(adapter, preview);
     assertWanted(turn, signal);
   }
   return openShownFile(content, { name, signal });

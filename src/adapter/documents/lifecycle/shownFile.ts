@@ -20,6 +20,11 @@ export interface ShownFile {
   readonly releaseRanges: () => void;
 }
 
+/** A file that was opened before it is to be shown. */
+export interface FileAhead extends ShownFile {
+  readonly content: Uint8Array | BlobLike;
+}
+
 export interface OpenFileOptions {
   readonly name: string;
   readonly signal?: AbortSignal;

@@ -7,6 +7,7 @@ import {
   listKeptFiles,
   openKeptFile,
 } from "@app/drawings/drafts";
+import { openPdfDialog } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -114,7 +115,14 @@ export function OnThisComputer() {
   const kept = draftNames(browserStorage());
   const open = (key: string) => window.quorvelDesktop?.openRecent(key);
   return (
-    <HubSection title="On this computer">
+    <HubSection
+      title="On this computer"
+      actions={
+        <Button icon="open" onClick={openPdfDialog}>
+          Open PDF
+        </Button>
+      }
+    >
       {files.length === 0 ? (
         <Empty text="PDFs you open or save from this computer are listed here." />
       ) : (

@@ -38,8 +38,9 @@ export async function refreshFacts(): Promise<void> {
     if (known) readBefore.set(known, facts);
     showFacts(facts);
   } catch (error) {
-    if (isCurrent())
-      pagePanelStore.set({ facts: null, factsError: error instanceof Error ? error.message : String(error) });
+    if (!isCurrent()) return;
+    const factsError = error instanceof Error ? error.message : String(error);
+    pagePanelStore.set({ facts: null, knowsLabels: true, factsError });
   }
 }
 
@@ -47,7 +48,7 @@ function showFacts(facts: KnownFacts): void {
   const { labels } = facts;
   const { doc } = appStore.get();
   const hadCustomLabels = hasCustomLabels(pagePanelStore.get().facts?.labels ?? []);
-  pagePanelStore.set({ facts, factsError: null });
+  pagePanelStore.set({ facts, knowsLabels: true, factsError: null });
   if (doc.phase !== "ready" || doc.pages.length !== labels.length) return;
   if (hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
   else if (hadCustomLabels) {
@@ -87,7 +88,7 @@ export function watchDocument(): () => void {
     if (drawing !== last) {
       pagePanelStore.set(({ version }) => ({
         ...{ version: version + 1, selected: [], anchor: null, dialog: null, box: null },
-        ...{ facts: null, factsError: null },
+        ...{ facts: null, knowsLabels: false, factsError: null },
       }));
       const content = contentOf(drawing);
       const before = content && readBefore.get(content);

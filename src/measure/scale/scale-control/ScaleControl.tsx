@@ -15,6 +15,8 @@ import { useScaleFacts } from "./useScaleFacts";
 /** Other views open the menu by this name. */
 export const SCALE_POPUP = "scale";
 
+const NO_SCALE = scaleRatioText(null);
+
 /** The scale that holds at the moment, and the menu in which it is set. */
 export function ScaleControl() {
   const button = useRef<HTMLButtonElement>(null);
@@ -23,26 +25,32 @@ export function ScaleControl() {
   const facts = useOfDrawing(useScaleFacts());
   if (!facts?.isWanted) return null;
   const { text, viewports, isMissing, needsNote, page } = facts;
-  const isUnset = text === scaleRatioText(null);
+  const isUnset = text === NO_SCALE;
   return (
     <>
       <i className="divider" />
       <span className="scale-control" data-help="scale" data-missing={isMissing || undefined}>
         <BarButton
           ref={button}
-          label={isUnset ? "No scale. Set scale" : `Scale: ${text}. Change scale`}
+          label={labelOf(text)}
           help={isUnset ? "Set scale" : "Scale"}
           word={isUnset ? undefined : "Scale"}
           face={
-            <>
-              {text}
-              {viewports.length > 0 && (
-                <span className="viewport-count" title="Viewports on this page" data-count={` +${viewports.length}`} />
-              )}
-            </>
+            text && (
+              <>
+                {text}
+                {viewports.length > 0 && (
+                  <span
+                    className="viewport-count"
+                    title="Viewports on this page"
+                    data-count={` +${viewports.length}`}
+                  />
+                )}
+              </>
+            )
           }
           opens={isOpen}
-          disabled={!isReady}
+          disabled={!isReady || text === null}
           onClick={() => togglePopup(SCALE_POPUP)}
         />
       </span>
@@ -54,6 +62,11 @@ export function ScaleControl() {
       {needsNote && <NoScaleNote />}
     </>
   );
+}
+
+function labelOf(text: string | null): string {
+  if (text === null) return "Scale";
+  return text === NO_SCALE ? "No scale. Set scale" : `Scale: ${text}. Change scale`;
 }
 
 const NOTE_HELP = "This page has no scale, so values read at 1:1 (1 mm on the sheet is 1 mm). Calibrate sets one.";

@@ -9,7 +9,6 @@ import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { RadioRows } from "@app/widgets/field";
 import { Icon } from "@app/widgets/icon";
@@ -18,6 +17,7 @@ import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
 import { useRef, useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
+import { ConversionButtons } from "./ConversionButtons";
 
 const close = () => openDocToolDialog(null);
 
@@ -70,25 +70,13 @@ export function PdfADialog() {
       title="PDF/A"
       onClose={close}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>{isDone ? "Close" : "Cancel"}</Button>
-          {!isDone && (
-            <>
-              <Button busy={isChecking} disabled={isBusy || !isReady} onClick={() => void check()}>
-                Check
-              </Button>
-              <Button
-                kind="primary"
-                busy={isBusy}
-                disabled={!isReady || isChecking || guard.blocked}
-                onClick={() => void convert()}
-              >
-                Convert
-              </Button>
-            </>
-          )}
-        </>
+        <ConversionButtons
+          {...{ isDone, isReady, isChecking, isBusy }}
+          mayConvert={!guard.blocked}
+          onClose={close}
+          onCheck={check}
+          onConvert={convert}
+        />
       }
     >
       <div className="document-tool">

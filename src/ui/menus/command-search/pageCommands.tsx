@@ -3,7 +3,7 @@ import type { DialogIconName } from "@app/model/tool-registry";
 import { dialogIcons } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { attempt } from "../attempt";
 import {
@@ -39,7 +39,7 @@ export function usePageCommands(): PageCommands {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const page = useAppStore((state) => state.page);
-  const selected = usePagePanelStore((state) => state.selected);
+  const selected = useChosenPages();
   const off = usePagePanelStore(
     ({ busy, factsError, pagesLocked }) => busy !== null || factsError !== null || pagesLocked !== null,
   );

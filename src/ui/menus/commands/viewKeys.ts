@@ -2,7 +2,7 @@ import { isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/short
 import { appStore } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { openTextMenu } from "@app/ui/sheet/menu-actions/openTextMenu";
+import { openMenuByKey } from "@app/ui/sheet/menu-actions/menuKey";
 import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids";
 import * as features from "../features";
 import { runCommand } from "./runCommand";
@@ -29,7 +29,7 @@ export function handleViewKey(event: KeyboardEvent): boolean {
   if (presentation) return presents(event) && take(event);
   if (event.key === "Escape" && closesOverlay(event)) return true;
   if (isTyping) return helpsWithField(event);
-  return opensTextMenu(event) || runsCommand(event);
+  return opensMenu(event) || runsCommand(event);
 }
 
 function take(event: KeyboardEvent): true {
@@ -90,9 +90,9 @@ function helpsWithField(event: KeyboardEvent): boolean {
   return take(event);
 }
 
-function opensTextMenu(event: KeyboardEvent): boolean {
+function opensMenu(event: KeyboardEvent): boolean {
   const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
-  return isMenuKey && openTextMenu() && take(event);
+  return isMenuKey && openMenuByKey() && take(event);
 }
 
 function runsCommand(event: KeyboardEvent): boolean {

@@ -1,15 +1,14 @@
 import { chosenLinesClientBoxes } from "@app/commands/content/contentCommands";
 import { pathListPartial } from "@app/commands/content/contentHandle";
 import { chosenLines, clearChoice, deleteChosenLines, recolourChosenLines } from "@app/commands/content/edit-commands";
-import { type ChosenPaths, pageEditStore } from "@app/commands/content/redaction-marks/store";
-import { useStore } from "@app/state/useStore";
+import type { ChosenPaths } from "@app/commands/content/redaction-marks/store";
 import { placeNearAnchor } from "@app/ui/panels/findingPopover";
 import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
 import { BarButton } from "@app/widgets/bar-controls";
-import { useEscape } from "@app/widgets/popup";
 import { BLACK, type Point, parseHexColour, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
 import { useMemo, useRef } from "react";
-import { type BarRule, useBarPlace } from "./useBarPlace";
+import { ContentBar } from "./ContentBar";
+import type { BarRule } from "./useBarPlace";
 
 const PARTIAL_HELP = "Reading this page stopped early, so some lines may be missing from the list.";
 
@@ -17,42 +16,37 @@ const PARTIAL_HELP = "Reading this page stopped early, so some lines may be miss
 export function LinesBar(chosen: ChosenPaths) {
   const { page, object } = chosen;
   const lines = chosenLines(chosen);
-  const isBusy = useStore(pageEditStore, ({ busy }) => busy !== null);
   const area = useMemo(() => rectUnionAll(chosenLines(chosen).map(({ bounds }) => bounds)), [chosen]);
-  const { layer, bar, style } = useBarPlace(page, area, useClearPlace(chosen));
-  useEscape(true, clearChoice);
+  const rule = useClearPlace(chosen);
   const isSingle = lines.length === 1;
   const recolour = (which: "fill" | "stroke") => (colour: string) =>
     void recolourChosenLines(parseHexColour(colour) ?? BLACK, which);
   return (
-    <div ref={layer}>
-      <div
-        ref={bar}
-        className="pop float-bar content-bar"
-        role="toolbar"
-        aria-label={isSingle ? "Drawn line" : "Drawn lines"}
-        aria-busy={isBusy}
-        style={style}
-      >
-        {!isSingle && (
-          <span className="quiet" role="status">
-            {lines.length} lines
-          </span>
-        )}
-        {pathListPartial(page) && (
-          <span className="quiet" role="status" title={PARTIAL_HELP}>
-            {isSingle ? "" : "· "}List is partial
-          </span>
-        )}
-        {isSingle && !object.clips && object.stroked && (
-          <ColourInput label="Line colour" value="#000000" onPick={recolour("stroke")} />
-        )}
-        {isSingle && !object.clips && object.filled && (
-          <ColourInput label="Fill colour" value="#000000" onPick={recolour("fill")} />
-        )}
-        <BarButton icon="trash" label="Delete" shortcut="Del" onClick={() => void deleteChosenLines()} />
-      </div>
-    </div>
+    <ContentBar
+      label={isSingle ? "Drawn line" : "Drawn lines"}
+      page={page}
+      area={area}
+      rule={rule}
+      onEscape={clearChoice}
+    >
+      {!isSingle && (
+        <span className="quiet" role="status">
+          {lines.length} lines
+        </span>
+      )}
+      {pathListPartial(page) && (
+        <span className="quiet" role="status" title={PARTIAL_HELP}>
+          {isSingle ? "" : "· "}List is partial
+        </span>
+      )}
+      {isSingle && !object.clips && object.stroked && (
+        <ColourInput label="Line colour" value="#000000" onPick={recolour("stroke")} />
+      )}
+      {isSingle && !object.clips && object.filled && (
+        <ColourInput label="Fill colour" value="#000000" onPick={recolour("fill")} />
+      )}
+      <BarButton icon="trash" label="Delete" shortcut="Del" onClick={() => void deleteChosenLines()} />
+    </ContentBar>
   );
 }
 

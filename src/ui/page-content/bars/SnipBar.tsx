@@ -11,8 +11,8 @@ import { sessionPermissions } from "@app/state/engine-access/sessionPermissions"
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Segments } from "@app/widgets/field";
-import { useEscape } from "@app/widgets/popup";
-import { type BarRule, useBarPlace } from "./useBarPlace";
+import { ContentBar } from "./ContentBar";
+import type { BarRule } from "./useBarPlace";
 
 const SCALES = [
   { value: "screen", label: "Screen" },
@@ -32,44 +32,28 @@ export function SnipBar({ page, rect }: SnippedArea) {
   const isBusy = useStore(pageEditStore, ({ busy }) => busy !== null);
   const { scale, format } = useStore(pageEditStore, ({ snipOpt }) => snipOpt);
   const maySave = useStore(sessionPermissions, ({ inFront }) => inFront?.saveCopy ?? true);
-  const { layer, bar, style } = useBarPlace(page, rect, placeUnder);
-  useEscape(true, clearSnip);
   const isOff = isBusy || !maySave;
   return (
-    <div ref={layer}>
-      <div
-        ref={bar}
-        className="pop float-bar content-bar"
-        role="toolbar"
-        aria-label="Snip"
-        aria-busy={isBusy}
-        style={style}
-      >
-        <Segments
-          label="Size"
-          value={scale}
-          choices={SCALES}
-          onChange={(picked) => setSnipOptions({ scale: picked })}
-        />
-        <Segments
-          label="Format"
-          value={format}
-          choices={FORMATS}
-          onChange={(picked) => setSnipOptions({ format: picked })}
-        />
-        <i className="divider" />
-        <BarButton icon="copy" label="Copy image" disabled={isOff} onClick={() => void copySnip()} />
-        <BarButton
-          icon="download"
-          label={format === "jpeg" ? "Download JPEG" : "Download PNG"}
-          disabled={isOff}
-          onClick={() => void downloadSnip()}
-        />
-        <i className="divider" />
-        <BarButton icon="insert" label="Make a new page" disabled={isBusy} onClick={() => void makePageFromSnip()} />
-        <BarButton icon="crop" label="Crop page to this" disabled={isBusy} onClick={() => void cropPageToSnip()} />
-        <BarButton icon="close" label="Cancel" onClick={clearSnip} />
-      </div>
-    </div>
+    <ContentBar label="Snip" page={page} area={rect} rule={placeUnder} onEscape={clearSnip}>
+      <Segments label="Size" value={scale} choices={SCALES} onChange={(picked) => setSnipOptions({ scale: picked })} />
+      <Segments
+        label="Format"
+        value={format}
+        choices={FORMATS}
+        onChange={(picked) => setSnipOptions({ format: picked })}
+      />
+      <i className="divider" />
+      <BarButton icon="copy" label="Copy image" disabled={isOff} onClick={() => void copySnip()} />
+      <BarButton
+        icon="download"
+        label={format === "jpeg" ? "Download JPEG" : "Download PNG"}
+        disabled={isOff}
+        onClick={() => void downloadSnip()}
+      />
+      <i className="divider" />
+      <BarButton icon="insert" label="Make a new page" disabled={isBusy} onClick={() => void makePageFromSnip()} />
+      <BarButton icon="crop" label="Crop page to this" disabled={isBusy} onClick={() => void cropPageToSnip()} />
+      <BarButton icon="close" label="Cancel" onClick={clearSnip} />
+    </ContentBar>
   );
 }

@@ -3,6 +3,7 @@ import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
+import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import { later } from "@app/ui/shell/frame/later";
 import { RedactionCheckDialog } from "../redaction-fixes/RedactionCheckDialog";
 import { ConfirmRedaction } from "./ConfirmRedaction";
@@ -24,7 +25,7 @@ export function ContentOverlays() {
   );
   const isEditing = useAppStore(({ tool }) => EDIT_TOOLS.has(tool));
   return (
-    <>
+    <EachGuarded>
       {(hasBars || isEditing) && <ContentBars />}
       {columns && (
         <span className="region-columns" role="status" style={{ left: columns.x + 14, top: columns.y + 14 }}>
@@ -34,6 +35,6 @@ export function ContentOverlays() {
       {isPageDialogOpen && <RedactPagesDialog />}
       <RedactionCheckDialog />
       {confirm && <ConfirmRedaction {...confirm} />}
-    </>
+    </EachGuarded>
   );
 }

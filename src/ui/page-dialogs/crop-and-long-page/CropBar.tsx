@@ -127,10 +127,7 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
       {choice === "typed" && (
         <PageRangeField
           label=""
-          value={typed}
-          onChange={(text) => edit(() => setTyped(text))}
-          count={count}
-          labels={labels}
+          range={{ text: typed, setText: (text) => edit(() => setTyped(text)), count, labels }}
         />
       )}
       <Button disabled={isBusy || pages.length === 0} onClick={() => void trimToContent(pages).then(endWhenDone)}>

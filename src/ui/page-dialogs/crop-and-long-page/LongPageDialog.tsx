@@ -29,13 +29,7 @@ export function LongPageDialog({ pages }: { readonly pages: readonly PageNumber[
         </DialogButtons>
       }
     >
-      <PageRangeField
-        label="Pages"
-        value={range.text}
-        onChange={range.setText}
-        count={range.count}
-        labels={range.labels}
-      />
+      <PageRangeField label="Pages" range={range} />
       <RadioRows
         label="Result"
         value={mode}

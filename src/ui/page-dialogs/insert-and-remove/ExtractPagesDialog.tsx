@@ -32,13 +32,7 @@ export function ExtractPagesDialog({ pages }: { readonly pages: readonly PageNum
         </DialogButtons>
       }
     >
-      <PageRangeField
-        label="Pages"
-        value={range.text}
-        onChange={range.setText}
-        count={range.count}
-        labels={range.labels}
-      />
+      <PageRangeField label="Pages" range={range} />
       <CheckRow label="Include markups" value={withMarkups} onChange={setWithMarkups} />
       <CheckRow
         label="Delete them from this drawing"

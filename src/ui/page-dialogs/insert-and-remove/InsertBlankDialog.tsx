@@ -127,7 +127,7 @@ export function InsertBlankDialog({ pages, where: firstWhere }: InsertBlankDialo
           { value: "after", label: "After" },
         ]}
       />
-      <PageRangeField label="" value={range.text} onChange={range.setText} count={range.count} labels={range.labels} />
+      <PageRangeField label="" range={range} />
     </DialogShell>
   );
 }

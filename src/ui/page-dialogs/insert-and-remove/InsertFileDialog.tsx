@@ -61,7 +61,7 @@ export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileD
           { value: "after", label: "After page" },
         ]}
       />
-      <PageRangeField label="" value={range.text} onChange={range.setText} count={range.count} labels={range.labels} />
+      <PageRangeField label="" range={range} />
     </DialogShell>
   );
 }

@@ -55,10 +55,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
     >
       <PageRangeField
         label="Replace"
-        value={range.text}
-        onChange={range.setText}
-        count={range.count}
-        labels={range.labels}
+        range={range}
         hint={isReady ? `${hint}${lost > 0 ? ` ${countText(lost, "markup")} will be removed.` : ""}` : undefined}
       />
       <SourcePicker chosen={chosen} onChange={setChosen} />

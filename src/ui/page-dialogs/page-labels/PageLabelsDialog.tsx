@@ -67,13 +67,7 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
         </>
       }
     >
-      <PageRangeField
-        label="Pages"
-        value={range.text}
-        onChange={range.setText}
-        count={range.count}
-        labels={range.labels}
-      />
+      <PageRangeField label="Pages" range={range} />
       {box ? (
         <div className="read-labels">
           <ReadingState isRead={texts !== null} />

@@ -161,6 +161,14 @@ test("of many replies the last show first", async () => {
   expect(document.querySelectorAll(".reply")).toHaveLength(5);
 });
 
+test("only one's own replies can be changed", async () => {
+  const replies = ["Ines", "M"].map((author) => ({ id: author, author, date: "", text: `by ${author}` }));
+  appStore.set({ author: "Ines" });
+  await show([row("a", { replies })], ["a"]);
+  const changeable = [...document.querySelectorAll(".reply:has(.actions)")].map(({ textContent }) => textContent);
+  expect(changeable).toEqual([expect.stringContaining("by Ines")]);
+});
+
 test("locked markups and those of others can't be changed", async () => {
   const replies = [{ id: "r", author: "M", date: "", text: "Yes" }];
   await show([row("a", { locked: true, replies }), row("b", { notMine: true, contents: "Mine" })], ["a"]);

@@ -7,9 +7,10 @@ import { toHexColour } from "@quorvel/core/geometry";
 import { buildPageText } from "@quorvel/text/page-text/building";
 import { testRun } from "@quorvel/text/page-text/testRuns";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import { squareAt } from "@quorvel/tools/testMarkups";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { markTextEdit, markTextSelection, openPageMenu, openTextMenu, runMenuAction } from "./index";
+import { markTextEdit, markTextSelection, openPageMenu, openSelectionMenu, openTextMenu, runMenuAction } from "./index";
 
 vi.mock("@app/state/typeAhead", () => ({ typeAhead() {} }));
 vi.stubGlobal("CSS", { escape: String });
@@ -114,6 +115,13 @@ test("a click on the sheet opens the menu of what lies there", () => {
   viewerStore.set({ settings: { ...settings, contextMenu: false } });
   expect(openAt(60)).toBeNull();
   viewerStore.set({ settings });
+});
+
+test("a group can be undone, though it has one row only", () => {
+  store.add([squareAt("a"), squareAt("b", 0, 0, { inReplyTo: "a", replyType: "group" })]);
+  appStore.set({ markups: [{ id: "a", locked: false, page: 1 }] as never, selection: ["a", "b"] });
+  openSelectionMenu({ x: 0, y: 0 });
+  expect(viewerStore.get().menu?.target).toMatchObject({ count: 1, canGroup: false, canUngroup: true });
 });
 
 test.each([

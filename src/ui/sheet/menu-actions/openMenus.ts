@@ -54,7 +54,7 @@ export function selectionTarget(): Extract<MenuTarget, { kind: "markup" }> | nul
     locked: isAnyLocked,
     ...(isAnyLocked && !rows.every(({ locked }) => locked) && { partlyLocked: true }),
     canGroup: groups.size > 1,
-    canUngroup: groups.size === 1 && rows.length > 1,
+    canUngroup: groups.size === 1 && selection.length > 1, // only its head has a row
     canPaste: true,
     mayEdit: callEngine("Reading the selection", (adapter) => adapter.selectionMayEdit()) ?? false,
     ...(stampStatus !== undefined && { stampStatus }),

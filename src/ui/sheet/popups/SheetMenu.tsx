@@ -95,7 +95,7 @@ function OpenMenu({ menu }: { readonly menu: ContextMenuState }) {
       onClose={closeMenu}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of the menu's rows */}
-      <div onKeyDown={moveInMenu}>
+      <div onKeyDown={moveInMenu} onContextMenu={(event) => event.preventDefault()}>
         {isPageMenu && (
           <QuickRow
             items={rows.filter(isQuick)}

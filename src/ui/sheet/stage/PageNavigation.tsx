@@ -1,6 +1,7 @@
 import { goToSheet, useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { TypedField } from "@app/widgets/field";
 import { parsePageTarget } from "../popups/parsePageTarget";
@@ -14,6 +15,7 @@ export function PageNavigation() {
   const page = useAppStore((state) => state.page);
   const labels = pages.map(({ label }) => label);
   const label = labels[page - 1];
+  const number = usePagePanelStore(({ knowsLabels }) => (knowsLabels ? String(page) : ""));
   const { setPage } = useSetPosition();
   const sheetCount = useDrawingSet().rows.length;
   const isFirst = setPage === null ? page <= 1 : setPage <= 1;
@@ -30,8 +32,8 @@ export function PageNavigation() {
         small
         label="Page"
         title="Page name or number"
-        // A sheet without a name of its own is called by its number, which stands beside the field.
-        value={label && label !== `Sheet ${page}` ? label : String(page)}
+        // A sheet without a name of its own is called by its number, once that is sure.
+        value={label && label !== `Sheet ${page}` ? label : number}
         read={read}
         onCommit={(go) => go()}
       />

@@ -1,6 +1,7 @@
 import { findSimilarStore } from "@app/search/symbols/dialog/findSimilarStore";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
 import { useStore } from "@app/state/useStore";
+import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import * as slots from "@app/ui/shell/frame/slots";
 import { NoScaleNotes } from "./NoScaleNotes";
 import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
@@ -9,7 +10,7 @@ import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
 export function StageOverlays({ surfaces }: { readonly surfaces: readonly FloatingSurface[] }) {
   const findsSimilar = useStore(findSimilarStore, (state) => state.open);
   return (
-    <>
+    <EachGuarded>
       <slots.MatchlineOverlay />
       {surfaces.includes("measure-prompt") && (
         <slots.FloatSlot id="measure-prompt">
@@ -27,6 +28,6 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
       <NoScaleNotes />
       <SymbolRotateHandle />
       <SelectionRotateHandle />
-    </>
+    </EachGuarded>
   );
 }

@@ -3,6 +3,7 @@ import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -24,6 +25,7 @@ afterEach(() => {
   root.unmount();
   host.remove();
   appStore.reset();
+  pagePanelStore.reset();
 });
 
 const PAGES = ["A-101", "A-201", "Sheet 3"].map((label, index) => ({ number: index + 1, width: 9, height: 9, label }));
@@ -78,6 +80,8 @@ test("the page bar goes to the sheet whose name or number is typed", async () =>
     await userEvent.keyboard("{Enter}");
   }
   expect(goTo.mock.calls).toEqual([[2], [3]]);
+  await expect.element(field).toHaveValue(""); // its name may still come
+  pagePanelStore.set({ knowsLabels: true });
   await expect.element(field).toHaveValue("3"); // this sheet has no name of its own
 });
 

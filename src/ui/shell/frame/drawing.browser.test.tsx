@@ -287,6 +287,22 @@ test("a link is made by keyboard alone, and found again", async () => {
   await soon(() => expect(document.querySelector(".link-area")).toBeNull());
 });
 
+test("the menu key opens the menu of the selected markups, else that of the sheet", async () => {
+  await open(testDrawing([""], SIZE));
+  const openByKey = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    const rows = await vi.waitUntil(() => document.querySelector(".sheet-menu")?.querySelectorAll("[role=menuitem]"));
+    const first = rows[0]!.getAttribute("aria-label") ?? rows[0]!.textContent;
+    await userEvent.keyboard("{Escape}");
+    expect(document.querySelector(".sheet-menu")).toBeNull();
+    return first;
+  };
+  expect(await openByKey("{Shift>}{F10}{/Shift}")).toBe("Pan");
+  await draw(["cloud", "drag", ...BOX], [300, 300]);
+  await soon(() => expect(appStore.get().selection).toHaveLength(1));
+  expect(await openByKey("{ContextMenu}")).toBe("Comment");
+});
+
 test("fields of a form show what they hold, also on a turned page", async () => {
   const pageEntries = "/Rotate 90 /Annots [100 0 R]";
   const field = "/Subtype /Widget /FT /Tx /T (Sheet) /V (A-101) /Rect [100 200 300 260] /F 4 /AP << /N 101 0 R >>";

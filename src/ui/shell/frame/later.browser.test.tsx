@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
+import { EachGuarded } from "./Guarded";
 import { later } from "./later";
 
 const host = document.createElement("div");
@@ -30,5 +31,28 @@ test("a view that fails leaves the others, and can be brought back", async () =>
   const { action } = appStore.get().toast!;
   if (action && "run" in action) action.run();
   await vi.waitFor(() => expect(host.textContent).toBe("DrawingPanel"));
+  logged.mockRestore();
+});
+
+const drawing = { hasPages: false };
+
+function Dialog() {
+  if (!drawing.hasPages) throw new Error("no pages");
+  return <p>Dialog</p>;
+}
+
+test("of several views one fails alone, and comes back by itself", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  root.render(
+    <EachGuarded>
+      <p>Menu</p>
+      <Dialog />
+    </EachGuarded>,
+  );
+  // The second failure is told; nobody answers.
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe("Showing a part of the window failed."));
+  expect(host.textContent).toBe("Menu");
+  drawing.hasPages = true;
+  await vi.waitFor(() => expect(host.textContent).toBe("MenuDialog"));
   logged.mockRestore();
 });

@@ -1,4 +1,5 @@
 import "./prompts.css";
+import { countText } from "@app/model/wording";
 import { answerDiscardConfirm, useDiscardRequest } from "@app/state/discardConfirm";
 import { Button } from "@app/widgets/button";
 import { useEscape, useFocusReturn } from "@app/widgets/popup";
@@ -32,7 +33,7 @@ function DiscardQuestion({ points }: { readonly points: number }) {
       // Neither the tools nor the shortcuts may act on the keys that answer it.
       onKeyDown={(event) => event.nativeEvent.stopImmediatePropagation()}
     >
-      <p>Discard {points} points?</p>
+      <p>Discard {countText(points, "point")}?</p>
       <Button ref={keep} onClick={() => answerDiscardConfirm(false)}>
         Keep drawing
       </Button>

@@ -32,7 +32,8 @@ interface ToastLineProps {
 
 function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
   const { text, kind, action } = toast;
-  const { bar } = useSurroundings();
+  const { bar, window } = useSurroundings();
+  const place = bar && toastInBar(bar);
   const line = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   // In the browser's top layer it shows over an open dialog, too.
@@ -48,9 +49,19 @@ function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
       // The page's live region speaks every message but the errors.
       aria-live={isError ? undefined : "off"}
       title={text}
-      style={bar ? { ...toastInBar(bar) } : undefined}
+      // A long message takes more lines, upwards.
+      style={
+        place
+          ? {
+              left: place.left,
+              bottom: window.height - place.top - place.height,
+              minHeight: place.height,
+              maxWidth: place.maxWidth,
+            }
+          : undefined
+      }
     >
-      <span className="cut">{text}</span>
+      <span>{text}</span>
       {action && (
         <button
           ref={button}

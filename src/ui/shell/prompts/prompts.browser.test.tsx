@@ -106,7 +106,8 @@ test("a drawn shape is thrown away only when the person agrees", async () => {
   expect([discard.mock.calls.length, onKey.mock.calls.length]).toEqual([0, 0]);
   window.removeEventListener("keydown", onKey);
 
-  requestDiscardConfirm(3, discard);
+  requestDiscardConfirm(1, discard);
+  await expect.element(page.getByRole("alertdialog")).toHaveTextContent("Discard 1 point?");
   await page.getByRole("button", { name: "Discard" }).click();
   expect(discard).toHaveBeenCalledOnce();
 });

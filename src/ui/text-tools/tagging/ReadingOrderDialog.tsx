@@ -1,6 +1,7 @@
 import { openTagDialog } from "@app/commands/document-tools/commands/dialogs";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useRowWindow } from "@app/ui/panels/markup-list/table/useRowWindow";
+import { windowRows } from "@app/ui/panels/markup-list/table/windowRows";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
@@ -88,7 +89,7 @@ interface OrderEditorProps {
 function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
   const box = useRef<HTMLDivElement>(null);
   const [selected, setSelected] = useState(0);
-  const { segments, rowHeight } = useRowWindow(box, rows.length, selected);
+  const view = useRowWindow(box, rows.length, selected);
   const move = (from: number, to: number) => {
     const moved = [...rows];
     [moved[from], moved[to]] = [rows[to]!, rows[from]!];
@@ -113,17 +114,7 @@ function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
     <div className="reading-order">
       <div ref={box} className="rows">
         <table className="table" aria-label="Reading order" aria-rowcount={rows.length}>
-          <tbody>
-            {segments.flatMap(({ kind, from, to }) =>
-              kind === "rows"
-                ? rows.slice(from, to).map((row, index) => drawRow(row, from + index))
-                : [
-                    <tr key={`gap ${from}`} className="gap" aria-hidden>
-                      <td colSpan={5} style={{ height: (to - from) * rowHeight }} />
-                    </tr>,
-                  ],
-            )}
-          </tbody>
+          <tbody>{windowRows(view, rows, 5, drawRow)}</tbody>
         </table>
       </div>
       <PageMap rows={rows} selected={selected} page={chosen.block.page} size={sizes[chosen.block.page]} />

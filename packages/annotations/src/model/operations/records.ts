@@ -69,13 +69,17 @@ export function createAnnotation<T extends MarkupType>(
   const id = fields.id || idGenerator();
   const record = withSoundPoints({ ...defaults, ...fields, id, type, rect: ZERO_RECT } as unknown as Annotation);
   if (record.type === "unknown") return record as MarkupOf<T>;
-  return withRect(withLabel(record, false)) as MarkupOf<T>;
+  const labelled = withLabel(record, false);
+  return { ...labelled, rect: annotationRect(labelled) } as MarkupOf<T>;
 }
+
+/** A record that nobody else has yet. Thousands are changed at once, and each copy on the way would be garbage. */
+type NewRecord = Annotation & { rect: MarkupBase["rect"]; extras: MarkupBase["extras"] };
 
 /** The changed record; the same one for an empty patch. The date of change is the store's to set. */
 export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatch): T {
   if (Object.keys(patch).length === 0) return old;
-  let record = { ...old, ...patch, id: old.id, type: old.type } as Annotation;
+  let record = { ...old, ...patch, id: old.id, type: old.type } as NewRecord;
 
   const newContents = patch.contents !== undefined && patch.contents !== old.contents;
   if (newContents && !("richContents" in patch)) record = { ...record, richContents: null };
@@ -84,23 +88,16 @@ export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatc
   }
   if ("points" in patch) record = withSoundPoints(record);
   const keepsExtras = !("extras" in patch);
-  if (keepsExtras && record.extras) record = { ...record, extras: withoutEmptiness(withoutAppearance(record.extras)) };
+  if (keepsExtras && record.extras) record.extras = withoutEmptiness(withoutAppearance(record.extras));
   if (record.measure && measuresAnew(old, record)) {
     record = withLabel(record, "contents" in patch, derivedLabel(record));
   }
   if (!record.measure && !("contents" in patch)) record = withAngle(old, record);
   if (record.type === "unknown") return record as T;
 
-  record = withRect(record);
-  if (keepsExtras && record.extras) {
-    const extras = refreshKeptExtras(record.extras, old, record);
-    if (extras !== record.extras) record = { ...record, extras };
-  }
-  return record as T;
-}
-
-function withRect(record: Annotation): Annotation {
-  return { ...record, rect: annotationRect(record) };
+  record.rect = annotationRect(record);
+  if (keepsExtras) record.extras = refreshKeptExtras(record.extras, old, record);
+  return record as Annotation as T;
 }
 
 /** A ring loses its repeated closing point; an arc must have its three points. */
@@ -108,7 +105,9 @@ function withSoundPoints(record: Annotation): Annotation {
   if (record.type === "arc" && record.points.length !== 3) {
     throw new RangeError(`An arc needs exactly 3 points, got ${(record.points as readonly Point[]).length}`);
   }
-  return record.type === "polygon" ? { ...record, points: openRing(record.points) } : record;
+  if (record.type !== "polygon") return record;
+  const points = openRing(record.points);
+  return points === record.points ? record : { ...record, points };
 }
 
 function withRestyledText(record: FreeTextMarkup, before: MarkupFont): FreeTextMarkup {

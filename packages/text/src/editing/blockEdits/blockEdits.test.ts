@@ -1,6 +1,7 @@
 import { contentOf, shownOn, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
 import { blocksOn, testLines, testText } from "../testTexts";
+import type { BlockEdit } from "../text-blocks";
 import { addTextToPage, newTextPlace } from "../textWriter";
 import { deleteTextBlock, editTextBlock, moveTextBlock, textEditRefusal } from "./index";
 
@@ -59,6 +60,18 @@ test.each([
   const [edited] = blocksOn(document);
   expect(edited.bounds.x2).toBeCloseTo(block.bounds.x2, 1);
   expect(edited.style.size).toBe(block.style.size);
+});
+
+test("spacing and outlines stay, however often the text is changed", async () => {
+  const document = await testDrawing("2 0 0 2 0 0 cm 0.5 w 1 0 0 RG BT 1 Tr 1 Tc 2 Tw /F 5 Tf 5 25 Td (a b) Tj ET");
+  const [{ bounds }] = blocksOn(document);
+  const edit = (change: BlockEdit) => editTextBlock(document, blocksOn(document)[0], change);
+  edit({ text: "c d" });
+  edit({ text: "e f" });
+  expect(contentOf(document)).toMatch(/ 10 Tf 2 Tc 1 Tr 1 w 1 0 0 RG .*\[<6520> -400 <66>\] TJ/);
+  expect(blocksOn(document)[0].bounds).toEqual(bounds);
+  edit({ style: { colour: { r: 0, g: 0, b: 255, a: 1 }, size: 20 } });
+  expect(contentOf(document)).toMatch(/ 20 Tf 4 Tc 1 Tr 2 w 0 0 1 RG /);
 });
 
 test("only links to addresses are replaced", async () => {

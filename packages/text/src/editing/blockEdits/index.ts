@@ -1,4 +1,5 @@
-import { moveRect, type Point, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
+import { type Colour, moveRect, type Point, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
+import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
 import { deletePageObjects, movePageObjects } from "@quorvel/editing/content/objects/object-edits";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
@@ -47,10 +48,9 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
       return editRightToLeftLines(document, block, edit, text ?? logicalBlockText(block), style);
     if (text !== null) return editRightToLeftLine(document, block, edit, text, style);
   }
-  const { origin, angle, indent } = block;
+  const { origin, angle, indent, look } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const { stretch, baseFont } = block.look;
-  const request = { origin, angle, indent, width, text: text ?? block.text, style, stretch, baseFont };
+  const request = { origin, angle, indent, width, text: text ?? block.text, style, look };
   // What can fail comes before the old text is gone.
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   deleteTextBlock(document, block);
@@ -67,10 +67,17 @@ function editedStyle(block: TextBlock, edit: BlockEdit): TextStyle {
   return { ...defaultTextStyle, ...block.style, align, ...edit.style };
 }
 
-/** The layers stay, and the exact colour unless another is chosen. */
+/** The layers stay, and the exact colour unless another is chosen. An outline in the colour of the letters follows them. */
 function keptLook({ look, style }: TextBlock, { colour }: TextStyle): KeptLook {
-  const isSame = colour.r === style.colour.r && colour.g === style.colour.g && colour.b === style.colour.b;
-  return isSame ? look : { ...look, ink: null };
+  if (isSameColour(colour, style.colour)) return look;
+  const { outline } = look;
+  const follows = outline?.ink.colour && isSameColour(outline.ink.colour, style.colour);
+  const ink = { colour, operators: colourOperator(colour, true) };
+  return { ...look, ink: null, ...(follows && { outline: { ...outline, ink } }) };
+}
+
+function isSameColour(a: Colour, b: Colour): boolean {
+  return a.r === b.r && a.g === b.g && a.b === b.b;
 }
 
 function upperLeft({ bounds: { x1, y2 } }: TextBlock): Point {

@@ -61,10 +61,9 @@ function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { 
     const added = Math.max(0, lines - block.lines.length) * style.size * style.lineSpacing;
     return { lines, bounds: { ...block.bounds, y1: block.bounds.y1 - added } };
   }
-  const { origin, angle, indent } = block;
+  const { origin, angle, indent, look } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const { stretch, baseFont } = block.look;
-  const request = { origin, indent, text, width, style, angle, stretch, baseFont };
+  const request = { origin, indent, text, width, style, angle, look };
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   return { lines: layout.lines.length, bounds: layout.bounds };
 }

@@ -28,12 +28,17 @@ export class InkReader {
 
   constructor(private readonly scope: ResourceScope) {}
 
-  inkOf(item: FillColour): Ink {
+  /** Of lines: their operators are those of the same names in capital letters. */
+  lineInkOf(stroke: FillColour): Ink {
+    return this.inkOf(stroke, (op) => op.toUpperCase());
+  }
+
+  inkOf(item: FillColour, named = (op: string) => op): Ink {
     const { fill, fillOp, fillSpace } = item;
-    const setting = `${fill.map(formatOperand).join(" ")} ${fillOp}`;
+    const setting = `${fill.map(formatOperand).join(" ")} ${named(fillOp)}`;
     if (!fillSpace) return { colour: fillColourOf(item), operators: setting };
     const converter = this.#converterOf(fillSpace);
-    const space = `${formatOperand(fillSpace)} cs`;
+    const space = `${formatOperand(fillSpace)} ${named("cs")}`;
     const values = fill.filter((value) => typeof value === "number");
     // Content that only chose the space draws with the colour that this begins with.
     const isFirst = fillOp === "sc" && converter !== null && values.length < converter.n;

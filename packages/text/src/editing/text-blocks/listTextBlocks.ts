@@ -1,12 +1,4 @@
-import {
-  BLACK,
-  multiplyMatrices,
-  type Rect,
-  rectsEqual,
-  rectUnionAll,
-  roundTo,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import { BLACK, type Rect, rectsEqual, rectUnionAll, roundTo, transformPoint } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import {
@@ -27,10 +19,11 @@ import { withMarks } from "./arabicMarks";
 import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
 import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./frames";
 import { InkReader } from "./inks";
+import { outlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
-import type { LetterStretch, TextBlock } from "./textBlock";
+import type { TextBlock } from "./textBlock";
 import { lineText, longestRun, type TextBlockLine, textLines } from "./textLines";
 import { textParagraphs } from "./textParagraphs";
 import { transparentPlaces } from "./transparency";
@@ -103,7 +96,7 @@ interface PageFacts {
 function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextBlock[] {
   const runs = withMarks(texts, (text) => {
     const item = itemAt(facts.items, "text", operationOf(text))!;
-    return { glyphs: item.glyphs, ink: facts.inks.inkOf(item) };
+    return { glyphs: item.glyphs, ink: facts.inks.inkOf(seenColour(item)) };
   });
   const paths = paintedPaths(facts.items);
   const rules = pageRules(paths);
@@ -129,7 +122,7 @@ function textBlock(
   lines: readonly TextBlockLine[],
   frame: Frame,
   { underline, strike, rects }: LineDecorations,
-  { items, records, families, transparent }: PageFacts,
+  { items, records, families, inks, transparent }: PageFacts,
 ): TextBlock {
   const [first] = lines;
   const runs = lines.flatMap((line) => line.runs.flatMap(({ objects }) => objects));
@@ -143,7 +136,11 @@ function textBlock(
   const { bold, italic } = parseFontName(main.baseFont);
   const indent = first.left - left;
   const states = transparent.get(operationOf(main));
-  const stretch = stretchOf(itemAt(items, "text", operationOf(main)), main.pageSize);
+  const placed = (text: TextObject) => itemAt(items, "text", operationOf(text))!;
+  const isSpread = align === "left" && isJustified(lines);
+  const stretch = stretchOf(placed(main), main.pageSize);
+  const spacing = spacingOf(placed(main), isSpread ? [] : runs.map(placed));
+  const outline = outlineOf(placed(main), main.pageSize, inks);
   return {
     kind: "text",
     id: `b${runs[0].id}`,
@@ -167,7 +164,7 @@ function textBlock(
       align,
       lineSpacing: roundTo(Math.round(step / size / 0.05) * 0.05, 2),
       link: null,
-      ...(align === "left" && isJustified(lines) && { justify: true as const }),
+      ...(isSpread && { justify: true as const }),
     },
     decorations: rects,
     look: {
@@ -176,21 +173,11 @@ function textBlock(
       baseFont: main.baseFont,
       ...(states && { states }),
       ...(stretch && { stretch }),
+      ...(spacing && { spacing }),
+      ...(outline && { outline }),
     },
     ...(stored && { alignStored: stored }),
   };
-}
-
-const USUAL_SHAPE = 0.02;
-
-/** Null for letters of their usual shape. */
-function stretchOf(item: PlacedText | null, size: number): LetterStretch | null {
-  if (!item || size <= 0) return null;
-  const [a, b] = multiplyMatrices(item.tm, item.ctm);
-  const across = (Math.hypot(a, b) * Math.abs(item.state.size)) / size;
-  const [wide, tall] = [Math.abs(item.state.scale), 1 / across];
-  if (!Number.isFinite(tall) || wide === 0) return null;
-  return Math.abs(wide - 1) > USUAL_SHAPE || Math.abs(tall - 1) > USUAL_SHAPE ? { wide, tall } : null;
 }
 
 const SAME_BOUNDS = 0.05;

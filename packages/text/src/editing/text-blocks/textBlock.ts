@@ -3,6 +3,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import type { Ink } from "./inks";
 
 /** The columns that this program wrote a vertical text into. */
 export interface VerticalBox {
@@ -24,6 +25,8 @@ export interface KeptLook {
   /** The names of the graphics states that make it transparent. */
   readonly states?: readonly string[];
   readonly stretch?: LetterStretch;
+  readonly spacing?: LetterSpacing;
+  readonly outline?: LetterOutline;
   /** The name of the font that draws most of it. */
   readonly baseFont?: string;
 }
@@ -34,6 +37,23 @@ export interface LetterStretch {
   readonly wide: number;
   /** By the matrix, which narrows them as much. */
   readonly tall: number;
+}
+
+/** Room beyond what the font has, as shares of the size. */
+export interface LetterSpacing {
+  /** Behind each letter. */
+  readonly letters: number;
+  /** Added to each blank. */
+  readonly words: number;
+}
+
+/** A line round the letters. */
+export interface LetterOutline {
+  /** The rendering mode: 1 without a filling, 2 with one. */
+  readonly mode: number;
+  /** As a share of the size. */
+  readonly width: number;
+  readonly ink: Ink;
 }
 
 /** A paragraph of a page as it is edited. Lengths are in page units. */

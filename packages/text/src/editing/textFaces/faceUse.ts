@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
 import { encodeForStandardFace, standardFaceCharWidthSum } from "@quorvel/editing/content/fonts/standardFaces";
 import type { EmbeddedFaceUse } from "@quorvel/editing/content/objects/text-runs";
@@ -70,5 +71,5 @@ export function wordsOf(use: FaceUse, text: string): string[] {
 export function encodeText(use: FaceUse, text: string): string {
   if (use.kind === "face") return use.face.encode(text);
   const bytes = use.kind === "standard" ? encodeForStandardFace(use.face, text).bytes : use.font.encode(text);
-  return Array.from(bytes ?? [], (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return hexText(bytes ?? []);
 }

@@ -20,7 +20,7 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { inheritedEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs";
-import type { LetterStretch } from "../text-blocks/textBlock";
+import type { KeptLook, LetterSpacing, LetterStretch } from "../text-blocks/textBlock";
 import { type FaceUse, measureText, writableText } from "../textFaces";
 
 /** A paragraph that is to be written onto a page. */
@@ -35,9 +35,8 @@ export interface NewText {
   readonly style: Partial<TextStyle>;
   /** In degrees; absent for text that stands upright on the page as it is shown. */
   readonly angle?: number;
-  readonly stretch?: LetterStretch;
-  /** The font that drew the text before. */
-  readonly baseFont?: string;
+  /** That of the text before. */
+  readonly look?: Pick<KeptLook, "stretch" | "spacing" | "baseFont">;
 }
 
 export interface LaidOutText {
@@ -46,6 +45,7 @@ export interface LaidOutText {
   readonly use: FaceUse;
   readonly substituted: boolean;
   readonly lines: readonly WrappedLine[];
+  readonly spacing?: LetterSpacing;
   /** From the first baseline to the page. */
   readonly matrix: Matrix;
   readonly bounds: Rect;
@@ -88,24 +88,32 @@ export function newTextPlace(
 
 /** Breaks a text into lines and chooses its face. Nothing is written yet. */
 export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
-  const { origin, angle = uprightAngle(page), stretch = USUAL_SHAPE } = request;
+  const { origin, angle = uprightAngle(page) } = request;
+  const { stretch = USUAL_SHAPE, spacing, baseFont } = request.look ?? {};
   // Letters are laid out in their usual shape, and the matrix stretches the whole.
   const across = stretch.wide / stretch.tall;
   const width = request.width / across;
   const style = { ...defaultTextStyle, ...request.style };
   const size = textSize(style);
-  const { use, substituted, text } = writableText(document, { ...style, baseFont: request.baseFont }, request.text);
-  const lines = wrapParagraphs(text, {
+  const { use, substituted, text } = writableText(document, { ...style, baseFont }, request.text);
+  const wrapped = wrapParagraphs(text, {
     width: Number.isFinite(width) ? Math.max(width, size) : width,
     size,
     lineSpacing: style.lineSpacing / stretch.tall,
     align: style.align,
     justify: style.justify,
     indent: style.align === "left" ? (request.indent ?? 0) / across : 0,
-    measure: (piece) => measureText(use, piece, size),
+    measure: (piece) => measureText(use, piece, size) + roomIn(piece, spacing) * size,
   });
+  const words = (spacing?.words ?? 0) * size;
+  const lines = words === 0 ? wrapped : wrapped.map((line) => ({ ...line, extra: (line.extra ?? 0) + words }));
   const matrix = multiplyMatrices([across, 0, 0, stretch.tall, 0, 0], textMatrix(origin, angle));
-  return { style, size, use, substituted, lines, matrix, bounds: laidOutBounds(lines, size, matrix) };
+  return { style, size, use, substituted, lines, spacing, matrix, bounds: laidOutBounds(lines, size, matrix) };
+}
+
+/** What the spacing adds to the width of a piece of a line. */
+function roomIn(piece: string, { letters, words }: LetterSpacing = { letters: 0, words: 0 }): number {
+  return letters * Math.max(0, [...piece].length - 1) + words * (piece.split(" ").length - 1);
 }
 
 export function laidOutBounds(lines: readonly WrappedLine[], size: number, matrix: Matrix): Rect {

@@ -62,7 +62,7 @@ function numbers(...values: readonly number[]): string {
 }
 
 function textContent(text: TextToWrite, fonts: PageFonts): string {
-  const { style, size, use, storedAlign, look } = text;
+  const { style, size, use, spacing, storedAlign, look } = text;
   const { wide } = stretchOf(text);
   const lines = text.lines.map((line) => lineContent(text, line, fonts)).join("\n");
   const rules = text.lines.flatMap((line) => [
@@ -70,9 +70,16 @@ function textContent(text: TextToWrite, fonts: PageFonts): string {
     ...(style.strike ? [ruleContent(text, line, STRIKE_PLACE)] : []),
   ]);
   const scaling = wide === 1 ? "" : ` ${formatPdfNumber(100 * wide)} Tz`;
-  const drawn = `q BT ${fonts.select(use, size)}${scaling} ${look?.ink ?? colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
+  const apart = spacing?.letters ? ` ${formatPdfNumber(spacing.letters * size)} Tc` : "";
+  const drawn = `q BT ${fonts.select(use, size)}${scaling}${apart}${outlineContent(text)} ${look?.ink ?? colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
   const stored = storedAlign ? `/Quorvel <</Q ${ALIGNMENTS.indexOf(storedAlign)}>> BDC\n${drawn}EMC\n` : drawn;
   return inLayers(stored, look);
+}
+
+function outlineContent({ look, size }: TextToWrite): string {
+  if (!look?.outline) return "";
+  const { mode, width, ink } = look.outline;
+  return ` ${mode} Tr ${formatPdfNumber(width * size)} w ${ink.operators}`;
 }
 
 /** Content that is shown and hidden with the layers that it belongs to, and as transparent as it was. */

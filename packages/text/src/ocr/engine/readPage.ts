@@ -13,8 +13,16 @@ import { ANNOTATION_MODE, type PageViewport, type RendererPage } from "@quorvel/
 import type { RecognisedBlock } from "../recognisedText";
 import { type OcrWord, ocrWordsFromBlocks } from "../textLayer";
 import { type OcrEngine, ocrEngineParams } from "./ocrEngine";
-import { lineInkShare, type OcrMode, ocrMinConfidence, ocrModeFor, pageKindFromLines } from "./pageKind";
+import {
+  lineInkShare,
+  type OcrMode,
+  type OcrPageKind,
+  ocrMinConfidence,
+  ocrModeFor,
+  pageKindFromLines,
+} from "./pageKind";
 import { ocrPrepOptions, prepareScanForOcr, releaseCanvases, unrotateOcrPoint } from "./scanPreparation";
+import { sureWords, turnUpright } from "./turnedScans";
 
 const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_000;
@@ -22,8 +30,6 @@ const POINTS_PER_INCH = 72;
 /** Of an area: in page units, and in pixels. */
 const LEAST_AREA = 6;
 const LEAST_PIXELS = 2;
-/** Words that count when two readings are compared. */
-const SURE = 70;
 
 /** Pixels for a point, for a page of that size in points. */
 export function ocrRenderScale(
@@ -67,20 +73,36 @@ export async function ocrReadPage(
       const { x, y } = before(pixel);
       return transformPoint(toPage, { x: x + cut.x, y: y + cut.y });
     };
-    const read = (mode: OcrMode) => engine.recognise(canvas, ocrEngineParams(scale, mode));
-    const sureWords = (blocks: readonly RecognisedBlock[]) => ocrWordsFromBlocks(blocks, place, SURE).length;
+    const read = (picture: OffscreenCanvas, mode: OcrMode) => engine.recognise(picture, ocrEngineParams(scale, mode));
 
-    let mode: OcrMode = kind === "both" ? "document" : kind;
-    let blocks = await read(mode);
-    if (kind === "both") {
-      const asDrawing = await read("drawing");
-      mode = ocrModeFor(sureWords(blocks), sureWords(asDrawing));
-      if (mode === "drawing") blocks = asDrawing;
-    }
-    return ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+    const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
+    const turned = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
+    if (!turned) return ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+    canvases.push(turned.canvas);
+    const upright = await readAs(kind, (mode) => read(turned.canvas, mode));
+    return ocrWordsFromBlocks(upright.blocks, (pixel) => place(turned.back(pixel)), ocrMinConfidence(upright.mode));
   } finally {
     releaseCanvases(canvases);
   }
+}
+
+interface Reading {
+  readonly blocks: readonly RecognisedBlock[];
+  readonly mode: OcrMode;
+}
+
+/** Where it can't be told what a page is, the better one of both readings counts. */
+async function readAs(
+  kind: OcrPageKind,
+  read: (mode: OcrMode) => Promise<readonly RecognisedBlock[]>,
+): Promise<Reading> {
+  const mode = kind === "both" ? "document" : kind;
+  const blocks = await read(mode);
+  if (kind !== "both") return { blocks, mode };
+  const asDrawing = await read("drawing");
+  return ocrModeFor(sureWords(blocks), sureWords(asDrawing)) === "drawing"
+    ? { blocks: asDrawing, mode: "drawing" }
+    : { blocks, mode };
 }
 
 /** On white, without markups. The transform moves what is drawn, for a part of a page. */

@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import type { TaggingJob, TaggingJobs } from "./taggingJobs";
 
 export type { ReadingOrder, ShownBlock } from "./taggingJobs";
@@ -20,15 +21,8 @@ export async function tagInBackground<Job extends TaggingJob>(
     type: "module",
     name: "quorvel-tagging",
   });
-  try {
-    const reply = await new Promise<TaggingReply>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<TaggingReply>) => resolve(data);
-      worker.onerror = () => reject(new Error("The tags of this file could not be read."));
-      worker.postMessage({ bytes, job, ask } satisfies TaggingRequest);
-    });
-    if ("error" in reply) throw new Error(reply.error);
-    return reply.answer;
-  } finally {
-    worker.terminate();
-  }
+  const request: TaggingRequest = { bytes, job, ask };
+  const reply = await askOnce<TaggingReply>(worker, request, { failure: "The tags of this file could not be read." });
+  if ("error" in reply) throw new Error(reply.error);
+  return reply.answer;
 }

@@ -19,11 +19,6 @@ export function dataFolders(cMapUrl: string | undefined): Partial<RendererOption
   return { ...folders, standardFontDataUrl: beside("standard_fonts"), wasmUrl: beside("wasm"), iccUrl: beside("iccs") };
 }
 
-/** The options for opening bytes with the renderer, which empties the array: pass a copy. */
-export function pdfSource(bytes: Uint8Array): RendererOptions {
-  return { data: bytes, ...dataFolders(cmapBaseUrl()) };
-}
-
 /** Fetches packed character maps by name from a folder. */
 export function cMapLoader(baseAddress: string): CMapFetcher {
   return async (name) => {

@@ -1,6 +1,6 @@
 export { AbortError } from "../abortError";
 export { type AdoptingDocument, adoptBytes } from "./adoptBytes";
-export { cMapLoader, cmapBaseUrl, pdfSource } from "./dataFolders";
+export { cMapLoader, cmapBaseUrl } from "./dataFolders";
 export { DocumentFile } from "./documentFile";
 export { documentOpener } from "./openDrawing";
 export { openPdfWithRenderer } from "./openPdfWithRenderer";

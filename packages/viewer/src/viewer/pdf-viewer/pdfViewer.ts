@@ -223,7 +223,7 @@ export class PdfViewer {
     return this.#state.firstPaint.done;
   }
 
-  /** The keys of the pictures that a page shows; null for a page without an element. */
+  /** The keys of the finished pictures that a page shows; null for a page without an element. */
   bitmapOf(page: number): { readonly main: string | null; readonly backdrop: string | null } | null {
     const built = this.#state.built.get(page);
     return built ? { main: pictureKey(built.main.picture), backdrop: pictureKey(built.backdrop.picture) } : null;
@@ -264,5 +264,5 @@ export class PdfViewer {
 }
 
 function pictureKey(picture: ShownPicture | null): string | null {
-  return picture && !picture.isSmall ? requestKey(picture.request) : null;
+  return picture && !picture.partial ? requestKey(picture.request) : null;
 }

@@ -1,3 +1,4 @@
+import { NEIGHBOUR_KEYS } from "@quorvel/pdf/files/pageExtract";
 import type { ObjectRef } from "@quorvel/pdf/files/pageReaders";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
@@ -13,20 +14,7 @@ export const SWAP_FILE_LIMITS = Object.freeze({
 export type SwapFileLimits = Readonly<Record<keyof typeof SWAP_FILE_LIMITS, number>>;
 
 /** These lead away from what an appearance needs, to other widgets, pages and actions. */
-export const SWAP_SKIP_KEYS: ReadonlySet<string> = new Set([
-  "Parent",
-  "P",
-  "Annots",
-  "Fields",
-  "Kids",
-  "Dest",
-  "A",
-  "AA",
-  "Next",
-  "Last",
-  "First",
-  "Prev",
-]);
+export const SWAP_SKIP_KEYS: ReadonlySet<string> = new Set(["Parent", ...NEIGHBOUR_KEYS]);
 
 const MAX_DEPTH = 32;
 const MAX_GENERATION = 65_535;

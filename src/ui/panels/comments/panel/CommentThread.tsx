@@ -18,6 +18,7 @@ import { MenuButton, type MenuRow } from "@app/widgets/menu";
 import { Popup } from "@app/widgets/popup";
 import { groupReactions, REACTION_EMOJI, type ReactionEmoji } from "@quorvel/annotations/model/moves-and-reactions";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import { mayEditByAuthor } from "@quorvel/tools/selection/markupSelection";
 import { useEffect, useRef, useState } from "react";
 import { CommentText } from "../editor/CommentText";
 import { ReplyBox } from "../editor/ReplyBox";
@@ -143,6 +144,8 @@ interface ReplyProps {
 
 function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
   const [isEditing, setIsEditing] = useState(false);
+  const user = useAppStore((state) => state.author);
+  const canEdit = !isLocked && mayEditByAuthor(reply, { user });
   const time = timeOf(reply.date);
   const store = (runs: readonly RichTextRun[]) => {
     if (runs.some(({ text }) => text.trim() !== "")) storeComment(reply.id, runs);
@@ -154,7 +157,7 @@ function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
       <p className="reply-head">
         {isUnread && <i className="unread" title="New to you" />}
         <b>{reply.author || "Unknown"}</b> <span title={fullTime(time)}>{shortTime(time, now)}</span>
-        {!isLocked && !isEditing && (
+        {canEdit && !isEditing && (
           <span className="actions">
             <BarButton small icon="rename" label="Edit reply" help="Edit" onClick={() => setIsEditing(true)} />
             <BarButton

@@ -20,12 +20,12 @@ import {
   useState,
 } from "react";
 import { CustomColumnHeading } from "../custom-columns";
-import type { RowSegment } from "../rowWindow";
 import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
 import { GroupLine } from "./GroupLine";
 import { MarkupLine } from "./MarkupLine";
 import { lineAfterKey, markupIds, nextRowIndex, rangeBetween, toggleId } from "./rowMoves";
 import { drawnRow, headerHeightOf, useRowWindow } from "./useRowWindow";
+import { windowRows } from "./windowRows";
 
 interface MarkupTableProps {
   readonly lines: readonly DisplayRow[];
@@ -80,15 +80,6 @@ export function MarkupTable(props: MarkupTableProps) {
         isTabStop={at === tabStop}
       />
     );
-  // One flat list, where lines never pass each other: one that is moved or made anew would lose the focus.
-  const drawSegment = ({ kind, from, to }: RowSegment) =>
-    kind === "rows"
-      ? lines.slice(from, to).map((line, index) => drawLine(line, from + index))
-      : [
-          <tr key={`gap ${from}`} className="gap" aria-hidden>
-            <td colSpan={span} style={{ height: (to - from) * rowHeight }} />
-          </tr>,
-        ];
   const onFocus = ({ target }: FocusEvent) => {
     const line = lineOf(target, lines);
     if (line) setFocusedKey(keyOf(line));
@@ -103,7 +94,7 @@ export function MarkupTable(props: MarkupTableProps) {
           <Headings {...props} columns={columns} room={room} />
         </thead>
         <tbody {...rowKeys} onFocus={onFocus} onBlur={onBlur}>
-          {segments.flatMap(drawSegment)}
+          {windowRows({ segments, rowHeight }, lines, span, drawLine)}
           {lines.length === 0 && (
             <tr className="gap">
               <td colSpan={span}>No markups match these filters.</td>

@@ -4,6 +4,7 @@ import { fromGroupsText, type MeasurementTotalRow, type TotalPart } from "@app/m
 import { formatNumber } from "@quorvel/measure/units";
 import { useMemo, useRef, useState } from "react";
 import { useRowWindow } from "./useRowWindow";
+import { windowRows } from "./windowRows";
 
 function keyOf({ subject, measureLabel, scale, unit }: MeasurementTotalRow): string {
   return [subject, measureLabel, scale, unit].join("|");
@@ -31,7 +32,7 @@ export function SummaryTable({ rows }: { readonly rows: readonly MeasurementTota
   const [focusedKey, setFocusedKey] = useState<string | null>(null);
   const entries = useMemo(() => entriesOf(rows, open), [rows, open]);
   const focused = focusedKey === null ? -1 : entries.findIndex(({ key }) => key === focusedKey);
-  const { segments, rowHeight } = useRowWindow(box, entries.length, focused < 0 ? null : focused);
+  const view = useRowWindow(box, entries.length, focused < 0 ? null : focused);
   const toggle = (key: string) => {
     const next = new Set(open);
     if (!next.delete(key)) next.add(key);
@@ -70,15 +71,7 @@ export function SummaryTable({ rows }: { readonly rows: readonly MeasurementTota
           }}
           onBlur={() => setFocusedKey(null)}
         >
-          {segments.flatMap(({ kind, from, to }) =>
-            kind === "rows"
-              ? entries.slice(from, to).map((entry, index) => drawEntry(entry, from + index))
-              : [
-                  <tr key={`gap ${from}`} className="gap" aria-hidden>
-                    <td colSpan={5} style={{ height: (to - from) * rowHeight }} />
-                  </tr>,
-                ],
-          )}
+          {windowRows(view, entries, 5, drawEntry)}
         </tbody>
       </table>
     </div>

@@ -9,7 +9,7 @@ import {
   scrollTargetFor,
 } from "../rowWindow";
 
-interface RowWindowView {
+export interface RowWindowView {
   readonly segments: readonly RowSegment[];
   readonly rowHeight: number;
   /** Some lines aren't drawn. */

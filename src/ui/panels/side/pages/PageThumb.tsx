@@ -1,4 +1,5 @@
 import { rotatePages } from "@app/commands/pages/pageOrder";
+import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store";
 import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -18,6 +19,8 @@ interface PageThumbProps extends Omit<ThumbnailRequest, "width"> {
   readonly label: string;
   readonly isCurrent: boolean;
   readonly isSelected: boolean;
+  /** How many pages its buttons are for: all selected ones, when it is among them. */
+  readonly targetCount: number;
   /** Pages are selected by check boxes. */
   readonly isSelecting: boolean;
   readonly isTabStop: boolean;
@@ -34,6 +37,7 @@ export const PageThumb = memo(function PageThumb({
   label,
   isCurrent,
   isSelected,
+  targetCount,
   isSelecting,
   isTabStop,
   isEditable,
@@ -46,6 +50,7 @@ export const PageThumb = memo(function PageThumb({
   const paper = useRef<HTMLSpanElement>(null);
   useThumbnail(paper, { ...request, width: roundThumbPixels(cell.picture.width) });
   const name = label === String(page) ? `Page ${label}` : `Page ${label} ${page}`;
+  const targets = targetCount === 1 ? `page ${label}` : countText(targetCount, "page");
   const state = isSelecting
     ? { role: "checkbox", "aria-checked": isSelected }
     : { "aria-pressed": isSelected, "aria-current": isCurrent ? ("page" as const) : undefined };
@@ -93,14 +98,14 @@ export const PageThumb = memo(function PageThumb({
           <BarButton
             small
             icon="rotatePageCw"
-            label={`Rotate page ${label} clockwise`}
+            label={`Rotate ${targets} clockwise`}
             disabled={isBusy}
             onClick={() => void rotatePages(targetsOf(page), 90)}
           />
           <BarButton
             small
             icon="trash"
-            label={`Delete page ${label}`}
+            label={`Delete ${targets}`}
             disabled={isBusy || appStore.get().doc.pages.length === 1}
             onClick={() => openPageDialog("delete", targetsOf(page))}
           />

@@ -1,7 +1,7 @@
 import { movePages } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { currentAdapter } from "@app/state/engine-access";
-import { pagePanelStore } from "@app/state/panel-stores";
+import { pagePanelStore, selectionForPage } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
@@ -120,6 +120,7 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
               version={version}
               isCurrent={page === current}
               isSelected={selected.includes(page)}
+              targetCount={selectionForPage(selected, page).length}
               isSelecting={selecting}
               isTabStop={page === (focused ?? current)}
               isEditable={isEditable}

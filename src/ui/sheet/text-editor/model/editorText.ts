@@ -1,5 +1,7 @@
 import type { TextStyleFlag } from "@app/widgets/bar-controls";
 import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
+import { baseDirectionOf } from "@quorvel/annotations/rich-text/styledRuns";
+import { hasRtlText } from "@quorvel/core/bidi/text-order";
 import { keepFittingCompounds, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
 
@@ -33,6 +35,14 @@ export function mapCaret(oldText: string, newText: string, offset: number): numb
   }
   while (newText[at] === BREAK_MARK) at++;
   return Math.min(at, newText.length);
+}
+
+/** How the lines run once they are painted; "auto" where they differ, since one element has only one direction. */
+export function typingDirection(text: string): "ltr" | "rtl" | "auto" {
+  if (!hasRtlText(text)) return "auto";
+  const lines = text.split("\n").filter((line) => line.trim() !== "");
+  const [first, ...others] = new Set(lines.map(baseDirectionOf));
+  return first && others.length === 0 ? first : "auto";
 }
 
 type KeyPress = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;

@@ -9,7 +9,7 @@ import {
   selectionLook,
   toggleStyleFlag,
 } from "./characterStyles";
-import { doubleFinalBreak, formatKeyFlag, mapCaret, normaliseEditorText, undoKey } from "./editorText";
+import { doubleFinalBreak, formatKeyFlag, mapCaret, normaliseEditorText, typingDirection, undoKey } from "./editorText";
 import { layoutScale, renderCheck, wrapBreakMode } from "./surfaceLayout";
 import { type EditedText, TextEditHistory } from "./textEditHistory";
 import { fontSizeList, type TextLook } from "./textLook";
@@ -173,3 +173,10 @@ test("the current size stands among the usual ones", () => {
   expect(fontSizeList(13)).toContain(13);
   expect([fontSizeList(12.02), fontSizeList(2000)].map(({ length }) => length)).toEqual([14, 14]);
 });
+
+test.each([
+  ["AHU-1 \u05d9\u05d7\u05d9\u05d3\u05ea \u05d0\u05d5\u05d5\u05d9\u05e8", "rtl"], // painted by most letters, not by the first
+  ["\u05e7\u05d9\u05e8 reinforced concrete\n\n", "ltr"],
+  ["wall\n\u05e7\u05d9\u05e8", "auto"],
+  ["wall", "auto"],
+])("%j is typed as it will be painted", (text, direction) => expect(typingDirection(text)).toBe(direction));

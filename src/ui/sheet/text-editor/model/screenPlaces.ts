@@ -179,10 +179,6 @@ export function screenRect(element: Element): ClientRect {
   return { x, y, width, height };
 }
 
-export function grownRect({ x, y, width, height }: ClientRect, margin: number): ClientRect {
-  return { x: x - margin, y: y - margin, width: width + 2 * margin, height: height + 2 * margin };
-}
-
 const SAME_PLACE = 0.5;
 
 export function isSameRect(a: ClientRect | null, b: ClientRect | null): boolean {

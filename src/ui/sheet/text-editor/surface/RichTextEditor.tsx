@@ -21,7 +21,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { calloutBoxWhileTyping, roomWhileTyping, typingLayout } from "../model/boxWhileTyping";
-import { formatKeyFlag, isFormatInput, undoKey } from "../model/editorText";
+import { formatKeyFlag, isFormatInput, typingDirection, undoKey } from "../model/editorText";
 import { toggleFontFlag } from "../model/fontChanges";
 import { type EditorGeometry, editorGeometry, isSameGeometry } from "../model/screenPlaces";
 import { cssFamily, selectText } from "../model/surfaceContent";
@@ -169,7 +169,7 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
             contentEditable="plaintext-only"
             suppressContentEditableWarning
             spellCheck={false}
-            dir="auto"
+            dir={typingDirection(text)}
             onKeyDown={onKeyDown}
             onKeyUp={(event) => event.stopPropagation()}
             onCopy={onCopy}

@@ -1,4 +1,5 @@
 import { inkIn } from "@app/measure/floating/ink";
+import { grownRect } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { useStore } from "@app/state/useStore";
 import { currentPalettes } from "@app/ui/panels/style/form/palettes";
@@ -7,14 +8,7 @@ import { Icon, type IconName } from "@app/widgets/icon";
 import { useEscape } from "@app/widgets/popup";
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { applyTextStyle } from "../model/fontChanges";
-import {
-  frameCentreOnMarkup,
-  grownRect,
-  isSameRect,
-  leaderSegments,
-  otherMarkupRects,
-  screenRect,
-} from "../model/screenPlaces";
+import { frameCentreOnMarkup, isSameRect, leaderSegments, otherMarkupRects, screenRect } from "../model/screenPlaces";
 import { cssFamily } from "../model/surfaceContent";
 import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isNearSize, type TextLook } from "../model/textLook";
 import { type PopupPlace, placeTextPopup } from "./placePopup";

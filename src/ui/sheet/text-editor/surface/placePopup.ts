@@ -1,3 +1,4 @@
+import { sharedArea } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { clamp, type Size } from "@quorvel/core/geometry";
 import type { ScreenSegment } from "../model/screenPlaces";
@@ -41,7 +42,7 @@ const MAX_SHIFTS = 16;
 export function placeTextPopup(around: PopupSurroundings): PopupPlace {
   const { keep, others, own, ownWidth, ink } = around;
   const taken = [...others, ...own.slice(0, MAX_SEGMENTS).map((segment) => segmentBox(segment, ownWidth))];
-  const isFree = (place: ClientRect) => !taken.some((rect) => overlap(place, rect) > 0);
+  const isFree = (place: ClientRect) => !taken.some((rect) => sharedArea(place, rect) > 0);
 
   const kept = keep && at(around, keep);
   if (kept && fits(around, kept) && isFree(kept)) return { ...kept, covers: false };
@@ -55,7 +56,7 @@ export function placeTextPopup(around: PopupSurroundings): PopupPlace {
 
   const all = [...fitting, ...SIDES.map((side) => intoArea(around, at(around, { side, shift: 0 })))];
   const covered = (place: ClientRect) =>
-    taken.reduce((sum, rect) => sum + overlap(place, rect), 4 * overlap(place, around.frame));
+    taken.reduce((sum, rect) => sum + sharedArea(place, rect), 4 * sharedArea(place, around.frame));
   const least = all.reduce((best, place) => (covered(place) < covered(best) ? place : best));
   return { ...least, covers: covered(least) > 0 };
 }
@@ -106,10 +107,4 @@ function intoArea({ area, margin }: PopupSurroundings, spot: Spot): Spot {
 function segmentBox({ start, end }: ScreenSegment, width: number): ClientRect {
   const [x, y] = [Math.min(start.x, end.x) - width / 2, Math.min(start.y, end.y) - width / 2];
   return { x, y, width: Math.abs(end.x - start.x) + width, height: Math.abs(end.y - start.y) + width };
-}
-
-function overlap(a: ClientRect, b: ClientRect): number {
-  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
-  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
-  return Math.max(0, width) * Math.max(0, height);
 }

@@ -50,7 +50,7 @@ afterEach(() => {
   appStore.reset();
 });
 
-async function open(fields: Partial<NewMarkup<"freetext">> = {}, fresh = false): Promise<string> {
+function addText(fields: Partial<NewMarkup<"freetext">> = {}): string {
   const [{ id }] = store.add(
     createAnnotation("freetext", {
       page: 0,
@@ -65,6 +65,11 @@ async function open(fields: Partial<NewMarkup<"freetext">> = {}, fresh = false):
       ...fields,
     }),
   ) as [FreeTextMarkup];
+  return id;
+}
+
+async function open(fields: Partial<NewMarkup<"freetext">> = {}, fresh = false): Promise<string> {
+  const id = addText(fields);
   startTextEdit(id, fresh);
   await vi.waitFor(() => expect(document.activeElement).toBe(surface()));
   return id;
@@ -74,6 +79,21 @@ const surface = () => document.querySelector<HTMLElement>(".surface");
 const stored = (id: string) => store.get(id) as FreeTextMarkup;
 const leave = () => userEvent.click(page.getByText("Elsewhere"));
 const runs = (id: string) => richRunsOf(stored(id))?.map(({ text, bold }) => (bold ? `*${text}*` : text)) ?? null;
+
+test("what is typed before the editor shows stands in it", async () => {
+  root.render(null);
+  const id = addText();
+  const tools = vi.fn();
+  window.addEventListener("keydown", tools);
+  startTextEdit(id, true);
+  await userEvent.keyboard("Area");
+  root.render(<RichTextEditor />);
+  await vi.waitFor(() => expect(surface()?.textContent).toBe("Area"));
+  await userEvent.keyboard(" 2");
+  endTextEdit();
+  window.removeEventListener("keydown", tools);
+  expect([stored(id).contents, tools.mock.calls.length]).toEqual(["Area 2", 0]);
+});
 
 test("what is typed is stored when one clicks away, with the box that it needs", async () => {
   const id = await open({ contents: "Door" });

@@ -1,8 +1,9 @@
-import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import { hexToBytes } from "@noble/hashes/utils.js";
+import { hexText } from "@quorvel/core/hexText";
 import { firstBytesEqual } from "@quorvel/pdf/security/standard-handler/bytes";
 
 /** Lower case. */
-export const hex: (bytes: Uint8Array) => string = bytesToHex;
+export const hex: (bytes: Uint8Array) => string = hexText;
 
 /** Throws for anything but pairs of hexadecimal digits. */
 export const fromHex: (text: string) => Uint8Array = hexToBytes;

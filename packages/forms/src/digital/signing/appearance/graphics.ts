@@ -1,3 +1,6 @@
+import { pathOperators } from "@quorvel/annotations/drawing/appearance-stream/operators";
+import { smoothInkStroke } from "@quorvel/annotations/drawing/drawing-lists/curves";
+import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { SignError } from "../core/signError";
@@ -69,10 +72,10 @@ function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink"
   };
   const { x, y, scale } = fittedBox(size, box);
   const lines = strokes.flatMap((stroke) => {
-    const placed = stroke.map((point) => [x + (point.x - left) * scale, y + (point.y - bottom) * scale]);
-    // A single point is a dot: a line without length and with round ends.
-    const path = placed.length === 1 ? [placed[0]!, placed[0]!] : placed;
-    return path.length > 0 ? [...path.map((point, i) => operators(point, i === 0 ? "m" : "l")), "S"] : [];
+    const placed = stroke.map((point) => ({ x: x + (point.x - left) * scale, y: y + (point.y - bottom) * scale }));
+    // As on the sheet. A single point is a dot: a line without length and with round ends.
+    const path = placed.length === 1 ? pathFromPoints([placed[0]!, placed[0]!], false) : smoothInkStroke(placed, 0);
+    return path.length > 0 ? [pathOperators(path), "S"] : [];
   });
   const pen = [operators(colour, "RG"), operators([Math.max(0.3, width * scale)], "w")];
   return ["q 1 J 1 j", ...pen, ...lines, "Q"].join("\n");

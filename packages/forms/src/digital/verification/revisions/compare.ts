@@ -1,7 +1,15 @@
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ChangeClassifier } from "./classifyChange";
 import { hiddenObjects } from "./hiddenObjects";
-import { openRevision, reachableObjects, readAhead, readsTheSame, sameValue, type TellShare } from "./revisionValues";
+import {
+  generationsOf,
+  openRevision,
+  reachableObjects,
+  readAhead,
+  readsTheSame,
+  sameValue,
+  type TellShare,
+} from "./revisionValues";
 import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
@@ -95,10 +103,6 @@ function withoutLeftovers(
   const isReadAlike = () =>
     !objects.ambiguous && objects.objectNumbers().every(({ num }) => objects.get(num) !== undefined);
   return changes.some(isLeftover) && isReadAlike() ? changes.filter((change) => !isLeftover(change)) : [...changes];
-}
-
-export function generationsOf({ objects }: RevisionObjects): Map<number, number> {
-  return new Map(objects.objectNumbers().map(({ num, gen }) => [num, gen]));
 }
 
 /** What the file only keeps its objects in. */

@@ -1,6 +1,7 @@
 export { changesAfter, compareRevisions } from "./compare";
 export { ratePermission } from "./rating";
 export {
+  generationsOf,
   openRevision,
   partOf,
   reachableObjects,

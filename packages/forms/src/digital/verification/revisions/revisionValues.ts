@@ -162,3 +162,8 @@ function sameData(a: Uint8Array | null, b: Uint8Array | null): boolean {
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
   return true;
 }
+
+/** Of each object, by its number. */
+export function generationsOf({ objects }: RevisionObjects): Map<number, number> {
+  return new Map(objects.objectNumbers().map(({ num, gen }) => [num, gen]));
+}

@@ -5,6 +5,7 @@ import { appendObjects, reserveNumbers } from "../../signing/update/objectsUpdat
 import {
   changesAfter,
   compareRevisions,
+  generationsOf,
   openRevision,
   type PermissionStatus,
   type RevisionObjects,
@@ -15,7 +16,6 @@ import {
   scanPdfSignatures,
   validByteRange,
 } from "../revisions";
-import { generationsOf } from "../revisions/compare";
 
 /** What a signature says of the revision that was written after it. */
 export interface SignatureStatus {

@@ -1,0 +1,38 @@
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { useStore } from "@app/state/useStore";
+import { useEscape } from "@app/widgets/popup";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { ReactNode } from "react";
+import { type BarRule, useBarPlace } from "./useBarPlace";
+
+interface ContentBarProps {
+  readonly label: string;
+  readonly page: PageIndex;
+  /** What it acts on, in page space. */
+  readonly area: Rect;
+  readonly rule?: BarRule;
+  readonly onEscape: () => void;
+  readonly children: ReactNode;
+}
+
+/** A bar of commands that floats beside what was chosen on a page. */
+export function ContentBar({ label, page, area, rule, onEscape, children }: ContentBarProps) {
+  const isBusy = useStore(pageEditStore, ({ busy }) => busy !== null);
+  const { layer, bar, style } = useBarPlace(page, area, rule);
+  useEscape(true, onEscape);
+  return (
+    <div ref={layer}>
+      <div
+        ref={bar}
+        className="pop float-bar content-bar"
+        role="toolbar"
+        aria-label={label}
+        aria-busy={isBusy}
+        style={style}
+      >
+        {children}
+      </div>
+    </div>
+  );
+}
