@@ -4,6 +4,7 @@ import { choosePageScale, measureKindLabels } from "@app/commands/measuring";
 import { chooseTool } from "@app/commands/tool-choice";
 import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { measureStore } from "@app/state/panel-stores";
 import { customScale, scaleKey } from "@quorvel/measure/scales";
@@ -20,6 +21,7 @@ import { geoStore } from "./geo/geoStore";
 import { drawingQuantities } from "./quantities-panel/quantities";
 import { deleteScale } from "./scale/deleteScale";
 import { takeRescaleOffer } from "./scale/rescaleOffer";
+import { ScaleControl } from "./scale/scale-control";
 import { CustomScaleForm } from "./scale/scale-control/CustomScaleForm";
 import { applyScaleChoice, scaleScopeStore } from "./scale/scaleChoice";
 import { addViewport } from "./scale/viewports";
@@ -220,6 +222,20 @@ test("two clicks and a typed length set the scale", async () => {
   field.form!.requestSubmit();
   await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:50 (calibrated)"));
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
+});
+
+test("no scale is missing before the drawing's own ones are read", async () => {
+  const drawing = frontDrawing()!;
+  drawing.ownMarkups = "unread";
+  appStore.set({ ribbon: "measure", tool: "length" });
+  root = createRoot(screen.host.appendChild(document.createElement("div")));
+  root.render(<ScaleControl />);
+  const control = () => document.querySelector<HTMLButtonElement>(".scale-control button");
+  await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
+  expect(screen.host.textContent).not.toContain("No scale");
+  drawing.ownMarkups = "read";
+  appStore.set({ scales: {} });
+  await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "No scale. Set scale", disabled: false }));
 });
 
 test("who takes up another tool isn't asked for the length any more", () => {

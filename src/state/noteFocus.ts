@@ -1,4 +1,5 @@
 import { isFixed } from "../model/markupRow";
+import { rowsById } from "../model/rowsById";
 import { toolStyleFor } from "../model/saved-tools";
 import { appStore } from "./app-store";
 import { callEngine } from "./engine-access/adapterAccess";
@@ -40,7 +41,8 @@ export function focusNoteInPanel(id: string | null): void {
 /** Shows what is said about the selected markup. The first comment on it can be typed at once. */
 export function commentOnSelection(): void {
   const { selection, markups } = appStore.get();
-  const rows = markups.filter(({ id }) => selection.includes(id));
+  const byId = rowsById(markups);
+  const rows = selection.flatMap((id) => byId.get(id) ?? []);
   if (rows.length === 1 && !rows[0]!.contents && !isFixed(rows[0]!)) focusNoteInPanel(rows[0]!.id);
   showRightPanel("notes");
 }

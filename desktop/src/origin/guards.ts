@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
+import type { PageLink } from "../bridge/pageLink";
 import type { DesktopHost, PageContents } from "../platform/desktopHost";
 import {
   allowPermission,
@@ -49,15 +50,20 @@ export function serveWebRoot(host: DesktopHost, root: string): () => Promise<voi
 
 /**
  * Gives the page the few permissions that it needs, and has the person place its downloads. The host itself keeps the
- * page from every address but its own. `ownPage` is the page in the application's window.
+ * page from every address but its own. `page` is the one in the application's window.
  */
-export function lockDownSession(host: DesktopHost, ownPage: () => PageContents | null): void {
+export function lockDownSession(host: DesktopHost, page: Pick<PageLink, "contents" | "send">): void {
   host.allowPermissions(({ contents, ...question }) =>
-    allowPermission({ ...question, ownWindow: contents !== null && contents === ownPage() }),
+    allowPermission({ ...question, ownWindow: contents !== null && contents === page.contents }),
   );
-  host.placeDownloads((name) =>
-    host.dialogs.saveFile({ title: "Save", path: join(host.documents, name), filters: [] }),
-  );
+  let folder = host.documents;
+  host.placeDownloads(async (name) => {
+    const path = await host.dialogs.saveFile({ title: "Save", path: join(folder, name), filters: [] });
+    if (path) folder = dirname(path);
+    // The page has told already that it saved the file.
+    else page.send("desktop:not-saved", name);
+    return path;
+  });
 }
 
 /** Keeps a page at home. Links that lead out open in the system's own program for them. */

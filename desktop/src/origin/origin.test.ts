@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { FakeHost } from "../platform/fakeHost";
 import { allowPermission, CONTENT_SECURITY_POLICY, resolveAppFile } from "./appOrigin";
-import { guardContents, serveWebRoot } from "./guards";
+import { guardContents, lockDownSession, serveWebRoot } from "./guards";
 
 test.each([
   ["app://quorvel", "/web/index.html"],
@@ -81,4 +81,15 @@ test("a page stays at home, and each link out is handed on once", async () => {
   expect(goes("navigation", "ftp://example.com/")).toBe(false);
   expect(goes("window", "https://example.com/")).toBe(false);
   expect(host.openedLinks).toEqual(["mailto:a@example.com", "https://example.com/"]);
+});
+
+test("downloads go where the last one went, and the page hears of one that nobody wanted", async () => {
+  const host = new FakeHost("/data");
+  const { contents } = await host.createWindow({ title: "" } as never);
+  lockDownSession(host, { contents, send: (...message) => contents.send(...message) });
+  host.dialogs.answers.push("/site/summary.pdf", null);
+  expect(await host.placeDownload("summary.pdf")).toBe("/site/summary.pdf");
+  expect(await host.placeDownload("list.csv")).toBeNull();
+  expect(host.dialogs.shown.at(-1)).toMatchObject({ path: join("/site", "list.csv") });
+  expect(contents.received).toEqual([["desktop:not-saved", "list.csv"]]);
 });

@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
@@ -154,6 +154,17 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     expect(await app.evaluate("location.pathname")).toBe("/index.html");
   });
 
+  test("a field that keeps its keys to itself leaves none of them to the browser", async () => {
+    await app.evaluate(`host.ask("trial:log")`);
+    await app.evaluate(`document.body.append(Object.assign(document.createElement("input"), {
+      id: "field", onkeydown: (event) => event.stopPropagation() }))`);
+    await app.evaluate(`document.getElementById("field").focus()`);
+    await app.key("ctrl+w");
+    await app.type("ab");
+    await app.waitFor(`document.getElementById("field").value === "ab"`);
+    expect(await app.evaluate(`host.ask("trial:log")`)).toEqual([]);
+  });
+
   test("the page gets the permissions that the rule allows", async () => {
     const state = (name: string) => `navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`;
     expect(await app.evaluate(state("clipboard-read"))).toBe("granted");
@@ -210,6 +221,24 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     const profile = readdirSync(join(userDataOf(app), "browser", "Default"));
     expect(profile.filter((name) => /^(History|Sessions|Top Sites)/.test(name))).toEqual([]);
   });
+
+  test("the browser keeps files of the page until the program is another one", async () => {
+    const userData = mkdtempSync(join(folder, "data-"));
+    const answerOfRun = async () => {
+      const run = await open(userData);
+      const answer = await run.evaluate(`fetch("/kept").then(({ headers }) => headers.get("x-answer"))`);
+      await run.evaluate(`host.send("trial:may-close"), host.send("trial:quit")`);
+      await run.ended;
+      await run.close();
+      return answer;
+    };
+    const first = await answerOfRun();
+    expect(first).toEqual(expect.any(String));
+    expect(await answerOfRun()).toBe(first);
+    appendFileSync(entry, "\n// the next build");
+    expect(await answerOfRun()).not.toBe(first);
+    expect(readdirSync(join(userData, "browser", "kept-files"))).toHaveLength(1);
+  }, 60_000);
 
   test("when the browser is killed the host ends, and the other way round", async () => {
     const first = await open();

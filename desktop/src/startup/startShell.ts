@@ -48,7 +48,7 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
   host.events.on("contents-created", (contents) => guardContents(host, contents));
   const holdProgram = serveWebRoot(host, options.webRoot);
   if (!host.packaged) page.events.once("ready", () => void holdProgram());
-  lockDownSession(host, () => page.contents);
+  lockDownSession(host, page);
   host.colourScheme.set(shell.theme.mode === "grey" ? "dark" : shell.theme.mode);
   page.answerStart(() => ({
     info: {

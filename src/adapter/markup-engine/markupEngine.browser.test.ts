@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store";
+import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
 import { type Drawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
 import { endTextEdit, textEditState } from "@app/state/textEditing";
@@ -183,4 +184,16 @@ test("another tool takes over a half-drawn shape only when the person agrees", a
   });
   expect(drawing.store.size).toBe(before + 1);
   await vi.waitFor(() => expect(tools?.active?.name).toBe("rectangle"));
+});
+
+test("a question about a half-drawn shape goes with its drawing", async () => {
+  await open();
+  choose("polygon");
+  for (const point of [at(100, 100), at(200, 100), at(200, 200)]) drag([point]);
+  choose("rectangle");
+  await open("other.pdf");
+  const discard = vi.fn();
+  requestDiscardConfirm(1, discard); // waits in vain while another question stands
+  answerDiscardConfirm(true);
+  expect(discard).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,5 @@
 import { appStore, showToast } from "@app/state/app-store";
-import { requestDiscardConfirm } from "@app/state/discardConfirm";
+import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
 import { noteChange } from "@app/state/drawing";
 import { historyHooks, toolEventHooks } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
@@ -86,6 +86,7 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
   adapter.registerTools();
   viewer.markup.setSource(markupSourceOf(adapter, open, mk));
   open.offs.push(followTextEditing(viewer, mk), snapAtRest(adapter, viewer, snap));
+  open.offs.push(() => answerDiscardConfirm(false)); // nobody is asked about a shape on another drawing
   viewer.markup.invalidate();
 }
 

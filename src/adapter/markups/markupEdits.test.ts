@@ -151,6 +151,19 @@ test("others' markups don't turn along with one's own", () => {
   expect(store.get("theirs")).toBe(theirs);
 });
 
+test("others' markups don't turn with their group either", () => {
+  const member = { inReplyTo: "mine", replyType: "group" } as const;
+  const { adapter, store } = testDrawing(
+    square("mine", { author: "Ann" }),
+    square("theirs", { author: "Bob", ...member }),
+  );
+  store.currentUser = "Ann";
+  adapter.select(["mine"]);
+  const theirs = store.get("theirs");
+  expect([adapter.turnSelection(90), adapter.rotateSelectionAround(30)]).toEqual([0, 1]);
+  expect(store.get("theirs")).toBe(theirs);
+});
+
 test("turning a count marker turns the symbols of its group; about a centre it moves too", () => {
   const { adapter, store, row } = testDrawing(
     marker("a"),
@@ -166,4 +179,12 @@ test("turning a count marker turns the symbols of its group; about a centre it m
   expect(adapter.rotateSelectionAround(90, { x: 150, y: 50 })).toBe(1);
   expect(store.get("c")?.rect).toMatchObject({ x1: expect.closeTo(-0.5), y2: expect.closeTo(100.5) });
   expect(adapter.rotateSelectionAround(Number.NaN)).toBe(0);
+});
+
+test("locking a locked markup leaves its dates alone", () => {
+  const { adapter, store } = testDrawing(locked(square("a")), square("b"));
+  const before = store.get("a");
+  adapter.updateMarkups(["a", "b"], { locked: true });
+  expect(store.get("a")).toBe(before);
+  expect(store.get("b")?.flags.locked).toBe(true);
 });

@@ -68,8 +68,10 @@ export function editOperations(adapter: Adapter): EditOperations {
         () => {
           for (const id of ids) {
             const markup = store.get(id);
-            const page = markup && (adapter.pageBoxes(markup.page + 1)?.crop ?? null);
-            if (markup) store.update(id, edited(markup, edit, page ?? null, state.recordedHistory));
+            if (!markup) continue;
+            const page = adapter.pageBoxes(markup.page + 1)?.crop ?? null;
+            const changed = edited(markup, edit, page, state.recordedHistory);
+            if (changed !== markup) store.update(id, changed);
           }
         },
         { source: edit.status === undefined ? "style" : "status" },
@@ -213,7 +215,8 @@ function edited(markup: Annotation, edit: MarkupEdit, page: Rect | null, recorde
     ...textChanges(markup, edit),
     ...lineChanges(markup, edit),
     ...stampChanges(markup, edit, data),
-    ...(edit.locked !== undefined && { flags: { ...markup.flags, locked: edit.locked } }),
+    ...(edit.locked !== undefined &&
+      edit.locked !== markup.flags.locked && { flags: { ...markup.flags, locked: edit.locked } }),
   };
   const changesData = Object.entries(data).some(([key, value]) => markup.data[key] !== value);
   const changed = updateAnnotation(markup, changesData ? { data, ...patch } : patch);

@@ -35,6 +35,7 @@ function fakeDesktop() {
     reportState: (state: ShellState) => reports.push(state),
     onOpen: (handler: never) => Object.assign(handlers, { open: handler }),
     onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
+    onNotSaved: (handler: never) => Object.assign(handlers, { notSaved: handler }),
     onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
     ready: vi.fn(),
   };

@@ -1,4 +1,5 @@
 import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
+import { showToast } from "@app/state/app-store";
 import { desktopHooks } from "@app/state/engine-access";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { openShellDrawings } from "../firstDrawings";
@@ -24,6 +25,7 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   const canOpen = Promise.all([engineStarted, tabsInstalled]);
   openShellDrawings(desktop, (file) => void canOpen.then(() => openFromShell(desktop, file)));
   desktop.onCommand((command) => runShellCommand(desktop, command));
+  desktop.onNotSaved((name) => showToast(`${name} was not saved.`));
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   for (const start of SHELL_SERVICES) start(desktop);
   desktop.ready();

@@ -11,21 +11,23 @@ import { FileLinkConfirm, LinkConfirm, LinkDialog, LinkPopup, SheetMenu, TextPop
 /** What answers to the sheet, or stands over the frame as a whole. Each view shows while its member of a store is set. */
 export function SheetOverlays() {
   return (
-    <EachGuarded>
-      <ViewChips />
-      <MarqueeBox />
-      <TextPopup />
-      <LinkPopup />
-      <SheetMenu />
-      <LinkDialog />
-      <LinkConfirm />
-      <FileLinkConfirm />
-      <MediaDialog />
-      <SoundPlayer />
-      <ShortcutSheet />
-      <HelpHost />
-      <ReadModeBar />
-      <PresentationBar />
-    </EachGuarded>
+    <section className="sheet-overlays" aria-label="Sheet">
+      <EachGuarded>
+        <ViewChips />
+        <MarqueeBox />
+        <TextPopup />
+        <LinkPopup />
+        <SheetMenu />
+        <LinkDialog />
+        <LinkConfirm />
+        <FileLinkConfirm />
+        <MediaDialog />
+        <SoundPlayer />
+        <ShortcutSheet />
+        <HelpHost />
+        <ReadModeBar />
+        <PresentationBar />
+      </EachGuarded>
+    </section>
   );
 }

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -32,6 +33,7 @@ export function windowSwitches(profile: string, port: number, { bounds }: Window
   prepareProfile(profile);
   return [
     ...sharedSwitches(profile, bounds),
+    `--disk-cache-dir=${keptFilesFolder(join(profile, "kept-files"))}`,
     // The page reaches this one port under our name, and nothing else anywhere.
     `--host-resolver-rules=MAP ${SERVED_HOST} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
     ...(hasPlace ? [`--window-position=${bounds.x},${bounds.y}`] : []),
@@ -67,6 +69,24 @@ function sharedSwitches(profile: string, { width, height }: Size): string[] {
     `--user-data-dir=${profile}`,
     `--window-size=${width},${height}`,
   ];
+}
+
+/**
+ * Where the browser keeps the page's files, each with the headers that it came with. Every build of this program has a
+ * folder of its own: the same file may come with other headers from the next.
+ */
+function keptFilesFolder(parent: string): string {
+  const build = createHash("sha256")
+    .update(readFileSync(import.meta.filename))
+    .digest("hex")
+    .slice(0, 16);
+  const others = existsSync(parent) ? readdirSync(parent).filter((name) => name !== build) : [];
+  try {
+    for (const name of others) rmSync(join(parent, name), { recursive: true });
+  } catch {
+    // A browser that is just ending may still hold them. They go with the next start.
+  }
+  return join(parent, build);
 }
 
 /** What the browser notes of the pages it showed. Their titles name drawings. */

@@ -20,6 +20,7 @@ export function keepWindowManners(reports: WindowReports): void {
   keepInside(reports);
   holdOnClose();
   preventUnlessTaken("keydown", isBrowserKey);
+  window.addEventListener("keydown", preventWhenStopped, true);
   preventUnlessTaken("contextmenu", ({ target }) => !isEditable(target));
   preventUnlessTaken("dragover", refuseDrop);
   preventUnlessTaken("drop", () => true);
@@ -90,6 +91,17 @@ function preventUnlessTaken<Type extends keyof WindowEventMap>(
     window.addEventListener(type, prevent);
   };
   window.addEventListener(type, goLast, true);
+}
+
+/** A field that keeps its keys to itself would leave them to the browser, whose Ctrl+W closes the window. */
+function preventWhenStopped(event: KeyboardEvent): void {
+  if (!isBrowserKey(event)) return;
+  for (const stop of ["stopPropagation", "stopImmediatePropagation"] as const) {
+    event[stop] = () => {
+      event.preventDefault();
+      Event.prototype[stop].call(event);
+    };
+  }
 }
 
 function isBrowserKey({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {

@@ -1,4 +1,5 @@
 // A shell just large enough to try the desktop host with: see ../desktopHost.test.ts.
+import { randomUUID } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { answerDriver } from "../answerDriver";
@@ -14,7 +15,11 @@ host.userData = userData;
 
 const log: unknown[] = [];
 let mayClose = false;
-host.servePage(async (url) => ({ status: 200, headers: { "content-type": "text/html", "x-url": url }, body: PAGE }));
+host.servePage(async (url) => {
+  const headers = { "content-type": "text/html", "x-url": url, "x-answer": randomUUID() };
+  const isKept = url.endsWith("/kept");
+  return { status: 200, headers: { ...headers, "cache-control": isKept ? "max-age=1000" : "no-store" }, body: PAGE };
+});
 host.allowPermissions(({ permission, origin }) => permission === "clipboard-read" && origin === "app://quorvel");
 host.placeDownloads(async (name) => join(userData, `saved ${name}`));
 host.events.on("second-instance", ({ argv }) => log.push({ secondStart: argv.at(-1) }));

@@ -123,6 +123,8 @@ export interface ShellMessages {
   "desktop:update": [status: UpdateStatus];
   "desktop:lock-request": [callId: string, unsigned: Uint8Array];
   "desktop:side-changed": [];
+  /** The person didn't want a file that the page had made. */
+  "desktop:not-saved": [name: string];
 }
 
 export type PageMessageChannel = keyof PageMessages;
@@ -205,6 +207,7 @@ export const PAGE_CALLS = {
   onOpen: "desktop:open",
   onCommand: "desktop:command",
   onUpdate: "desktop:update",
+  onNotSaved: "desktop:not-saved",
   restartToUpdate: "desktop:update-restart",
   /** Tells the shell that the page can open drawings. */
   ready: "desktop:ready",

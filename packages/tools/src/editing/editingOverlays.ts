@@ -78,10 +78,13 @@ export function selectionOutline(markup: Annotation, unitsPerPixel: number, edit
 /** The outlines of so many markups that dashes and handles would only slow them down, in one path. */
 export function joinedOutlines(markups: readonly Annotation[], unitsPerPixel: number, editable: boolean): PathItem {
   // Drawn round to the first corner: canvases take ever longer to close one more of thousands of figures.
-  const path = markups.flatMap(({ rect }) => {
-    const corners = rectCorners(rect);
-    return pathFromPoints([...corners, corners[0]], false);
-  });
+  const path = markups.flatMap(({ rect: { x1, y1, x2, y2 } }): PathOp[] => [
+    { op: "M", x: x1, y: y1 },
+    { op: "L", x: x2, y: y1 },
+    { op: "L", x: x2, y: y2 },
+    { op: "L", x: x1, y: y2 },
+    { op: "L", x: x1, y: y1 },
+  ]);
   return overlayItem(path, strokeOf(withAlpha(editable ? HANDLE_BLUE : RED, 0.5), 1, unitsPerPixel));
 }
 

@@ -28,7 +28,7 @@ export interface EditRights {
   readonly admin?: boolean;
 }
 
-export function mayEditByAuthor({ author }: Annotation, { user, admin = false }: EditRights): boolean {
+export function mayEditByAuthor({ author }: Pick<Annotation, "author">, { user, admin = false }: EditRights): boolean {
   return admin || !author || author === UNNAMED_AUTHOR || author === user;
 }
 

@@ -1,7 +1,10 @@
+import { workerReply } from "@quorvel/core/events/workerReply";
 import { type CollectorOptions, GeometryLimitError, type PathReceiver } from "./geometryCollector";
 import type { IndexReply, IndexRequest } from "./indexWorker";
 import { PageGeometryIndex } from "./pageGeometryIndex";
 import { PathRecorder } from "./pathRecording";
+
+const CANNOT_INDEX = "The page's line work can't be indexed";
 
 /** It takes longer to start one than to index most pages. */
 let spareWorker: Worker | null = null;
@@ -37,7 +40,7 @@ export async function buildIndexInBackground(
   const worker = takeWorker();
   const send = (request: IndexRequest, transfer: Transferable[] = []) => worker.postMessage(request, transfer);
   try {
-    const reply = replyOf(worker);
+    const reply = workerReply<IndexReply>(worker, { failure: CANNOT_INDEX });
     send({ type: "start", options });
     const recorder = new PathRecorder((numbers) => send({ type: "paths", numbers }, [numbers.buffer]));
     await fill(recorder);
@@ -49,13 +52,6 @@ export async function buildIndexInBackground(
   }
 }
 
-function replyOf(worker: Worker): Promise<IndexReply> {
-  return new Promise((resolve) => {
-    worker.onmessage = ({ data }: MessageEvent<IndexReply>) => resolve(data);
-    worker.onerror = ({ message }) => resolve({ type: "failed", message: message || "the worker didn't start" });
-  });
-}
-
 function indexFrom(reply: IndexReply): PageGeometryIndex {
   switch (reply.type) {
     case "ready":
@@ -63,6 +59,6 @@ function indexFrom(reply: IndexReply): PageGeometryIndex {
     case "limit":
       throw new GeometryLimitError(reply.limit);
     case "failed":
-      throw new Error(`The page's line work can't be indexed: ${reply.message}`);
+      throw new Error(`${CANNOT_INDEX}: ${reply.message}`);
   }
 }

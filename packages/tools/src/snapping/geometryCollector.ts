@@ -1,5 +1,5 @@
 import { type Cubic, cubicAt } from "@quorvel/annotations/geometry/paths";
-import { IDENTITY_MATRIX, type Matrix, type Point, transformPoint } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX, type Matrix, type Point, pointBetween, transformPoint } from "@quorvel/core/geometry";
 import { DistinctPoints, DistinctRows, hashPoint, IntList } from "./distinctItems";
 
 export { IntList };
@@ -183,7 +183,7 @@ export class GeometryCollector implements PathReceiver {
     const start = this.current!;
     const control = this.mapRaw(x1, y1);
     const end = this.mapRaw(x2, y2);
-    this.addCurve([start, towards(start, control, 2 / 3), towards(end, control, 2 / 3), end]);
+    this.addCurve([start, pointBetween(start, control, 2 / 3), pointBetween(end, control, 2 / 3), end]);
   }
 
   rect(x: number, y: number, width: number, height: number): void {
@@ -368,8 +368,4 @@ function samePoint(a: Point, b: Point): boolean {
 /** A drawing may hold points too far out for the columns; what touches them is left out rather than stored elsewhere. */
 function fits({ x, y }: Point): boolean {
   return Math.abs(x) <= MAX_COORDINATE && Math.abs(y) <= MAX_COORDINATE;
-}
-
-function towards(from: Point, to: Point, share: number): Point {
-  return { x: from.x + share * (to.x - from.x), y: from.y + share * (to.y - from.y) };
 }

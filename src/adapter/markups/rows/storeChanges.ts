@@ -35,13 +35,22 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
   const canWait = !isPageMove && modified.length > MANY_MARKUPS && added.length + removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
-  const touched = touches(change);
-  const counted = touched.some(isCountMarker) ? renumbered(open) : [];
-  adapter.markThumbs(new Set([...touched.map(({ page }) => page + 1), ...counted]));
+  const pages = new Set<PageNumber>();
+  let touchesCounts = false;
+  for (const markup of touchedBy(change)) {
+    pages.add(markup.page + 1);
+    touchesCounts ||= isCountMarker(markup);
+  }
+  adapter.markThumbs(touchesCounts ? new Set([...pages, ...renumbered(open)]) : pages);
 }
 
-function touches({ added, removed, modified }: StoreChange): Annotation[] {
-  return [...added, ...removed, ...modified.flatMap(({ before, after }) => [before, after])];
+function* touchedBy({ added, removed, modified }: StoreChange): Generator<Annotation> {
+  yield* added;
+  yield* removed;
+  for (const { before, after } of modified) {
+    yield before;
+    yield after;
+  }
 }
 
 /** The markups whose label, or its place, has to follow the change. */

@@ -25,8 +25,9 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
   /** What is counted together looks alike. */
   function restyleCountGroup(store: AnnotationStore, markup: CountMarker, edit: StyleEdit): void {
+    const rights = { user: store.currentUser };
     for (const marker of countGroupOf(store, markup)) {
-      if (marker.flags.locked) continue;
+      if (!canEditMarkup(marker, rights)) continue;
       if (edit.countShape) setCountShape(store, marker, edit.countShape);
       if (edit.countSymbol) setCountSymbolProps(store, marker, edit.countSymbol);
       if (edit.lineColor !== undefined && marker.id !== markup.id)
@@ -43,21 +44,23 @@ export function styleOperations(adapter: Adapter): StyleOperations {
     // What people see behind the text is its cloud.
     const { fillColor: _fill, fillOpacity: _opacity, lineStyle: _line, cloudBorder: _cloud, ...ofText } = edit;
     restyle(store, id, ofText);
+    const rights = { user: store.currentUser };
     for (const member of groupMembers(store, id)) {
-      if (member.type === "square" && !member.flags.locked) restyle(store, member.id, edit);
+      if (member.type === "square" && canEditMarkup(member, rights)) restyle(store, member.id, edit);
     }
   }
 
   return {
     editMarkupStyles(ids, edit) {
       const { store } = adapter.requireMarkupEngine();
+      const rights = { user: store.currentUser };
       /** By their heads: mostly all markers of a group are selected. */
       const restyledGroups = new Set<string>();
       store.transaction(
         () => {
           for (const id of ids) {
             const markup = store.get(id);
-            if (!markup || markup.flags.locked) continue;
+            if (!markup || !canEditMarkup(markup, rights)) continue;
             const headId = groupHead(store, id)?.id ?? id;
             if (isCountMarker(markup) && !restyledGroups.has(headId)) {
               restyledGroups.add(headId);
@@ -74,8 +77,9 @@ export function styleOperations(adapter: Adapter): StyleOperations {
       const { store, selection } = adapter.requireMarkupEngine();
       if (!Number.isFinite(angle) || angle === 0) return 0;
       const selected = selection.annotations;
-      const markers = selected.filter((markup) => isCountMarker(markup) && !markup.flags.locked);
-      const others = selected.filter((markup) => !markers.includes(markup)).map(({ id }) => id);
+      const rights = { user: store.currentUser };
+      const markers = new Set(selected.filter((markup) => isCountMarker(markup) && canEditMarkup(markup, rights)));
+      const others = selected.filter((markup) => !markers.has(markup)).map(({ id }) => id);
       return adapter.asOneHistoryStep(() => {
         const handled = new Set<string>();
         let turned = 0;
@@ -86,7 +90,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
           adapter.editMarkupStyles([marker.id], { countSymbol: { rotation } });
           turned++;
         }
-        return turned + rotateMarkups(store, others, angle, { admin: true }).length;
+        return turned + rotateMarkups(store, others, angle).length;
       });
     },
 
@@ -104,20 +108,21 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
 /** Count markers move round the centre and turn their symbols; everything else turns about it. Each group turns once. */
 function turnAbout(store: AnnotationStore, selected: readonly Annotation[], angle: number, centre: Point): number {
+  const rights = { user: store.currentUser };
   const markers = selected.filter(isCountMarker);
   const idsOf = (markups: readonly Annotation[]) => markups.map(({ id }) => id);
   // Looked up before anything changes: the store forgets its groups at every change.
   const symbols = groupsOf(store, idsOf(markers)).flat().filter(isCountMarker);
   const others = groupsOf(store, idsOf(selected.filter((markup) => !isCountMarker(markup))))
     .flat()
-    .filter((markup) => !isCountMarker(markup) && markup.type !== "unknown" && !markup.flags.locked);
+    .filter((markup) => !isCountMarker(markup) && markup.type !== "unknown" && canEditMarkup(markup, rights));
   for (const { id, position } of markers) {
     const to = rotatePoint(position, degToRad(angle), centre);
     store.update(id, (marker) => moveMarkup(marker, to.x - position.x, to.y - position.y));
   }
   for (const marker of symbols) {
     const rotation = normaliseDegrees((countStyleOf(marker).rotation ?? 0) + angle);
-    if (!marker.flags.locked) setCountSymbolProps(store, marker, { rotation });
+    if (canEditMarkup(marker, rights)) setCountSymbolProps(store, marker, { rotation });
   }
   for (const { id } of others) store.update(id, (stored) => rotateAnnotation(stored, angle, centre));
   return markers.length + others.length;

@@ -1,9 +1,10 @@
+import { endsOfFile } from "@app/drawings/drafts";
 import { signatureBreakWarning } from "@app/drawings/exporting";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
 import type { Drawing, SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
 import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
-import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { type BlobLike, isBlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { fileOnShell } from "../opening/fileOnShell";
 import { noteSaveTimes } from "./saveTimes";
 
@@ -29,7 +30,7 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
     const { drawing, token } = picture;
     if (sessionRefuses("saveCopy", drawing)) return null;
     const source = drawing.bytes ? null : await currentAdapter().savedSource({ picture });
-    if (source) return writeInParts(desktop, picture, source);
+    if (source) return writeInParts(desktop, picture, source, announce);
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
     if (!agreesToBreak(breaks)) return null;
     await announce([bytes]);
@@ -38,11 +39,17 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
 }
 
 /** Copies a big drawing, with what is new in it, to where the person says. */
-async function writeInParts(desktop: QuorvelDesktop, { drawing, token }: SavePicture, source: BlobLike): Answer {
+async function writeInParts(
+  desktop: QuorvelDesktop,
+  { drawing, token }: SavePicture,
+  source: BlobLike,
+  announce: AnnounceFile,
+): Answer {
   const { streamSave } = desktop;
   const save = await streamSave.begin(drawing.name, token, true);
   if (!save) return null;
   try {
+    await announce(await endsOfFile(source));
     for (let start = 0; start < source.size; start += PART_BYTES) {
       const isWritten = await streamSave.append(save.id, await readByteRange(source, start, start + PART_BYTES));
       if (!isWritten) return { ok: false, error: `${save.name} could not be saved. The disk may be full.` };
@@ -82,7 +89,7 @@ class FileSave {
     if (!agreesToBreak(plan.breaks)) return null;
     if (plan.update.length > 0) return this.#append(plan.baseSize, plan.update);
     // A save that failed may have written all the same, and has left a place for drafts of its file.
-    if (picture.drawing.drafts.length > 1) return this.#writeWhole(true);
+    if (picture.drawing.bytes && picture.drawing.drafts.length > 1) return this.#writeWhole(true);
     noteSaveTimes(this.#started, performance.now(), 0);
     return { ok: true };
   }
@@ -91,6 +98,7 @@ class FileSave {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
     if (drawing.disk) await this.announce([drawing.disk.bytes, update]);
+    else if (isBlobLike(picture.bytes)) await this.announce([...(await endsOfFile(picture.bytes, baseSize)), update]);
     const built = performance.now();
     const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
     if (answer.ok) {
