@@ -27,6 +27,11 @@ export function withAlpha(colour: Colour, alpha: number): Colour {
   return makeColour(colour.r, colour.g, colour.b, alpha);
 }
 
+/** How light a colour is to the eye, on the scale of its channels and not rounded. */
+export function luminance(red: number, green: number, blue: number): number {
+  return 0.299 * red + 0.587 * green + 0.114 * blue;
+}
+
 /** Reads exactly "#rrggbb"; every other text gives null. */
 export function parseHexColour(text: string): Colour | null {
   if (!/^#[0-9a-f]{6}$/i.test(text)) return null;

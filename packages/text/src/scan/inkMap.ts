@@ -1,5 +1,5 @@
 /** Which pixels are ink, and how they hang together. */
-import type { PixelMap } from "./paper/pixelMaps";
+import { type PixelMap, takeShape } from "./paper/pixelMaps";
 import { luminanceAt, type PixelBox, type ScanPixels } from "./pixels";
 
 /** Pixels that touch each other, also at a corner. */
@@ -58,30 +58,21 @@ export function inkWidth({ width, height, on }: PixelMap, firstRow: number, endR
 export function inkComponents({ width, height, on }: PixelMap): InkComponents {
   const labels = new Int32Array(on.length);
   const components: InkComponent[] = [];
-  const waiting: number[] = [];
+  const left = { width, height, on: on.slice() };
   for (let first = 0; first < on.length; first++) {
-    if (!on[first] || labels[first]) continue;
+    if (!left.on[first]) continue;
     const id = components.length + 1;
-    let [x1, y1, x2, y2, pixels] = [width, height, 0, 0, 0];
-    labels[first] = id;
-    waiting.push(first);
-    for (let pixel = waiting.pop(); pixel !== undefined; pixel = waiting.pop()) {
+    const shape = takeShape(left, first);
+    let [x1, y1, x2, y2] = [width, height, 0, 0];
+    for (const pixel of shape) {
       const [x, y] = [pixel % width, Math.floor(pixel / width)];
-      pixels++;
+      labels[pixel] = id;
       x1 = Math.min(x1, x);
       y1 = Math.min(y1, y);
       x2 = Math.max(x2, x + 1);
       y2 = Math.max(y2, y + 1);
-      for (let nextY = Math.max(0, y - 1); nextY <= Math.min(height - 1, y + 1); nextY++) {
-        for (let nextX = Math.max(0, x - 1); nextX <= Math.min(width - 1, x + 1); nextX++) {
-          const next = nextY * width + nextX;
-          if (!on[next] || labels[next]) continue;
-          labels[next] = id;
-          waiting.push(next);
-        }
-      }
     }
-    components.push({ id, box: { x1, y1, x2, y2 }, pixels });
+    components.push({ id, box: { x1, y1, x2, y2 }, pixels: shape.length });
   }
   return { labels, components };
 }

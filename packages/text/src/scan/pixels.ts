@@ -1,5 +1,5 @@
 /** The pixels of scanned sheets, and the measures that everything here is built on. */
-import type { Colour, Rect, Size } from "@quorvel/core/geometry";
+import { type Colour, inflateRect, luminance, type Rect, type Size } from "@quorvel/core/geometry";
 
 export { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
 
@@ -44,10 +44,6 @@ export interface InkLevels {
 }
 
 /** From 0 to 255, not rounded. */
-export function luminance(red: number, green: number, blue: number): number {
-  return 0.299 * red + 0.587 * green + 0.114 * blue;
-}
-
 export function luminanceAt({ data }: ScanPixels, pixel: number): number {
   return luminance(data[4 * pixel]!, data[4 * pixel + 1]!, data[4 * pixel + 2]!);
 }
@@ -80,6 +76,13 @@ export function trueMedian(values: Iterable<number>): number {
   return sorted.length % 2 === 1 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2;
 }
 
+/** Both are 0 without values. */
+export function meanAndDeviation(values: readonly number[]): { readonly mean: number; readonly deviation: number } {
+  const count = Math.max(1, values.length);
+  const mean = values.reduce((sum, value) => sum + value, 0) / count;
+  return { mean, deviation: Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / count) };
+}
+
 /** Whole pixels that hold the box, inside the picture. May be empty: see `isEmptyBox`. */
 export function clipBox(box: PixelBox, { width, height }: Size): PixelBox {
   return {
@@ -97,4 +100,19 @@ export function isEmptyBox({ x1, y1, x2, y2 }: PixelBox): boolean {
 
 export function isFiniteBox({ x1, y1, x2, y2 }: PixelBox): boolean {
   return [x1, y1, x2, y2].every(Number.isFinite);
+}
+
+/** The pixels of a ring round the box, so many wide, that are at least so light, row by row. */
+export function paperRing(pixels: ScanPixels, box: PixelBox, ring: number, cut: number): number[] {
+  const inner = clipBox(box, pixels);
+  const { x1, y1, x2, y2 } = clipBox(inflateRect(box, ring), pixels);
+  const paper: number[] = [];
+  for (let y = y1; y < y2; y++) {
+    for (let x = x1; x < x2; x++) {
+      const pixel = y * pixels.width + x;
+      const isInside = x >= inner.x1 && x < inner.x2 && y >= inner.y1 && y < inner.y2;
+      if (!isInside && luminanceAt(pixels, pixel) >= cut) paper.push(pixel);
+    }
+  }
+  return paper;
 }

@@ -14,6 +14,6 @@ export {
 } from "./chosenObjects";
 export { canTurnVertical, editableText, editorDirection, textFacesFor } from "./editedText";
 export { canEditText } from "./scannedText";
-export { closeTextEditor, openTextEditor } from "./textEditor";
-export { commitTextEdit, noteTypedText, type TypedText } from "./typedText";
+export { closeTextEditor, noteTyping, openTextEditor } from "./textEditor";
+export { commitTextEdit, type TypedText } from "./typedText";
 export { editorColumnHeight, verticalColumnCount } from "./verticalBoxes";

@@ -1,4 +1,4 @@
-import { rectCentre, rectsEqual } from "@quorvel/core/geometry";
+import { rectCentre } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { deleteTextBlock, editTextBlock, isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits";
@@ -12,6 +12,7 @@ import {
   selectObjectAt,
 } from "../contentCommands";
 import { canEditText, isScannedText } from "./scannedText";
+import { isBlock } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 
 /** A change of one text, which is one step of the drawing's history. */
@@ -116,11 +117,8 @@ export function deletion(block: TextBlock): TextChange {
   };
 }
 
-/** Whatever has changed the page since the text was read has given its parts other names. */
 function blockAsItIs(document: PDFDocument, block: TextBlock): TextBlock {
-  const now = listTextBlocks(document, block.page).find((object): object is TextBlock => {
-    return object.kind === "text" && object.text === block.text && rectsEqual(object.bounds, block.bounds, 0.05);
-  });
+  const now = listTextBlocks(document, block.page).find((object) => isBlock(object, block));
   if (!now) throw new Error("the text on the page has changed meanwhile");
   return now;
 }

@@ -1,10 +1,13 @@
 import { commonTextFont, withFontFamily } from "@app/model/saved-tools";
 import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import type { Rect } from "@quorvel/core/geometry";
+import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
+import { goTo, type TypedPageText } from "@app/state/engine-access";
+import { type Rect, rectsEqual } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
-import { pageEditStore, type TextEditorState } from "../redaction-marks/store";
+import { openContentHandle, pageObjectsFor } from "../contentHandle";
+import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/store";
 import { canEditText } from "./scannedText";
 
 /** The family of the text tools that new texts followed last. */
@@ -39,7 +42,61 @@ export function openNewTextBox(page: PageIndex, box: Rect): void {
 
 /** Closes it without a change. */
 export function closeTextEditor(): void {
+  const drawing = frontDrawing();
   pageEditStore.set({ editing: null });
+  if (drawing && unwritten.delete(drawing)) noteChange(drawing); // the drafts forget it, too
+}
+
+/** What was typed on drawings and isn't on its page yet, for their drafts. */
+const unwritten = new WeakMap<Drawing, TextEditorState>();
+
+/**
+ * To be told of each change in the text field: drafts keep it, and the drawing counts as unsaved from the first letter on,
+ * so that whoever closes it is asked.
+ */
+export function noteTyping(text: string, style: TextStyle): void {
+  const drawing = frontDrawing();
+  const { editing } = pageEditStore.get();
+  if (!drawing || !editing) return;
+  unwritten.set(drawing, { ...editing, text, style });
+  noteChange(drawing);
+}
+
+/** It is on its page, or there is nothing to write. */
+export function forgetTyping(drawing: Drawing | null): void {
+  if (drawing) unwritten.delete(drawing);
+}
+
+/** What was typed on a drawing and isn't on its page yet. Drafts hold no text of a protected file. */
+export function typedOn(drawing: Drawing): TypedPageText | null {
+  const typed = unwritten.get(drawing);
+  const now = typed && onItsPage(drawing, typed);
+  if (!now || (drawing.lock && now.block)) return null;
+  const { page, box, style, text = "", block } = now;
+  return { page, box, style, text, instead: block && { text: block.text, bounds: block.bounds } };
+}
+
+/** Opens the text field as it was when the application ended in the middle of typing. */
+export async function bringBackTyping(drawing: Drawing, { instead, ...typed }: TypedPageText): Promise<void> {
+  const editing = { ...typed, opening: 0, pageId: drawing.pageIds[typed.page], block: null };
+  unwritten.set(drawing, editing);
+  if (frontDrawing() === drawing) goTo(typed.page + 1);
+  // Where its old text can't be found, it comes back as a new one.
+  const block = instead && (await findBlock(typed.page, instead).catch(() => null));
+  reopenTextEditor(drawing, { ...editing, block });
+}
+
+async function findBlock(page: PageIndex, wanted: Pick<TextBlock, "text" | "bounds">): Promise<TextBlock | null> {
+  await openContentHandle();
+  return pageObjectsFor(page)?.find((object) => isBlock(object, wanted)) ?? null;
+}
+
+/** Whatever changes a page gives its texts other names. */
+export function isBlock(
+  object: ContentObject,
+  { text, bounds }: Pick<TextBlock, "text" | "bounds">,
+): object is TextBlock {
+  return object.kind === "text" && object.text === text && rectsEqual(object.bounds, bounds, 0.05);
 }
 
 /** What was typed on drawings that were left before it could be written. */

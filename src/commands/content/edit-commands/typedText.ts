@@ -12,7 +12,7 @@ import { addVerticalText, cjkScriptOf } from "@quorvel/text/editing/vertical-tex
 import { pageEditStore } from "../redaction-marks/store";
 import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
-import { reopenTextEditor } from "./textEditor";
+import { forgetTyping, reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
 
@@ -34,23 +34,25 @@ export async function commitTextEdit(typed: TypedText): Promise<boolean> {
   const { editing } = pageEditStore.get();
   if (!editing) return false;
   pageEditStore.set({ editing: null });
+  const drawing = frontDrawing();
   const { page, block, box } = editing;
   const readable = withReadableLink(typed, block?.style.link ?? null);
   const change = block ? typedChange(block, readable) : newText(page, box, readable);
-  if (!change) return false;
-
-  const drawing = frontDrawing();
+  if (!change) {
+    forgetTyping(drawing);
+    return false;
+  }
   // A save that comes before the text does is without it: the drawing has changed since, then.
   const noteLater = () => queueMicrotask(noteTypedText);
   noteLater();
   const stopNoting = keepWhenTypingEnds(noteLater);
   const isDone = await changeText(change, stopNoting).finally(stopNoting);
-  if (!isDone && drawing) reopenTextEditor(drawing, { ...editing, text: typed.text, style: typed.style });
+  if (isDone) forgetTyping(drawing);
+  else if (drawing) reopenTextEditor(drawing, { ...editing, text: typed.text, style: typed.style });
   return isDone;
 }
 
-/** The drawing counts as unsaved from the first letter on: whoever closes it is asked. */
-export function noteTypedText(): void {
+function noteTypedText(): void {
   const drawing = frontDrawing();
   if (drawing) noteChange(drawing);
 }

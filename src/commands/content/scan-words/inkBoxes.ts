@@ -1,5 +1,6 @@
 /** Finds the ink of recognised words: their boxes are only about right. */
 import { inflateRect, moveRect, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { inkMapOf } from "@quorvel/text/scan/inkMap";
 import { extentOf, pixelMap, shapesInside, withoutLines } from "@quorvel/text/scan/paper/pixelMaps";
 import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels } from "@quorvel/text/scan/pixels";
 
@@ -28,10 +29,7 @@ export function findInkBoxes(scan: ScanPixels, boxes: readonly PixelBox[], level
     if (isEmptyBox(region)) return null;
     const size = { width: rectWidth(region), height: rectHeight(region) };
     const levelAt = (x: number, y: number) => luminanceAt(scan, (y + region.y1) * scan.width + x + region.x1);
-    const faint = withoutLines(
-      pixelMap(size, (x, y) => levelAt(x, y) < levels.faint),
-      rectHeight(box),
-    );
+    const faint = withoutLines(inkMapOf(scan, region, levels.faint), rectHeight(box));
     const ink = pixelMap(size, (x, y) => faint.on[y * size.width + x] === 1 && levelAt(x, y) < levels.ink);
     const extent = extentOf(shapesInside(ink, moveRect(box, -region.x1, -region.y1)));
     return extent && moveRect(extent, region.x1, region.y1);

@@ -42,12 +42,12 @@ export async function drawLetterBands(
   scale: number,
 ): Promise<LetterBandArea[]> {
   const bounds = blocks.map((block) => block.bounds);
-  const plan = planLetterBands(bounds, page, scale);
+  const plan = scale > LEAST_SCALE ? planLetterBands(bounds, page, scale) : null;
   const bands: LetterBandArea[] = [];
-  if (!plan || plan.scale <= LEAST_SCALE) return bands;
+  if (!plan) return bands;
   try {
     for (const { rect, blocks: numbers } of plan.bands) {
-      const area = await draw(rect, plan.scale);
+      const area = await draw(rect, scale);
       bands.push({ area, blocks: numbers.map((number) => blocks[number]!) });
     }
   } catch {

@@ -30,7 +30,6 @@ const BELOW = 0.6;
 
 /** The letters that can be traced for an edit. */
 export class TracedSheet {
-  readonly #own: TracedLetters;
   readonly #sources: readonly LetterSource[];
   readonly #cache = new Map<string, TracedLetters>();
 
@@ -39,8 +38,7 @@ export class TracedSheet {
     block: TextBlock,
     bands: readonly LetterBandArea[],
   ) {
-    this.#own = traceLetters(scan.area, inkedWords(scan.words), this.#levels);
-    this.#sources = this.#own.size > 0 ? letterSources(scan, block, bands) : [];
+    this.#sources = letterSources(scan, block, bands);
   }
 
   get #levels() {

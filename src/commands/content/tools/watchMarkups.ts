@@ -1,11 +1,14 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
-import { followTextEditor } from "../edit-commands/textEditor";
+import { pageTextHooks } from "@app/state/engine-access";
+import { bringBackTyping, followTextEditor, typedOn } from "../edit-commands/textEditor";
 import { forgetFoundTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
 import { pageEditStore } from "../redaction-marks/store";
 
 /** Keeps what is known of redaction and chosen content to the drawing in front. Gives the function that ends it. */
 export function watchMarkups(): () => void {
+  pageTextHooks.typedOn = typedOn;
+  pageTextHooks.bringBack = (drawing, typed) => void bringBackTyping(drawing, typed);
   let last: Drawing | null = null;
   let stopListening = () => {};
   const follow = (drawing: Drawing | null) => {

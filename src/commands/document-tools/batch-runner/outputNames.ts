@@ -1,3 +1,4 @@
+import { nameParts, uniqueName } from "@app/model/uniqueName";
 import { clamp } from "@quorvel/core/geometry";
 import { type BatesNumbering, batesNumber } from "@quorvel/editing/pages/output/stamps";
 
@@ -36,15 +37,6 @@ export function batesOutputName(numbering: BatesNumbering, first: number, last: 
   return `${DEVICE.test(stem) ? `_${stem}` : stem || "bates"}.pdf`;
 }
 
-/** The name, or one with a number behind it. What is given is taken from then on. */
-export function uniqueName(name: string, taken: Set<string>): string {
-  const { stem, ending } = nameParts(name);
-  let free = name;
-  for (let copy = 2; taken.has(free.toLowerCase()); copy++) free = `${stem} (${copy})${ending}`;
-  taken.add(free.toLowerCase());
-  return free;
-}
-
 /** A name for each part of a drawing. */
 export function batesPartNames(
   numbering: BatesNumbering,
@@ -55,11 +47,6 @@ export function batesPartNames(
     const [first, last] = pages.length > 0 ? [Math.min(...pages), Math.max(...pages)] : [0, 0];
     return uniqueName(batesOutputName(numbering, first, last), taken);
   });
-}
-
-export function nameParts(name: string): { readonly stem: string; readonly ending: string } {
-  const dot = name.lastIndexOf(".");
-  return dot > 0 ? { stem: name.slice(0, dot), ending: name.slice(dot) } : { stem: name, ending: "" };
 }
 
 /** A name that every folder takes. */

@@ -1,10 +1,11 @@
+import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
 import type { BatchAction } from "../action-lists";
 import { type BatchStep, Cancelled, type Logo, type StepKind, toolByKind } from "../steps";
 import { PageOcrPool } from "../steps/ocrPool";
 import { lookAtFile, runStep } from "../steps/runStep";
-import { batesOutputName, cleanNumbering, uniqueName } from "./outputNames";
+import { batesOutputName, cleanNumbering } from "./outputNames";
 import type { FileRecord, StepRecord } from "./records";
 
 const RUN_LIMITS = { files: 500, fileBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;

@@ -1,12 +1,13 @@
 /** Where the results of a batch go, each as soon as it is there. */
 
 import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { nameParts } from "@app/model/uniqueName";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { hexText } from "@quorvel/core/hexText";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { Cancelled } from "../steps";
-import { folderFileName, nameParts } from "./outputNames";
+import { folderFileName } from "./outputNames";
 
 export interface ResultSink {
   /** The end of "saved in ...". */

@@ -1,5 +1,5 @@
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Size } from "@quorvel/core/geometry";
+import { luminance, type Size } from "@quorvel/core/geometry";
 import type { ImagePage } from "@quorvel/editing/pages/output/print-pdf";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { ANNOTATION_MODE, type RendererPage } from "@quorvel/viewer/document/renderer/types";
@@ -92,7 +92,7 @@ function makeGrey(context: OffscreenCanvasRenderingContext2D): void {
     const band = context.getImageData(0, top, width, Math.min(BAND, height - top));
     const { data } = band;
     for (let at = 0; at < data.length; at += 4) {
-      const grey = Math.round(0.299 * data[at] + 0.587 * data[at + 1] + 0.114 * data[at + 2]);
+      const grey = Math.round(luminance(data[at], data[at + 1], data[at + 2]));
       data[at] = grey;
       data[at + 1] = grey;
       data[at + 2] = grey;

@@ -1,3 +1,6 @@
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { RibbonTab } from "../../app-store/appState";
 import type { Drawing } from "../../drawing/drawing";
 import type { Turn } from "../../drawing/turns";
@@ -66,6 +69,23 @@ export interface LiveSaving {
 export const liveSessionHooks: {
   /** How a session keeps this drawing's markups; null when none does, and then its drafts do. */
   savingOf?: (drawing: Drawing) => LiveSaving | null;
+} = {};
+
+/** What was typed for a page and isn't written there yet. */
+export interface TypedPageText {
+  readonly page: PageIndex;
+  readonly box: Rect;
+  readonly text: string;
+  readonly style: TextStyle;
+  /** The text of the page that it takes the place of; null for a new one. */
+  readonly instead: { readonly text: string; readonly bounds: Rect } | null;
+}
+
+/** Filled by the commands that change the texts of pages. Drafts keep what is being typed. */
+export const pageTextHooks: {
+  typedOn?: (drawing: Drawing) => TypedPageText | null;
+  /** Opens the text field again as it was. */
+  bringBack?: (drawing: Drawing, typed: TypedPageText) => void;
 } = {};
 
 /** `hideMarkups` is filled by the comments panel, `askXfdf` by the exports. */

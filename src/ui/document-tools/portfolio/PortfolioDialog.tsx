@@ -1,7 +1,7 @@
-import { isPdfFile } from "@app/model/pdfFiles";
 import "../documentTools.css";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
+import { isPdfFile } from "@app/model/pdfFiles";
 import { countText, formatFileSize, shownFileName } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";

@@ -1,5 +1,6 @@
 import "./menuBar.css";
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BrandMark } from "@app/ui/header/app-header/BrandMark";
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
@@ -73,7 +74,7 @@ function loadPickedXfdf(picker: HTMLInputElement): void {
 }
 
 function HomeButton() {
-  const isHome = useHubStore(({ route }) => route.view !== "viewer" && route.view !== "join");
+  const isHome = useHubStore(({ route }) => !showsDrawing(route));
   return (
     <button
       type="button"

@@ -6,7 +6,7 @@ import {
   editableText,
   editorColumnHeight,
   editorDirection,
-  noteTypedText,
+  noteTyping,
   verticalColumnCount,
 } from "@app/commands/content/edit-commands";
 import type { TextEditorState } from "@app/commands/content/redaction-marks/store";
@@ -185,10 +185,9 @@ function useDraft({ block, style, text }: TextEditorState) {
   });
   const [draft, setDraft] = useState(first);
   const current = useRef(first);
-  const isChanged = draft !== first;
   useEffect(() => {
-    if (isChanged) noteTypedText();
-  }, [isChanged]);
+    if (draft !== first) noteTyping(draft.text, draft.style);
+  }, [draft, first]);
   const change = (changes: Partial<Draft>) => {
     current.current = { ...current.current, ...changes };
     setDraft(current.current);

@@ -1,5 +1,6 @@
 import {
   type Colour,
+  luminance,
   type Matrix,
   type Rect,
   rectContainsPoint,
@@ -161,9 +162,7 @@ export function fillSampleValues(
   const { r, g, b } = colour ?? BLACK;
   const channels = [r / 255, g / 255, b / 255];
   const samples = (values: readonly number[]) => values.map((value) => Math.floor(value * largest + 0.5));
-  if (colourSpace === "DeviceGray") {
-    return samples([0.299 * channels[0] + 0.587 * channels[1] + 0.114 * channels[2]]);
-  }
+  if (colourSpace === "DeviceGray") return samples([luminance(r / 255, g / 255, b / 255)]);
   if (colourSpace === "DeviceRGB") return samples(channels);
   if (colourSpace === "keep") return new Array<number>(components).fill(0);
   const black = 1 - Math.max(...channels);

@@ -8,10 +8,6 @@ export interface LetterBand {
 }
 
 export interface LetterPlan {
-  /** Of the first band. */
-  readonly rect: Rect;
-  /** Pixels a point. */
-  readonly scale: number;
   /** Blocks covered by all bands. */
   readonly count: number;
   readonly bands: readonly LetterBand[];
@@ -23,7 +19,7 @@ const MOST_BANDS = 3;
 const ENOUGH_BLOCKS = 8;
 const MARGIN = 4;
 
-/** For the bounds of blocks, the nearest first. Null when none of them can be rendered. */
+/** For the bounds of blocks, the nearest first, and pixels a point. Null when none of them can be rendered. */
 export function planLetterBands(blocks: readonly Rect[], viewBox: Rect, scale: number): LetterPlan | null {
   const padded = paddedBlocks(blocks, viewBox);
   const pixelsOf = (count: number) => {
@@ -36,12 +32,12 @@ export function planLetterBands(blocks: readonly Rect[], viewBox: Rect, scale: n
   const bands = isEnough
     ? [bandOf(padded, [...blocks.keys()].slice(0, count))]
     : splitLetterBands(blocks, viewBox, scale);
-  if (!bands[0]) return null;
-  return { rect: bands[0].rect, scale, count: bands.reduce((sum, band) => sum + band.blocks.length, 0), bands };
+  if (bands.length === 0) return null;
+  return { count: bands.reduce((sum, band) => sum + band.blocks.length, 0), bands };
 }
 
 /** Up to three bands across the page, each round the nearest block that has none yet. */
-export function splitLetterBands(blocks: readonly Rect[], viewBox: Rect, scale: number): LetterBand[] {
+function splitLetterBands(blocks: readonly Rect[], viewBox: Rect, scale: number): LetterBand[] {
   const padded = paddedBlocks(blocks, viewBox);
   const shown = padded.filter((rect) => rect !== null);
   if (shown.length === 0) return [];

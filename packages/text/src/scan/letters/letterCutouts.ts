@@ -1,8 +1,8 @@
 /** Letters cut out of scanned words whose text is known. */
 import { clamp } from "@quorvel/core/geometry";
+import { scanPatch } from "../paper/patches";
 import {
   type InkLevels,
-  luminanceAt,
   type PixelBox,
   type RgbPicture,
   rgbLuminanceAt,
@@ -11,8 +11,6 @@ import {
   upperMedian,
 } from "../pixels";
 import { type IsolatedLetter, isolateLetter, splitWordByWidths, splitWordEvenly, tellUFromV } from "./wordSplitting";
-
-export { type LetterBand, type LetterPlan, planLetterBands } from "./letterBands";
 
 /** A letter cut out of a scan. */
 export interface LetterGlyph extends RgbPicture {
@@ -142,13 +140,10 @@ function cutGlyph(
   line: LetterLine,
   { paper, ink }: InkLevels,
 ): LetterGlyph {
-  const [width, height] = [box.x2 - box.x1, box.y2 - box.y1];
-  const rgb = new Uint8Array(3 * width * height);
+  const { width, height, rgb } = scanPatch(pixels, box);
   const alpha = new Float32Array(width * height);
   for (let pixel = 0; pixel < alpha.length; pixel++) {
-    const source = (box.y1 + Math.floor(pixel / width)) * pixels.width + box.x1 + (pixel % width);
-    rgb.set(pixels.data.subarray(4 * source, 4 * source + 3), 3 * pixel);
-    const darkness = (paper - luminanceAt(pixels, source)) / Math.max(1, paper - ink);
+    const darkness = (paper - rgbLuminanceAt(rgb, pixel)) / Math.max(1, paper - ink);
     alpha[pixel] = dropped?.[pixel] ? 0 : clamp(darkness, 0, 1);
   }
   const [top, bottom] = [(box.y1 - line.top) / line.height, (box.y2 - line.top) / line.height];

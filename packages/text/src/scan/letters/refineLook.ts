@@ -1,4 +1,4 @@
-import { clamp, inflateRect, roundTo } from "@quorvel/core/geometry";
+import { clamp, inflateRect, luminance, roundTo } from "@quorvel/core/geometry";
 import { inkMapOf } from "../inkMap";
 import {
   type CoverageMask,
@@ -57,9 +57,9 @@ export function refineScanLook(
     }
   }
   if (!(best.contrast > 0)) return look;
-  const [red, green, blue] = look.ink;
-  const lighter = look.paper - best.contrast - (0.299 * red + 0.587 * green + 0.114 * blue);
+  const lighter = look.paper - best.contrast - luminance(...look.ink);
   const channel = (value: number) => clamp(Math.round(value + lighter), 0, 255);
+  const [red, green, blue] = look.ink;
   return { ...look, blur: roundTo(best.blur, 2), ink: [channel(red), channel(green), channel(blue)] };
 }
 

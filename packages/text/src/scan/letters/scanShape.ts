@@ -36,7 +36,7 @@ export interface FaceScore {
 }
 
 /** Differences that count as one. */
-export const FACE_SCORE_SCALES = { stroke: 0.025, width: 0.08, xHeight: 0.06, serif: 0.35 } as const;
+const FACE_SCORE_SCALES = { stroke: 0.025, width: 0.08, xHeight: 0.06, serif: 0.35 } as const;
 
 /** How wide feet are against their stems. */
 const [PLAIN_FOOT, SERIF_FOOT] = [1.15, 1.5];

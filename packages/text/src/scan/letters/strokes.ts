@@ -1,10 +1,9 @@
 /** How thick letters are drawn, and how they are made thicker or thinner. */
-import { clamp, type Size } from "@quorvel/core/geometry";
+import { clamp, luminance, type Size } from "@quorvel/core/geometry";
 import {
   type CoverageMask,
   clipBox,
   isEmptyBox,
-  luminance,
   luminanceAt,
   type PixelBox,
   type ScanPixels,

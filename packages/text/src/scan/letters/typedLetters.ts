@@ -5,7 +5,9 @@ import {
   clipBox,
   type InkLevels,
   luminanceAt,
+  meanAndDeviation,
   type PixelBox,
+  paperRing,
   type RgbPicture,
   rgbLuminanceAt,
   type ScanPixels,
@@ -64,7 +66,7 @@ export function measureScanLook(pixels: ScanPixels, boxes: readonly PixelBox[], 
   return {
     ink: darkestColour(pixels, inked) ?? [Math.round(ink), Math.round(ink), Math.round(ink)],
     blur: roundTo(clamp(upperMedian(edges) / EDGE_OF_BLUR, 0.3, 3), 2),
-    grain: roundTo(standardDeviation(steps) / Math.SQRT2, 2),
+    grain: roundTo(meanAndDeviation(steps).deviation / Math.SQRT2, 2),
     paper: Math.round(upperMedian(papers)) || Math.round(paper),
   };
 }
@@ -81,18 +83,17 @@ function darkestColour(
   return [mean(0), mean(1), mean(2)];
 }
 
-function standardDeviation(values: readonly number[]): number {
-  if (values.length === 0) return 0;
-  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
-  return Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length);
-}
-
 /** A new mask; beyond its edges it goes on as it is there. */
 export function blurMask(mask: CoverageMask, sigma: number): CoverageMask {
-  const { width, height, coverage } = mask;
-  if (sigma <= 0.05) return { ...mask, coverage: coverage.slice() };
+  if (sigma <= 0.05) return { ...mask, coverage: mask.coverage.slice() };
   const radius = Math.max(1, Math.ceil(3 * sigma));
   const weights = Array.from({ length: 2 * radius + 1 }, (_, at) => Math.exp(-((at - radius) ** 2) / (2 * sigma ** 2)));
+  return spreadMask(mask, weights);
+}
+
+/** The same with a weight for each neighbour, the pixel itself in their middle. */
+export function spreadMask({ width, height, coverage }: CoverageMask, weights: readonly number[]): CoverageMask {
+  const radius = weights.length >> 1;
   const sum = weights.reduce((total, weight) => total + weight, 0);
   const blurLine = (from: Float32Array, to: Float32Array, start: number, count: number, step: number) => {
     for (let i = 0; i < count; i++) {
@@ -147,20 +148,7 @@ export function patchPaperLevel({ rgb }: RgbPicture, paperCut: number): number {
 
 /** The same of the scan's paper in a ring round the box, so many pixels wide. */
 export function ringPaperLevel(pixels: ScanPixels, box: PixelBox, ring: number, paperCut: number): number {
-  const hole = clipBox(box, pixels);
-  const { x1, y1, x2, y2 } = clipBox(
-    { x1: hole.x1 - ring, y1: hole.y1 - ring, x2: hole.x2 + ring, y2: hole.y2 + ring },
-    pixels,
-  );
-  const levels: number[] = [];
-  for (let y = y1; y < y2; y++) {
-    for (let x = x1; x < x2; x++) {
-      if (x >= hole.x1 && x < hole.x2 && y >= hole.y1 && y < hole.y2) continue;
-      const level = luminanceAt(pixels, y * pixels.width + x);
-      if (level >= paperCut) levels.push(level);
-    }
-  }
-  return upperMedian(levels);
+  return upperMedian(paperRing(pixels, box, ring, paperCut).map((pixel) => luminanceAt(pixels, pixel)));
 }
 
 /** Specks that text recognition takes for marks beside a word. */

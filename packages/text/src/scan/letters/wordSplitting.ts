@@ -1,7 +1,7 @@
 /** Cuts the picture of a word between its letters. */
-import { clamp, rectArea, type Size } from "@quorvel/core/geometry";
+import { clamp, moveRect, rectArea, type Size } from "@quorvel/core/geometry";
 import { inkComponents, inkMapOf, inkPerColumn, inkWidth } from "../inkMap";
-import type { PixelMap } from "../paper/pixelMaps";
+import { extentOf, type PixelMap } from "../paper/pixelMaps";
 import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../pixels";
 
 const MOST_LETTERS = 64;
@@ -96,30 +96,11 @@ function emptiestColumn(counts: Uint32Array, first: number, last: number, expect
 function letterBoxes(map: PixelMap, edges: readonly number[], word: PixelBox): PixelBox[] | null {
   const boxes: PixelBox[] = [];
   for (const [index, edge] of edges.entries()) {
-    const letter = inkBounds(map, edge, edges[index + 1] ?? map.width);
+    const letter = extentOf(map, edge, edges[index + 1]);
     if (!letter) return null;
-    boxes.push(movedInto(word, letter));
+    boxes.push(moveRect(letter, word.x1, word.y1));
   }
   return boxes;
-}
-
-function inkBounds({ width, height, on }: PixelMap, firstColumn: number, endColumn: number): PixelBox | null {
-  let [x1, y1, x2, y2] = [width, height, 0, 0];
-  for (let y = 0; y < height; y++) {
-    for (let x = firstColumn; x < endColumn; x++) {
-      if (!on[y * width + x]) continue;
-      x1 = Math.min(x1, x);
-      y1 = Math.min(y1, y);
-      x2 = Math.max(x2, x + 1);
-      y2 = y + 1;
-    }
-  }
-  return x2 > x1 ? { x1, y1, x2, y2 } : null;
-}
-
-/** From places inside the outer box to those of the picture. */
-function movedInto(outer: PixelBox, { x1, y1, x2, y2 }: PixelBox): PixelBox {
-  return { x1: x1 + outer.x1, y1: y1 + outer.y1, x2: x2 + outer.x1, y2: y2 + outer.y1 };
 }
 
 export interface IsolatedLetter {
@@ -145,7 +126,7 @@ export function isolateLetter(pixels: ScanPixels, box: PixelBox, cut: number): I
       .map(({ id }) => id),
   );
   const own = { ...map, on: map.on.map((ink, pixel) => (ink && !foreign.has(labels[pixel]!) ? 1 : 0)) };
-  const letter = inkBounds(own, 0, map.width)!;
+  const letter = extentOf(own)!;
   const width = letter.x2 - letter.x1;
   const dropped = new Uint8Array(rectArea(letter));
   for (let pixel = 0; pixel < labels.length; pixel++) {
@@ -157,7 +138,7 @@ export function isolateLetter(pixels: ScanPixels, box: PixelBox, cut: number): I
       }
     }
   }
-  return { box: movedInto(area, letter), dropped };
+  return { box: moveRect(letter, area.x1, area.y1), dropped };
 }
 
 /** Text recognition mixes them up; a U is nearly as wide below as at its top. */

@@ -1,6 +1,7 @@
 import { clamp, inflateRect, type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
-import { clipBox, luminanceAt, type PixelBox, type ScanPixels } from "../pixels";
+import { clipBox, luminanceAt, meanAndDeviation, type PixelBox, type ScanPixels } from "../pixels";
 import type { ScanPatch } from "./patches";
 import { grownBySquare, type PixelMap, pixelMap } from "./pixelMaps";
 import { SummedArea } from "./summedArea";
@@ -51,8 +52,10 @@ export class LocalPaper {
     this.#context = context;
     const size = { width: rectWidth(context), height: rectHeight(context) };
     this.#means = new Array(size.width * size.height).fill(undefined);
-    const isDark = pixelMap(size, (x, y) => this.#levelAt(x, y) < levels.paper);
-    this.#isNearInk = grownBySquare(isDark, clamp(Math.ceil(2 * Math.max(0, blur)), 1, 8));
+    this.#isNearInk = grownBySquare(
+      inkMapOf(scan, context, levels.paper),
+      clamp(Math.ceil(2 * Math.max(0, blur)), 1, 8),
+    );
     const isMasked = (x: number, y: number) => {
       const [column, row] = [x + context.x1 - box.x1, y + context.y1 - box.y1];
       return column >= 0 && row >= 0 && column < width && row < height && mask.on[row * width + column] === 1;
@@ -69,10 +72,8 @@ export class LocalPaper {
     }
     samples.sort((a, b) => a - b);
     this.tone = samples[Math.floor(0.95 * samples.length)] ?? 255;
-    const mean = samples.reduce((sum, level) => sum + level, 0) / Math.max(1, samples.length);
-    const variance = samples.reduce((sum, level) => sum + (level - mean) ** 2, 0) / Math.max(1, samples.length);
     this.#lightest = 2.5 * Math.max(1, grain);
-    this.#darkest = 3 * Math.max(1, grain, Math.sqrt(variance));
+    this.#darkest = 3 * Math.max(1, grain, meanAndDeviation(samples).deviation);
   }
 
   #scanPixel(pixel: number): number {

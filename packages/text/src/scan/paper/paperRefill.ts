@@ -1,10 +1,17 @@
 /** Fills what an edit takes out of a scan with the paper round it, grain and tint included. */
-import { type Colour, type Point, rectFromPoints, rectHeight, rectWidth, type Size } from "@quorvel/core/geometry";
+import {
+  type Colour,
+  luminance,
+  type Point,
+  rectFromPoints,
+  rectHeight,
+  rectWidth,
+  type Size,
+} from "@quorvel/core/geometry";
 import {
   clipBox,
   isEmptyBox,
   isFiniteBox,
-  luminance,
   luminanceAt,
   type PixelBox,
   type ScanPicture,

@@ -13,7 +13,7 @@ export function pixelMap({ width, height }: Size, isOn: (x: number, y: number) =
 }
 
 /** Takes the shape that a pixel belongs to out of a map, and gives its pixels. Shapes are joined over corners, too. */
-function takeShape({ width, height, on }: PixelMap, first: number): number[] {
+export function takeShape({ width, height, on }: PixelMap, first: number): number[] {
   const shape = [first];
   on[first] = 0;
   for (const pixel of shape) {
@@ -47,13 +47,17 @@ export function shapesInside(map: PixelMap, box: PixelBox, share = 0.5): PixelMa
   return { ...map, on: inside };
 }
 
-/** The box round all pixels that are on; null without any. */
-export function extentOf({ width, on }: PixelMap): PixelBox | null {
-  let [x1, y1, x2, y2] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, 0, 0];
-  for (let pixel = 0; pixel < on.length; pixel++) {
-    if (!on[pixel]) continue;
-    const [x, y] = [pixel % width, Math.floor(pixel / width)];
-    [x1, y1, x2, y2] = [Math.min(x1, x), Math.min(y1, y), Math.max(x2, x + 1), Math.max(y2, y + 1)];
+/** The box round all pixels that are on, or round those between two columns; null without any. */
+export function extentOf({ width, height, on }: PixelMap, firstColumn = 0, endColumn = width): PixelBox | null {
+  let [x1, y1, x2, y2] = [width, height, 0, 0];
+  for (let y = 0; y < height; y++) {
+    for (let x = firstColumn; x < endColumn; x++) {
+      if (!on[y * width + x]) continue;
+      x1 = Math.min(x1, x);
+      y1 = Math.min(y1, y);
+      x2 = Math.max(x2, x + 1);
+      y2 = y + 1;
+    }
   }
   return x2 > x1 ? { x1, y1, x2, y2 } : null;
 }

@@ -1,19 +1,12 @@
 /** Takes the ink of a word out of a scan and brings back the paper under it, with its tint, shades and grain. */
 import { clamp, moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
-import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels, seededNoise } from "../pixels";
+import { clipBox, isEmptyBox, type PixelBox, type ScanPixels, seededNoise } from "../pixels";
 import { LocalPaper, type PaperLevels } from "./localPaper";
 import { evenColumns, matchPaperRound } from "./patchEvening";
 import { type ScanPatch, scanPatch } from "./patches";
-import {
-  dilateByDisc,
-  extentOf,
-  grownBySquare,
-  type PixelMap,
-  pixelMap,
-  shapesInside,
-  withoutLines,
-} from "./pixelMaps";
+import { dilateByDisc, extentOf, grownBySquare, type PixelMap, shapesInside, withoutLines } from "./pixelMaps";
 
 const LARGEST_AREA = 4_000_000;
 const LARGEST_PATCH = 2_000_000;
@@ -23,15 +16,10 @@ export function growInkBox(scan: ScanPixels, word: PixelBox, limit: PixelBox, in
   const area = clipBox(limit, scan);
   if (isEmptyBox(area) || rectWidth(area) * rectHeight(area) > LARGEST_AREA) return word;
   const own = moveRect(word, -area.x1, -area.y1);
-  const ink = withoutLines(inkIn(scan, area, inkLevel), rectHeight(word));
+  const ink = withoutLines(inkMapOf(scan, area, inkLevel), rectHeight(word));
   const reached = extentOf(shapesInside(ink, own, 0));
   if (!reached) return word;
   return { ...word, x1: Math.min(word.x1, reached.x1 + area.x1), x2: Math.max(word.x2, reached.x2 + area.x1) };
-}
-
-function inkIn(scan: ScanPixels, area: PixelBox, inkLevel: number): PixelMap {
-  const size = { width: rectWidth(area), height: rectHeight(area) };
-  return pixelMap(size, (x, y) => luminanceAt(scan, (y + area.y1) * scan.width + x + area.x1) < inkLevel);
 }
 
 export interface WordPlace {
@@ -58,7 +46,7 @@ export function eraseScannedWord(
   seed: number,
 ): ErasedWord {
   const box = patchBox(scan, place.patch);
-  const dark = inkIn(scan, box, levels.ink);
+  const dark = inkMapOf(scan, box, levels.ink);
   const ink = shapesInside(withoutLines(dark, rectHeight(place.word)), moveRect(place.word, -box.x1, -box.y1));
   const margin = clamp(Math.ceil(3 * Math.max(0, blur) + 1), 2, 6);
   const mask = withoutOtherInk(grownBySquare(ink, margin), ink, dark, blur);

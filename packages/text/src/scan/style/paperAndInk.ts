@@ -1,11 +1,11 @@
-import { BLACK, type Colour } from "@quorvel/core/geometry";
+import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
+import { BLACK, type Colour, luminance } from "@quorvel/core/geometry";
 import {
   clipBox,
   hasPixels,
   inkLevels,
   isEmptyBox,
   isFiniteBox,
-  luminance,
   luminanceAt,
   type PaperAndInk,
   type PixelBox,
@@ -13,7 +13,6 @@ import {
   upperMedian,
 } from "../pixels";
 
-const WHITE: Colour = { r: 255, g: 255, b: 255, a: 1 };
 const MOST_SAMPLES = 4_000_000;
 const MOST_WORDS = 60;
 export const MOST_WORD_PIXELS = 400_000;

@@ -1,6 +1,7 @@
 import {
   type Colour,
   inflateRect,
+  luminance,
   type Rect,
   rectContainsPoint,
   rectHeight,
@@ -10,7 +11,7 @@ import {
 import { inkMapOf } from "../inkMap";
 import { roomToRight } from "../letters/word-pictures";
 import { withoutLines } from "../paper/pixelMaps";
-import { clipBox, hasPixels, isEmptyBox, luminance, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
+import { clipBox, hasPixels, isEmptyBox, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
 
 const MOST_PIXELS = 4_000_000;
 
@@ -102,7 +103,8 @@ export function inkFreeRoom(scan: ScanPicture, paper: Colour, box: Rect): number
   return (room * rectWidth(scan.rect)) / scan.width;
 }
 
-function pixelsOf({ rect, width, height }: ScanPicture, area: Rect): PixelBox {
+/** From the page to the picture. */
+export function pixelsOf({ rect, width, height }: ScanPicture, area: Rect): PixelBox {
   const [across, down] = [width / rectWidth(rect), height / rectHeight(rect)];
   return {
     x1: (area.x1 - rect.x1) * across,

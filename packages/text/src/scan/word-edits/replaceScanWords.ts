@@ -1,4 +1,6 @@
+import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
 import {
+  BLACK,
   type Colour,
   clamp,
   type Point,
@@ -25,7 +27,7 @@ import type { TextBlock } from "../../editing/text-blocks";
 import { refillPatches } from "../paper/paperRefill";
 import { cutPicture } from "../paper/patches";
 import { clipBox, type ScanPicture } from "../pixels";
-import { isScanPicture } from "./inkReach";
+import { isScanPicture, pixelsOf } from "./inkReach";
 import { levelRect, levelText, turnedContent } from "./levelText";
 import { addPagePicture, PAPER_PICTURE } from "./scanPictures";
 import {
@@ -47,25 +49,16 @@ export function planScanWords(
   options: ScanEditOptions = {},
   style: ScanEditStyle = {},
 ): TypedEditPlan {
-  const { paper, ink } = options;
   const own = new Set(block.runs.map(({ id }) => id));
   const others = listPageObjects(document, block.page)
     .filter(({ kind, id }) => kind === "text" && !own.has(id))
     .map(({ bounds }) => levelRect(bounds, block.angle));
-  const resolved = {
-    ...options,
-    others,
-    paper: plainColour(paper ?? WHITE),
-    ink: plainColour(style.colour ?? ink ?? BLACK),
-  };
+  const facts = { ...options, others, paper: plainColour(options.paper ?? WHITE) };
   const page = pageInfoOf(document)[block.page]!.mediaBox;
-  const plan = planTypedEdit(levelText(block), levelRect(page, block.angle), text, resolved, style);
+  const plan = planTypedEdit(levelText(block), levelRect(page, block.angle), text, facts, style);
   const isOffPage = plan.result.lines.some((line) => !rectContainsRect(page, levelRect(lettersOf(line), -block.angle)));
   return { ...plan, isBlocked: plan.isBlocked || isOffPage };
 }
-
-const WHITE: Colour = { r: 255, g: 255, b: 255, a: 1 };
-const BLACK: Colour = { r: 0, g: 0, b: 0, a: 1 };
 
 function plainColour({ r, g, b }: Colour): Colour {
   const [red, green, blue] = [r, g, b].map((channel) => (Number.isFinite(channel) ? clamp(channel, 0, 255) : 0));
@@ -128,16 +121,7 @@ function refilledCut(scan: ScanPicture, patches: readonly (readonly Point[])[], 
   if (filled === 0) return null;
   const { rect, width, height } = scan;
   const [across, down] = [width / rectWidth(rect), height / rectHeight(rect)];
-  const bounds = rectFromPoints(patches.flat());
-  const box = clipBox(
-    {
-      x1: (bounds.x1 - rect.x1) * across,
-      y1: (rect.y2 - bounds.y2) * down,
-      x2: (bounds.x2 - rect.x1) * across,
-      y2: (rect.y2 - bounds.y1) * down,
-    },
-    scan,
-  );
+  const box = clipBox(pixelsOf(scan, rectFromPoints(patches.flat())), scan);
   const place = {
     x1: rect.x1 + box.x1 / across,
     y1: rect.y2 - box.y2 / down,

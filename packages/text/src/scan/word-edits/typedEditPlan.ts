@@ -51,8 +51,13 @@ export interface ScanEditOptions {
   readonly outline?: number;
   /** Of a text that is all capitals. */
   readonly capHeight?: number;
+}
+
+/** What a plan is made from. */
+interface PlanFacts extends ScanEditOptions {
+  readonly paper: Colour;
   /** The boxes of the page's other texts, which stay as they are. */
-  readonly others?: readonly Rect[];
+  readonly others: readonly Rect[];
 }
 
 /** What a person chose. */
@@ -115,11 +120,11 @@ export function planTypedEdit(
   block: TextBlock,
   pageBox: Rect,
   text: string,
-  options: ScanEditOptions,
+  facts: PlanFacts,
   style: ScanEditStyle,
 ): TypedEditPlan {
   requireScanText(block);
-  const planner = new TypedEditPlanner(block, pageBox, options, style);
+  const planner = new TypedEditPlanner(block, pageBox, facts, style);
   const before = planner.words.map((word) => word.text);
   const after = scanEditWords(text);
   const isRestyled = style.face !== undefined || style.size !== undefined || style.colour !== undefined;
@@ -154,11 +159,11 @@ class TypedEditPlanner {
   constructor(
     private readonly block: TextBlock,
     private readonly pageBox: Rect,
-    private readonly options: ScanEditOptions,
+    private readonly facts: PlanFacts,
     private readonly style: ScanEditStyle,
   ) {
     this.words = scanWordsInLines(block);
-    this.#face = style.face ?? options.face ?? guessScanFace(block);
+    this.#face = style.face ?? facts.face ?? guessScanFace(block);
     this.#meanSize = mean(block.runs.map(({ pageSize }) => pageSize));
     const lines = Array.from({ length: (this.words.at(-1)?.line ?? -1) + 1 }, (_, line) => {
       return this.words.filter((word) => word.line === line);
@@ -241,7 +246,7 @@ class TypedEditPlanner {
   #usableInkBoxes(): Map<string, Rect> {
     const found = new Map<string, Rect>();
     const runs = new Map(this.block.runs.map((run) => [run.id, run]));
-    for (const { id, rect } of this.options.inkBoxes?.slice(0, MOST_INK_BOXES) ?? []) {
+    for (const { id, rect } of this.facts.inkBoxes?.slice(0, MOST_INK_BOXES) ?? []) {
       const run = runs.get(id);
       const box = run && rectIntersection(rect, rectFromPoints(paddedQuad(run.quad)));
       if (box && box.x2 > box.x1 && box.y2 > box.y1) found.set(id, box);
@@ -255,18 +260,17 @@ class TypedEditPlanner {
     }
   }
 
-  get #others(): readonly Rect[] {
-    return this.options.others ?? [];
-  }
-
   #erase(run: TextObject): void {
     const ink = this.#inkBoxes.get(run.id);
     this.#addPatch(ink ? quadFromRect(inflateRect(ink, SOFT_EDGE * rectHeight(ink))) : paddedQuad(run.quad));
-    const { scan, fragments, paper } = this.options;
+    const { scan, fragments, paper } = this.facts;
     if (!fragments || !isScanPicture(scan)) return;
     const box = ink ?? rectFromQuad(run.quad);
-    const others = [...this.block.runs.filter((other) => other !== run).map(({ bounds }) => bounds), ...this.#others];
-    const { left, right } = inkReach(scan, paper ?? WHITE_PAPER, box, run.pageSize, others);
+    const others = [
+      ...this.block.runs.filter((other) => other !== run).map(({ bounds }) => bounds),
+      ...this.facts.others,
+    ];
+    const { left, right } = inkReach(scan, paper, box, run.pageSize, others);
     const { y1, y2 } = inflateRect(box, 0, PADDING * rectHeight(box));
     if (left > 0) this.#addPatch(quadFromRect({ x1: box.x1 - left, y1, x2: box.x1, y2 }));
     if (right > 0) this.#addPatch(quadFromRect({ x1: box.x2, y1, x2: box.x2 + right, y2 }));
@@ -316,11 +320,11 @@ class TypedEditPlanner {
 
   /** A single line may grow as far as the paper is free. */
   #roomBeside(): number {
-    const { scan, paper } = this.options;
+    const { scan, paper, others } = this.facts;
     if (this.#baselines.length !== 1 || !isScanPicture(scan)) return 0;
     const { bounds } = this.block;
-    const beside = this.#others.filter(({ x1, y1, y2 }) => x1 >= bounds.x2 && y1 < bounds.y2 && y2 > bounds.y1);
-    const room = Math.min(...beside.map(({ x1 }) => x1 - bounds.x2), inkFreeRoom(scan, paper ?? WHITE_PAPER, bounds));
+    const beside = others.filter(({ x1, y1, y2 }) => x1 >= bounds.x2 && y1 < bounds.y2 && y2 > bounds.y1);
+    const room = Math.min(...beside.map(({ x1 }) => x1 - bounds.x2), inkFreeRoom(scan, paper, bounds));
     return Math.max(0, room - LINE_GAP * this.#meanSize);
   }
 
@@ -339,7 +343,7 @@ class TypedEditPlanner {
 
   /** A text that is all capitals is as high as they were measured. */
   #drawnSize(size: number): number {
-    const { capHeight } = this.options;
+    const { capHeight } = this.facts;
     if (this.style.size !== undefined || !capHeight || !Number.isFinite(capHeight)) return size;
     const family = /^(Times|Courier)/.exec(this.#face)?.[1] as keyof typeof CAP_HEIGHTS | undefined;
     return clamp(capHeight / CAP_HEIGHTS[family ?? "Helvetica"], 0.5 * size, 1.6 * size);
@@ -368,15 +372,13 @@ class TypedEditPlanner {
   /** Whether other text is there, or ink that stays. */
   #isTaken(line: Rect): boolean {
     const core = lettersOf(line);
-    if (this.#others.some((other) => rectsIntersect(other, core))) return true;
-    const { scan, paper } = this.options;
+    const { scan, paper, others } = this.facts;
+    if (others.some((other) => rectsIntersect(other, core))) return true;
     if (!isScanPicture(scan)) return false;
     const erased = this.#patches.map(rectFromPoints);
-    return inkShare(scan, paper ?? WHITE_PAPER, core, erased) > MOST_INK;
+    return inkShare(scan, paper, core, erased) > MOST_INK;
   }
 }
-
-const WHITE_PAPER: Colour = { r: 255, g: 255, b: 255, a: 1 };
 
 /** A little larger on all sides, along the text and across it. */
 function paddedQuad(quad: Quad): Point[] {

@@ -6,7 +6,7 @@ import { Button } from "@app/widgets/button";
 import { Field, SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
 import { type Tab, Tabs } from "@app/widgets/tabs";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { DynamicStampList, ImageStampForm } from "./features";
 
 const MAX_STAMP_TEXT = 60;
@@ -24,6 +24,7 @@ const TABS: readonly Tab<StampTab>[] = [
 export function StampsPanel() {
   const subject = useAppStore((state) => state.subject);
   const [tab, setTab] = useState(() => tabOfSubject(subject));
+  useEffect(() => putStampAway, []);
   return (
     <div className="body stamps">
       <Tabs label="Kinds of stamps" tabs={TABS} chosen={tab} onChoose={setTab} />
@@ -38,6 +39,12 @@ export function StampsPanel() {
 function tabOfSubject(subject: string): StampTab {
   if (subject.startsWith(DYNAMIC_STAMP_PREFIX)) return DynamicStampList ? "dynamic" : "preset";
   return subject === "" || stampStatuses.includes(subject) ? "preset" : "custom";
+}
+
+/** Once the panel is closed, nobody sees what the next click would stamp. */
+function putStampAway(): void {
+  const { tool, panels } = appStore.get();
+  if (tool === "stamp" && panels.left === null) chooseTool("select");
 }
 
 /** The next click on the sheet places this stamp. */

@@ -2,7 +2,7 @@
 import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
 import { ContentComparison } from "@quorvel/annotations/pdf/writing/objectGraph";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax";
 import { bytesString, dictEntry, dictsEntry, entryOf } from "../../frame";
 
 type NewNames = ReadonlyMap<PDFName, PDFName>;
@@ -55,7 +55,6 @@ export function renameFonts(fields: readonly PDFDict[], newNames: NewNames): voi
     const named = text.replace(/\/[^\s()<>[\]{}/%]+/g, (name) =>
       String(newNames.get(PDFName.of(name.slice(1))) ?? name),
     );
-    if (named !== text)
-      field.set(PDFName.of("DA"), bytesString(Uint8Array.from(named, (letter) => letter.charCodeAt(0))));
+    if (named !== text) field.set(PDFName.of("DA"), bytesString(latin1Bytes(named)));
   }
 }

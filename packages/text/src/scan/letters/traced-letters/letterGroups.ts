@@ -1,4 +1,5 @@
 /** Pieces of ink that make up one letter. */
+import { rectUnion } from "@quorvel/core/geometry";
 import { type InkComponent, inkComponents } from "../../inkMap";
 import type { PixelMap } from "../../paper/pixelMaps";
 import type { PixelBox } from "../../pixels";
@@ -32,15 +33,7 @@ function standsOver(a: PixelBox, b: PixelBox): boolean {
 }
 
 export function joinedGroups(a: LetterGroup, b: LetterGroup): LetterGroup {
-  return {
-    box: {
-      x1: Math.min(a.box.x1, b.box.x1),
-      y1: Math.min(a.box.y1, b.box.y1),
-      x2: Math.max(a.box.x2, b.box.x2),
-      y2: Math.max(a.box.y2, b.box.y2),
-    },
-    ids: new Set([...a.ids, ...b.ids]),
-  };
+  return { box: rectUnion(a.box, b.box), ids: new Set([...a.ids, ...b.ids]) };
 }
 
 /** The group's own ink, cut out of the map. */

@@ -20,7 +20,7 @@ export interface LetteringSummary {
 }
 
 /** Null where the letters show too little. */
-export function letteringSummary(letters: TracedLetters): LetteringSummary | null {
+function letteringSummary(letters: TracedLetters): LetteringSummary | null {
   const all = [...letters.values()];
   const heightOf = (kind: RegExp) => {
     const heights = all.filter(({ character }) => kind.test(character)).map(({ top }) => -top);

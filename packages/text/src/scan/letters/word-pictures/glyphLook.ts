@@ -4,6 +4,7 @@ import { type CoverageMask, upperMedian } from "../../pixels";
 import { type LetterGlyph, type LetterGlyphs, SOLID_ALPHA } from "../letterCutouts";
 import type { StrokeDrawer } from "../strokeLetters";
 import { strokeWidth } from "../strokes";
+import { spreadMask } from "../typedLetters";
 
 export interface GlyphSetLook {
   /** Of capitals and digits, as shares of the word's height from its top. */
@@ -144,22 +145,8 @@ const MOST_SOFTENED_PIXELS = 1_000_000;
 export function matchSoftness(mask: CoverageMask, soft: number): CoverageMask {
   if (mask.coverage.length > MOST_SOFTENED_PIXELS) return mask;
   const distance = ({ coverage }: CoverageMask) => Math.abs(softShare([coverage]) - soft);
-  return [boxBlur(mask, 1), boxBlur(mask, 2)].reduce(
+  return [spreadMask(mask, Array(3).fill(1)), spreadMask(mask, Array(5).fill(1))].reduce(
     (best, blurred) => (distance(blurred) < distance(best) ? blurred : best),
     mask,
   );
-}
-
-function boxBlur({ width, height, coverage }: CoverageMask, radius: number): CoverageMask {
-  const blurLine = (from: Float32Array, to: Float32Array, start: number, count: number, step: number) => {
-    for (let i = 0; i < count; i++) {
-      let sum = 0;
-      for (let near = i - radius; near <= i + radius; near++) sum += from[start + clamp(near, 0, count - 1) * step]!;
-      to[start + i * step] = sum / (2 * radius + 1);
-    }
-  };
-  const [rows, blurred] = [new Float32Array(coverage.length), new Float32Array(coverage.length)];
-  for (let y = 0; y < height; y++) blurLine(coverage, rows, y * width, width, 1);
-  for (let x = 0; x < width; x++) blurLine(rows, blurred, x, height, width);
-  return { width, height, coverage: blurred };
 }

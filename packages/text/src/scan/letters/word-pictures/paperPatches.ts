@@ -1,8 +1,19 @@
 /** Clean paper for the place of a word, taken from the scan round it. */
-import { clamp } from "@quorvel/core/geometry";
-import { grownBySquare, pixelMap } from "../../paper/pixelMaps";
+import { clamp, inflateRect } from "@quorvel/core/geometry";
+import { inkMapOf } from "../../inkMap";
+import { grownBySquare } from "../../paper/pixelMaps";
 import { SummedArea } from "../../paper/summedArea";
-import { clipBox, luminanceAt, type PixelBox, type RgbPicture, rgbLuminanceAt, type ScanPixels } from "../../pixels";
+import {
+  clipBox,
+  luminanceAt,
+  meanAndDeviation,
+  type PixelBox,
+  paperRing,
+  type RgbPicture,
+  rgbLuminanceAt,
+  type ScanPixels,
+  seededNoise,
+} from "../../pixels";
 
 /** The scan round a word: what is lighter than the cut is paper. */
 export interface WordSurroundings {
@@ -20,41 +31,6 @@ const MOST_SAMPLES = 200_000;
 const MOST_TILES = 4000;
 export const ENOUGH_TILES = 4;
 const [SMALLEST_TILE, LARGEST_TILE] = [4, 48];
-
-/** Numbers in [0, 1) from a 32-bit xorshift; the state is never 0. */
-export function xorshift(seed: number, insteadOfZero: number): () => number {
-  let state = seed | 0 || insteadOfZero | 0;
-  return () => {
-    state ^= state << 13;
-    state ^= state >>> 17;
-    state ^= state << 5;
-    return (state >>> 0) / 0x1_0000_0000;
-  };
-}
-
-/** The box and so many pixels round it, inside the picture. */
-function grownBox(box: PixelBox, margin: number, pixels: ScanPixels): PixelBox {
-  const { x1, y1, x2, y2 } = box;
-  return clipBox({ x1: x1 - margin, y1: y1 - margin, x2: x2 + margin, y2: y2 + margin }, pixels);
-}
-
-function isInside(x: number, y: number, { x1, y1, x2, y2 }: PixelBox): boolean {
-  return x >= x1 && x < x2 && y >= y1 && y < y2;
-}
-
-/** The pixels of a ring round the box that are at least so light, row by row. */
-function paperRing(pixels: ScanPixels, box: PixelBox, ring: number, cut: number): number[] {
-  const inner = clipBox(box, pixels);
-  const { x1, y1, x2, y2 } = grownBox(box, ring, pixels);
-  const paper: number[] = [];
-  for (let y = y1; y < y2; y++) {
-    for (let x = x1; x < x2; x++) {
-      const pixel = y * pixels.width + x;
-      if (!isInside(x, y, inner) && luminanceAt(pixels, pixel) >= cut) paper.push(pixel);
-    }
-  }
-  return paper;
-}
 
 /** Samples of the paper's colour round the word, three bytes each. Knowing how dark the ink is keeps its edges out. */
 export function paperAround({ pixels, box, paperCut }: WordSurroundings, ring = 3, ink?: number): Uint8Array {
@@ -81,17 +57,6 @@ export function roomToRight(pixels: ScanPixels, box: PixelBox, inkCut: number): 
   return end > first ? end - x2 : 0;
 }
 
-interface Tone {
-  readonly mean: number;
-  readonly deviation: number;
-}
-
-function toneOf(levels: readonly number[]): Tone {
-  const mean = levels.reduce((sum, level) => sum + level, 0) / levels.length;
-  const variance = levels.reduce((sum, level) => sum + (level - mean) ** 2, 0) / levels.length;
-  return { mean, deviation: Math.sqrt(variance) };
-}
-
 /** Fills the patch with pieces of clean paper, and tells how many there were to choose from: 0 leaves it as it is. */
 export function patchPaperFromScan(patch: RgbPicture, { pixels, box, paperCut }: WordSurroundings, seed = 1): number {
   const { width, height, rgb } = patch;
@@ -99,18 +64,19 @@ export function patchPaperFromScan(patch: RgbPicture, { pixels, box, paperCut }:
   const ring = paperRing(pixels, box, RING, paperCut).map((pixel) => luminanceAt(pixels, pixel));
   if (ring.length < 8) return 0;
 
-  const area = grownBox(box, Math.max(4 * height, 120), pixels);
+  const wanted = meanAndDeviation(ring);
+  const area = clipBox(inflateRect(box, Math.max(4 * height, 120)), pixels);
   const inkNear = countInkNear(pixels, area, paperCut);
   let size = clamp(Math.round(0.7 * height), SMALLEST_TILE, LARGEST_TILE);
-  let tiles = cleanTiles(pixels, { area, box, inkNear }, size, toneOf(ring));
+  let tiles = cleanTiles(pixels, { area, box, inkNear, wanted }, size);
   while (tiles.length < ENOUGH_TILES && size > SMALLEST_TILE) {
     size = Math.max(SMALLEST_TILE, Math.floor(size / 2));
-    tiles = cleanTiles(pixels, { area, box, inkNear }, size, toneOf(ring));
+    tiles = cleanTiles(pixels, { area, box, inkNear, wanted }, size);
   }
   if (tiles.length < ENOUGH_TILES) return 0;
 
   const best = tiles.sort((a, b) => a.score - b.score).slice(0, clamp(Math.ceil(tiles.length / 4), ENOUGH_TILES, 40));
-  const random = xorshift(seed, 1);
+  const random = seededNoise(seed);
   for (let top = 0; top < height; top += size) {
     for (let left = 0; left < width; left += size) {
       const tile = best[Math.floor(random() * best.length)]!;
@@ -127,10 +93,8 @@ export function patchPaperFromScan(patch: RgbPicture, { pixels, box, paperCut }:
 
 /** Counts the pixels of the area that are ink or its soft edge. */
 function countInkNear(pixels: ScanPixels, area: PixelBox, cut: number): SummedArea {
-  const size = { width: area.x2 - area.x1, height: area.y2 - area.y1 };
-  const ink = pixelMap(size, (x, y) => luminanceAt(pixels, (area.y1 + y) * pixels.width + area.x1 + x) < cut);
-  const near = grownBySquare(ink, INK_MARGIN);
-  return new SummedArea(size, (pixel) => near.on[pixel]!);
+  const near = grownBySquare(inkMapOf(pixels, area, cut), INK_MARGIN);
+  return new SummedArea(near, (pixel) => near.on[pixel]!);
 }
 
 interface TileSearch {
@@ -138,16 +102,18 @@ interface TileSearch {
   readonly box: PixelBox;
   /** Counts pixels with ink near, in places of the area. */
   readonly inkNear: SummedArea;
+  /** The tone of the paper round the word. */
+  readonly wanted: ReturnType<typeof meanAndDeviation>;
 }
 
 interface Tile {
   readonly x: number;
   readonly y: number;
-  /** How far its tone is from that of the paper round the word. */
+  /** How far its tone is from the wanted one. */
   readonly score: number;
 }
 
-function cleanTiles(pixels: ScanPixels, { area, box, inkNear }: TileSearch, size: number, wanted: Tone): Tile[] {
+function cleanTiles(pixels: ScanPixels, { area, box, inkNear, wanted }: TileSearch, size: number): Tile[] {
   const tiles: Tile[] = [];
   const step = Math.max(2, Math.floor(size / 2));
   for (let y = area.y1; y + size <= area.y2; y += step) {
@@ -164,7 +130,7 @@ function cleanTiles(pixels: ScanPixels, { area, box, inkNear }: TileSearch, size
       for (let row = y; row < y + size; row++) {
         for (let column = x; column < x + size; column++) levels.push(luminanceAt(pixels, row * pixels.width + column));
       }
-      const { mean, deviation } = toneOf(levels);
+      const { mean, deviation } = meanAndDeviation(levels);
       tiles.push({ x, y, score: Math.abs(mean - wanted.mean) + Math.abs(deviation - wanted.deviation) });
     }
   }
@@ -207,7 +173,7 @@ export function levelWithPaper(patch: RgbPicture, { pixels, box, paperCut }: Wor
     return level >= paperCut ? level : null;
   };
   const patchLevel = (x: number, y: number) =>
-    isInside(x, y, { x1: 0, y1: 0, x2: width, y2: height }) ? rgbLuminanceAt(rgb, y * width + x) : null;
+    x >= 0 && x < width && y >= 0 && y < height ? rgbLuminanceAt(rgb, y * width + x) : null;
   const reach = Math.max(8, Math.round(height / 2));
   // Depth counts from the side: 0 is the outermost pixel of the patch, -1 the first one outside.
   const sides = [

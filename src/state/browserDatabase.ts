@@ -1,0 +1,48 @@
+/** One of the browser's own databases: opened when it is first asked for, and again after the browser has closed it. */
+export class BrowserDatabase {
+  #opening: Promise<IDBDatabase> | null = null;
+
+  constructor(
+    private readonly name: string,
+    /** Adds the stores that are missing. */
+    private readonly upgrade: (request: IDBOpenDBRequest) => void,
+    private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
+  ) {}
+
+  /** Tried again after a failure. */
+  open(): Promise<IDBDatabase> {
+    this.#opening ??= this.#request(1)
+      .catch((error) => {
+        // A newer version of the application was here. It has kept what there was.
+        if (error instanceof Error && error.name === "VersionError") return this.#request();
+        throw error;
+      })
+      .catch((error) => {
+        this.#opening = null;
+        throw error;
+      });
+    return this.#opening;
+  }
+
+  #request(version?: number): Promise<IDBDatabase> {
+    return new Promise((resolve, reject) => {
+      if (!this.factory) return reject(new Error("This browser has no local database."));
+      const request = this.factory.open(this.name, version);
+      request.onupgradeneeded = () => this.upgrade(request);
+      request.onerror = () => reject(request.error ?? new Error("Could not open the local database."));
+      request.onblocked = () => reject(new Error("Close other tabs of this app and reload."));
+      request.onsuccess = () => {
+        const database = request.result;
+        const forget = () => {
+          this.#opening = null;
+        };
+        database.onclose = forget; // the browser does that when its storage is cleared
+        database.onversionchange = () => {
+          database.close(); // another window has a newer version, and waits
+          forget();
+        };
+        resolve(database);
+      };
+    });
+  }
+}
