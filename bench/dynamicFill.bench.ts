@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import "./damaged/newerNode";
 import { findFilling } from "@app/adapter/measuring/dynamic-fill/filling";
 import type { WallSegment } from "@app/adapter/measuring/dynamic-fill/rings";
 import { ContentPaths } from "@app/adapter/viewer-support/contentPaths";
@@ -62,7 +63,6 @@ async function linesFromFile(bytes: Uint8Array, page: number): Promise<WallSegme
 }
 
 async function linesFromRenderer(bytes: Uint8Array, page: number): Promise<WallSegment[]> {
-  addMissingMethods();
   const { getDocument } = await import("pdfjs-dist/legacy/build/pdf.mjs");
   const opening = getDocument({ data: bytes.slice(), verbosity: 0 });
   const drawing = await opening.promise;
@@ -70,24 +70,6 @@ async function linesFromRenderer(bytes: Uint8Array, page: number): Promise<WallS
   await walkOperatorList(await (await drawing.getPage(page)).getOperatorList(), collector);
   await opening.destroy();
   return linesOf(collector);
-}
-
-/** The renderer expects these, and Node 20 doesn't have them. */
-function addMissingMethods(): void {
-  Object.assign(Promise, {
-    withResolvers() {
-      const parts = {};
-      const promise = new Promise((resolve, reject) => Object.assign(parts, { resolve, reject }));
-      return Object.assign(parts, { promise });
-    },
-  });
-  Object.assign(ArrayBuffer.prototype, {
-    transferToFixedLength(this: ArrayBuffer, length = this.byteLength) {
-      const moved = new Uint8Array(length);
-      moved.set(new Uint8Array(this).subarray(0, length));
-      return moved.buffer;
-    },
-  });
 }
 
 function linesOf(collector: GeometryCollector): WallSegment[] {

@@ -31,6 +31,11 @@ function problemOf(name: string, max: number): readonly [NameProblem, string] | 
   return name.endsWith(".") ? ["dot-end", "Names cannot end with a full stop."] : null;
 }
 
+/** The sentence for a name that is no good. */
+export function itemNameProblem(text: string, max?: number): string | null {
+  return checkItemName(text, max).message || null;
+}
+
 export function shortenName(text: string, max: number): string {
   const characters = [...text];
   if (characters.length <= max) return text;
@@ -96,6 +101,13 @@ export function parseJoinCode(text: string): string | null {
   const [, code = ""] = /(?:join[/=])?(\d[\d\s.-]{8,14})$/i.exec(text.trim()) ?? [];
   const digits = code.replace(/\D/g, "");
   return digits.length === 9 ? digits : null;
+}
+
+/** The same for those who can't go on without one: fails with a sentence. */
+export function neededJoinCode(text: string): string {
+  const code = parseJoinCode(text);
+  if (!code) throw new Error("Enter the nine-digit code, for example 123-456-789.");
+  return code;
 }
 
 const MAX_ADDRESS = 254;

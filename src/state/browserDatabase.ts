@@ -24,6 +24,23 @@ export class BrowserDatabase {
     return this.#opening;
   }
 
+  /** Asks one of its stores. A change is answered once it is on the disk. */
+  async ask<Result>(
+    store: string,
+    mode: "readonly" | "readwrite",
+    request: (store: IDBObjectStore) => IDBRequest<Result>,
+  ): Promise<Result> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const transaction = database.transaction(store, mode, { durability: "strict" });
+      const asked = request(transaction.objectStore(store));
+      transaction.oncomplete = () => resolve(asked.result);
+      // A request that fails ends here, too.
+      transaction.onabort = () => reject(transaction.error ?? new Error("The local database gave up."));
+      transaction.commit(); // now, so that it also goes through when the page is closing
+    });
+  }
+
   #request(version?: number): Promise<IDBDatabase> {
     return new Promise((resolve, reject) => {
       if (!this.factory) return reject(new Error("This browser has no local database."));

@@ -20,6 +20,7 @@ import {
   TRANSPARENT,
   viewToPage,
 } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
@@ -32,6 +33,8 @@ import { readPastedPicture } from "./pastedPictures";
 const LEAST_TEXT_WIDTH = 160;
 const PART_OF_PAGE = 0.6;
 const PICTURE_PART = 0.9;
+/** The part of the view that a picture takes at first: people see it whole, and what is around it. */
+const PICTURE_PART_OF_VIEW = 1 / 3;
 
 /** Where something goes that was given no place: under the pointer, else in the middle of what is seen. */
 export function pastePosition({ state }: Adapter, pointer: Point | null): PastePosition | null {
@@ -71,6 +74,14 @@ function placedBox({ state }: Adapter, { page, point, atPointer }: PastePosition
     viewToPage(view, { x: x + shownWidth, y: y + shownHeight }),
   );
   return { box: rectAbout(rectCentre(keepRectInside(onPage, crop)), width, height), rotation: view.rotation };
+}
+
+/** How much of a page fits into the view, upright for the reader and in page units. */
+function seenSize({ state: { viewer } }: Adapter, page: PageIndex): Size {
+  const zoom = viewer?.pageView(page)?.zoom;
+  if (!viewer || !zoom) return { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
+  const { width, height } = viewer.element.getBoundingClientRect();
+  return { width: width / zoom, height: height / zoom };
 }
 
 function isTurned(adapter: Adapter, page: number): boolean {
@@ -147,7 +158,12 @@ export async function placePicture(adapter: Adapter, blob: Blob, position: Paste
   const { cropBox } = open.backend.geometry(position.page);
   const [wide, high] = [rectWidth(cropBox), rectHeight(cropBox)];
   const [width, height] = isTurned(adapter, position.page) ? [high, wide] : [wide, high];
-  const factor = Math.min(1, (PICTURE_PART * width) / pixelWidth, (PICTURE_PART * height) / pixelHeight);
+  const seen = seenSize(adapter, position.page);
+  const most = {
+    width: Math.min(PICTURE_PART * width, PICTURE_PART_OF_VIEW * seen.width),
+    height: Math.min(PICTURE_PART * height, PICTURE_PART_OF_VIEW * seen.height),
+  };
+  const factor = Math.min(1, most.width / pixelWidth, most.height / pixelHeight);
   const size = { width: pixelWidth * factor, height: pixelHeight * factor };
   const stamp = createAnnotation("stamp", {
     ...common(adapter),

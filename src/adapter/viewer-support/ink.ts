@@ -1,4 +1,4 @@
-import type { Colour } from "@quorvel/core/geometry";
+import { type Colour, luminance } from "@quorvel/core/geometry";
 
 /** The edge of a filled body counts as a line of this width in its colour. */
 const BODY_WIDTH = 1;
@@ -16,5 +16,5 @@ export function bodyInk(darkness: number): number {
 
 /** From 0 for white to 1 for black. */
 export function darknessOf({ r, g, b }: Pick<Colour, "r" | "g" | "b">): number {
-  return 1 - (0.299 * r + 0.587 * g + 0.114 * b) / 255;
+  return 1 - luminance(r, g, b) / 255;
 }

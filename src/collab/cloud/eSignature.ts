@@ -5,10 +5,10 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import type { LibraryItem } from "../library/store/libraryItems";
 import { markedUpFile } from "../library/store/markedUpFile";
 import { announceChange, library, localStore } from "../library/store/opened";
+import { oneAtATime } from "../oneAtATime";
 import { HttpError } from "./connectors";
 import { httpOf } from "./connectors/accountAccess";
 import { DocuSignClient } from "./docuSignClient";
-import { oneAtATime } from "./oneAtATime";
 import { serviceState } from "./serviceCatalogue";
 
 /** A file of the library that was sent to be signed. */
@@ -123,7 +123,7 @@ export function envelopeStatusText(status: string): string {
 export function refreshEnvelope(envelope: Envelope): Promise<Envelope | null> {
   const { envelopeId } = envelope;
   // Whoever asks twice, or in two windows, gets one copy.
-  return oneAtATime(`envelope ${envelopeId}`, async () => {
+  return oneAtATime(`quorvel-cloud envelope ${envelopeId}`, async () => {
     if (!(await envelopes()).some((one) => one.envelopeId === envelopeId)) return null;
     const client = await clientOf(docuSignAccount(envelope.account));
     const { status } = await client.status(envelopeId);

@@ -10,7 +10,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { setProfile, setSessionServer } from "../hubSettings";
 import { projectsApi } from "../library/shared-spaces";
-import { library, openLibrary, PERSONAL, readItemBlob, updateProject } from "../library/store";
+import { library, markedUpFile, openLibrary, PERSONAL, readItemBlob, updateProject } from "../library/store";
 import { checkOutFile, inviteMembers, joinProject, revisionHistory, setFolderAccess } from "../projects/projectModel";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
@@ -165,6 +165,34 @@ test("a revision has the markups of the file in it, and nothing is written witho
   const { xfdf } = await readPdfAnnotations(latest!);
   expect(readXfdf(xfdf!).annotations.map((markup) => markup.id)).toEqual(["box"]);
   expect(project.checkouts).toEqual({});
+});
+
+test("a version that was drawn on elsewhere is checked in with its markups, and with those that the library has", async () => {
+  const { id, file } = await sharedProject();
+  const box = { x1: 9, y1: 9, x2: 50, y2: 50 };
+  const square = (markupId: string) => createAnnotation("square", { id: markupId, page: 0, box, rotation: 0 });
+  const place = { space: PERSONAL, parentId: null, name: "home.pdf", mime: "application/pdf" };
+  const version = await markedUpFile(await library().addDrawing(place, PLAN, writeXfdf([square("new")])));
+  const send = () => checkIn(id, file, "", new File([version as Uint8Array<ArrayBuffer>], "plan.pdf"));
+
+  // Broken off after the file was replaced: the first upload must outlast the next try.
+  const checkOut = () => updateProject(id, (project) => checkOutFile(project, ANN, file.id, new Date()));
+  await checkOut();
+  const upload = vi.spyOn(library(), "upload").mockImplementationOnce(async (...given) => {
+    await library().upload(...given);
+    throw new Error("The connection was lost.");
+  });
+  await expect(send()).rejects.toThrow("The connection was lost.");
+  upload.mockRestore();
+  expect(await send()).toBe(2);
+  expect(await readItemBlob(`${file.id}@1`)).toEqual(PLAN);
+
+  const { xfdf } = await readPdfAnnotations(await markedUpFile(file));
+  expect(
+    readXfdf(xfdf!)
+      .annotations.map((markup) => markup.id)
+      .sort(),
+  ).toEqual(["box", "new"]);
 });
 
 test("the desktop window has no servers, but the files of the computer", async () => {

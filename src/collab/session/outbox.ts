@@ -1,3 +1,4 @@
+import { BrowserDatabase } from "@app/state/browserDatabase";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { KeptChange } from "./shared-markups";
 
@@ -16,74 +17,25 @@ export interface OutboxStorage {
   remove(rid: string): Promise<void>;
 }
 
-const DATABASE = "quorvel-outbox";
 const STORE = "ops";
 const LIMITS = { entries: 2000, bytes: 4 * 1024 * 1024 } as const;
 
-/** One object store of the browser's own database. */
+/** One object store of the browser's own database. What is put there is on the disk: the computer may be closed at any moment. */
 export class OutboxStore implements OutboxStorage {
-  #opening: Promise<IDBDatabase> | null = null;
-
-  /** Tried again after a failure. */
-  open(): Promise<IDBDatabase> {
-    this.#opening ??= this.#request().catch((error) => {
-      this.#opening = null;
-      throw error;
-    });
-    return this.#opening;
-  }
+  readonly #database = new BrowserDatabase("quorvel-outbox", ({ result }) => {
+    if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "rid" });
+  });
 
   all(): Promise<readonly unknown[]> {
-    return this.#run("readonly", (store) => store.getAll());
+    return this.#database.ask(STORE, "readonly", (store) => store.getAll());
   }
 
   async put(entry: OutboxEntry): Promise<void> {
-    await this.#run("readwrite", (store) => store.put(entry));
+    await this.#database.ask(STORE, "readwrite", (store) => store.put(entry));
   }
 
   async remove(rid: string): Promise<void> {
-    await this.#run("readwrite", (store) => store.delete(rid));
-  }
-
-  #request(): Promise<IDBDatabase> {
-    return new Promise((resolve, reject) => {
-      if (!globalThis.indexedDB) throw new Error("This browser has no local database.");
-      const request = indexedDB.open(DATABASE, 1);
-      request.onupgradeneeded = () => {
-        const { result } = request;
-        if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "rid" });
-      };
-      request.onerror = () => reject(request.error ?? new Error("Could not open the outbox."));
-      request.onblocked = () => reject(new Error("Could not open the outbox."));
-      request.onsuccess = () => {
-        const { result: database } = request;
-        database.onclose = () => {
-          this.#opening = null; // as when the browser's storage is cleared
-        };
-        database.onversionchange = () => {
-          database.close(); // another window has a newer version, and waits
-          this.#opening = null;
-        };
-        resolve(database);
-      };
-    });
-  }
-
-  /** Done once it is on the disk: the computer may be closed at any moment. */
-  async #run<Result>(
-    mode: "readonly" | "readwrite",
-    ask: (store: IDBObjectStore) => IDBRequest<Result>,
-  ): Promise<Result> {
-    const database = await this.open();
-    return new Promise((resolve, reject) => {
-      const transaction = database.transaction(STORE, mode, { durability: "strict" });
-      const request = ask(transaction.objectStore(STORE));
-      const fail = () => reject(request.error ?? transaction.error ?? new Error("Outbox request failed."));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onerror = fail;
-      transaction.onabort = fail;
-      transaction.commit(); // now, so that it also goes through when the page is closing
-    });
+    await this.#database.ask(STORE, "readwrite", (store) => store.delete(rid));
   }
 }
 

@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { DETAIL_PATTERNS, findPatterns, type PatternMatch } from "@app/widgets/view-aids/findPatterns";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { rangeQuads } from "@quorvel/text/page-text/textSelection";
 import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
@@ -47,7 +48,7 @@ export async function runRedactionSearch(): Promise<void> {
     }
     setRedactionSearch({ results, picked: results.map(({ key }) => key), ran: true });
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     setRedactionSearch({ error: `The drawing could not be searched: ${reason}`, results: [], picked: [], ran: false });
   } finally {
     setRedactionSearch({ busy: false });

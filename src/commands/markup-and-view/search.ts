@@ -2,6 +2,7 @@ import { runOnceOpen } from "@app/drawings/opening";
 import { appStore, type SearchState, type TextHit } from "@app/state/app-store";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { showRightPanel } from "@app/state/sidePanels";
+import { messageOf } from "@quorvel/core/messageOf";
 
 const MAX_QUICK_QUERY = 80;
 
@@ -25,7 +26,7 @@ export async function searchText(typed: string): Promise<void> {
     setSearch({ busy: false, hits, current: hits.length > 0 ? 0 : -1 });
     showCurrentHit();
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     const isWaiting = /not implemented|not ready/i.test(message);
     if (isWanted()) {
       setSearch({ busy: false, error: isWaiting ? "Text search is waiting on the engine text package." : message });

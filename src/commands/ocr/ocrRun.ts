@@ -1,4 +1,5 @@
 /** Reads the text of scanned pages and writes it into the drawing. */
+
 import { runContentCommand } from "@app/commands/content/contentCommands";
 import { recordStep } from "@app/commands/document-tools/action-lists";
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
@@ -6,6 +7,7 @@ import { pageCount, sess } from "@app/commands/pages/command-frame";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
@@ -65,7 +67,7 @@ export async function readChosenPages(failed: string, work: (input: ReadingInput
     await work({ signal, bytes, pages: chosen.pages });
   } catch (error) {
     if (signal.aborted) return;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     ocrStore.set(({ progress }) => ({
       error: error instanceof ReadingError ? reason : `${failed}: ${reason}`,
       progress: progress.map((row) => (row.state === "reading" ? { page: row.page, state: "failed" } : row)),

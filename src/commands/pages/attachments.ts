@@ -1,4 +1,5 @@
 /** The files that a drawing carries: attached to it as a whole, in a portfolio, or pinned to its pages. */
+
 import { chooseTool } from "@app/commands/tool-choice";
 import { downloadBlob } from "@app/drawings/exporting";
 import { countText, shownFileName } from "@app/model/wording";
@@ -7,6 +8,7 @@ import { reportEngineFailure } from "@app/state/engine-access";
 import { type PinnedFile, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type FilePickLimits, type LimitedPick, limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import type { Point } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
 import {
@@ -117,7 +119,7 @@ export async function startPin(files: readonly File[]): Promise<boolean> {
     if (note) showToast(`${note}.`, "error");
     return true;
   } catch (error) {
-    showToast(error instanceof Error ? error.message : String(error), "error");
+    showToast(messageOf(error), "error");
     return false;
   }
 }

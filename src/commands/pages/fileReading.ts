@@ -1,6 +1,7 @@
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 
 export interface ReadItems<Items> {
@@ -85,7 +86,7 @@ export class FileReading<Items> {
       store.set((before) => ({ items: items && carry(before.items, items), error: null }));
     } catch (error) {
       if (this.#shown !== reading) return;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       store.set({ items: null, isLarge: false, error: `The ${name} can't be read: ${reason}` });
     }
   }

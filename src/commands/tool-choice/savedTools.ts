@@ -12,6 +12,7 @@ import type { ToolKind } from "@app/model/tool-registry";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { browserStorage } from "@app/state/browserStorage";
+import { messageOf } from "@quorvel/core/messageOf";
 
 /** These keep the units that they were saved with. */
 const MEASURING: readonly ToolKind[] = ["length", "polylength", "area", "perimeter", "count"];
@@ -57,6 +58,6 @@ export async function importToolsFile(file: Pick<File, "text">): Promise<void> {
     const isStored = setSavedTools(mergeSavedTools(savedTools, read.tools));
     if (isStored) showToast(`Imported ${countText(read.tools.length, "tool")}.`);
   } catch (error) {
-    showToast(`Tools not imported: ${error instanceof Error ? error.message : String(error)}`, "error");
+    showToast(`Tools not imported: ${messageOf(error)}`, "error");
   }
 }

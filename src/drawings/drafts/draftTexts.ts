@@ -1,3 +1,4 @@
+import type { TypedPageText } from "@app/state/engine-access";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
@@ -81,6 +82,7 @@ export interface KeptWork {
   readonly file: string | null;
   /** The file still holds what was redacted. */
   readonly isUnredacted: boolean;
+  readonly typed: TypedPageText | null;
 }
 
 /** Null when there are none. Fails with an `XmlError` for a whole draft that can't be read. */
@@ -110,5 +112,6 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
     whole: draft && { beside: other, withoutPages: new Set(draft.withoutPages) },
     file: draft?.file ?? null,
     isUnredacted: draft?.unredacted === true,
+    typed: draft?.typed ?? null,
   };
 }

@@ -4,7 +4,7 @@ import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { expect, test, vi } from "vitest";
 import { readKeptWork } from "./draftTexts";
 import { keepDrawingCopy } from "./keptFiles";
-import { draftKey, keptFileId } from "./keys";
+import { draftKey, endsOfFile, keptFileId } from "./keys";
 import { draftNames, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
 import { mergedBeside, movedBeside } from "./pageWays";
@@ -28,7 +28,7 @@ function storageOf(room = Number.POSITIVE_INFINITY) {
   };
 }
 
-test("a file is known by its name and both ends, up to its last end mark", () => {
+test("a file is known by its name and both ends, up to its last end mark", async () => {
   const file = encode(`%PDF-1.7${" ".repeat(9000)}%%EOF`);
   const key = draftKey("plan.pdf", [file]);
   expect(key).toMatch(/^plan\.pdf\|9013\|[\da-z]+$/);
@@ -40,6 +40,15 @@ test("a file is known by its name and both ends, up to its last end mark", () =>
     expect(draftKey("plan.pdf", [other])).not.toBe(key);
   }
   expect(draftKey("x".repeat(200), [file])).toMatch(/^x{120}\|/);
+
+  // The same for one that is only read by ranges, before and after a save adds to it.
+  const [update, broken] = [encode("9 0 obj 1 endobj %%EOF\n"), encode("9 0 obj <</Broken")];
+  const endOf = async (parts: Uint8Array[], size?: number) => endsOfFile(new Blob(parts as BlobPart[]), size);
+  expect(draftKey("plan.pdf", await endOf([file]))).toBe(key);
+  expect(draftKey("plan.pdf", await endOf([file, broken]))).toBe(key);
+  const saved = draftKey("plan.pdf", [file, update]);
+  expect(draftKey("plan.pdf", await endOf([file, update]))).toBe(saved);
+  expect(draftKey("plan.pdf", [...(await endOf([file, broken], file.length)), update])).toBe(saved);
   expect(keptFileId(encode("abc"))).toBe("3-7aigaz-3772q3"); // copies of earlier days have to be found
 });
 

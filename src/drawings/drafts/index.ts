@@ -9,7 +9,7 @@ export {
   openKeptFile,
   wasOpenedFromCopy,
 } from "./keptFiles";
-export { draftKey, type FileParts, keptFileId } from "./keys";
+export { draftKey, endsOfFile, type FileParts, keptFileId } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
 export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";

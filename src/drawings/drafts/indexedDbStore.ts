@@ -1,3 +1,4 @@
+import { BrowserDatabase } from "@app/state/browserDatabase";
 import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
 
 const STORES = ["journal", "drafts", "files"] as const;
@@ -11,12 +12,14 @@ type StoredFile = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | {
 
 /** Keeps everything in the browser's own database. */
 export class IndexedDbStore implements DurableStore {
-  #opening: Promise<IDBDatabase> | null = null;
+  readonly #database: BrowserDatabase;
 
-  constructor(
-    private readonly factory: IDBFactory,
-    private readonly name = "quorvel-durable",
-  ) {}
+  constructor(factory: IDBFactory, name = "quorvel-durable") {
+    const addStores = ({ result }: IDBOpenDBRequest) => {
+      for (const store of STORES) result.createObjectStore(store);
+    };
+    this.#database = new BrowserDatabase(name, addStores, factory);
+  }
 
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
     return this.#write(["journal"], ({ journal }) => {
@@ -105,32 +108,8 @@ export class IndexedDbStore implements DurableStore {
     });
   }
 
-  /** Tried again after a failure. */
   open(): Promise<IDBDatabase> {
-    this.#opening ??= this.#request().catch((error) => {
-      this.#opening = null;
-      throw error;
-    });
-    return this.#opening;
-  }
-
-  #request(): Promise<IDBDatabase> {
-    return new Promise((resolve, reject) => {
-      const request = this.factory.open(this.name, 1);
-      request.onupgradeneeded = () => {
-        for (const name of STORES) request.result.createObjectStore(name);
-      };
-      request.onerror = () => reject(request.error ?? new Error("indexedDB blocked"));
-      request.onblocked = () => reject(new Error("indexedDB blocked"));
-      request.onsuccess = () => {
-        const database = request.result;
-        // The browser closes it when its storage is cleared, for one.
-        database.onclose = () => {
-          this.#opening = null;
-        };
-        resolve(database);
-      };
-    });
+    return this.#database.open();
   }
 }
 

@@ -1,9 +1,16 @@
-/** A file in its parts, one after the other. */
-export type FileParts = readonly Uint8Array[];
+import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+
+/** A file in its parts, one after the other. Of a file that is too big to be held a part in the middle is only its length. */
+export type FileParts = readonly (Uint8Array | UnheldPart)[];
+
+interface UnheldPart {
+  readonly length: number;
+}
 
 const NAME_LENGTH = 120;
 /** How much of either end of a file tells it from others. */
 const KEY_STRETCH = 4096;
+const END_STRETCH = 65536;
 const COPY_STRETCH = 65536;
 const COPY_STEP = 4096;
 const END_MARK = [..."%%EOF"].map((letter) => letter.charCodeAt(0));
@@ -52,13 +59,30 @@ class Fnv1a {
   }
 }
 
+/** What names a file that is read by ranges, or its first `size` bytes: the same as if it were held. */
+export async function endsOfFile(file: BlobLike, size = file.size): Promise<FileParts> {
+  const end = await lastEndIn(file, size);
+  const start = Math.min(end, KEY_STRETCH);
+  const from = Math.max(start, end - KEY_STRETCH);
+  const to = Math.min(size, end + KEY_STRETCH);
+  const [first, last] = await Promise.all([readByteRange(file, 0, start), readByteRange(file, from, to)]);
+  return [first, { length: from - start }, last, { length: size - to }];
+}
+
+/** A file whose end lies further ahead isn't read by ranges. */
+async function lastEndIn(file: BlobLike, size: number): Promise<number> {
+  const from = Math.max(0, size - END_STRETCH);
+  const at = lastEndMark(await readByteRange(file, from, size));
+  return at < 0 ? size : from + at + END_MARK.length;
+}
+
 /** Up to and with the last end mark; all of it where there is none. */
 function lengthOfWhole(file: FileParts): number {
   const total = file.reduce((sum, { length }) => sum + length, 0);
   let start = total;
   for (const part of file.toReversed()) {
     start -= part.length;
-    const at = lastEndMark(part);
+    const at = part instanceof Uint8Array ? lastEndMark(part) : -1;
     if (at >= 0) return start + at + END_MARK.length;
   }
   return total;
@@ -76,8 +100,8 @@ function lastEndMark(bytes: Uint8Array): number {
 function stretch(file: FileParts, from: number, to: number): Uint8Array[] {
   let start = 0;
   return file.map((part) => {
-    const piece = part.subarray(Math.max(0, from - start), Math.max(0, to - start));
+    const [first, last] = [Math.max(0, from - start), Math.max(0, to - start)];
     start += part.length;
-    return piece;
+    return part instanceof Uint8Array ? part.subarray(first, last) : new Uint8Array();
   });
 }

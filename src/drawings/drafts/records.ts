@@ -1,3 +1,5 @@
+import type { TypedPageText } from "@app/state/engine-access";
+
 /** Markups of a drawing that its file doesn't have yet, laid over that file when it is opened again. */
 export interface DraftRecord {
   /** The drawing's name. */
@@ -16,6 +18,8 @@ export interface DraftRecord {
   readonly withoutPages?: readonly number[];
   /** The file still holds what was redacted. */
   readonly unredacted?: true;
+  /** What stood in the text field over a page. */
+  readonly typed?: TypedPageText;
 }
 
 /** One change of a markup since the draft was written. */

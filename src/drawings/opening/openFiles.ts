@@ -11,6 +11,7 @@ import {
 import { MAX_TABS } from "@app/state/viewer-store";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { endsOfFile } from "../drafts";
 import { draftKeyForOpening } from "../save-state";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 
@@ -66,7 +67,9 @@ export async function openFrom(
       ? await showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }))
       : null;
   if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
-    const drawing = await adapter.openLazyFile(file, name, turn, known);
+    const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
+    const draftKey = ends && (await draftKeyForOpening(name, ends));
+    const drawing = await adapter.openLazyFile(file, name, turn, { ...known, draftKey });
     if (drawing) return drawing;
   }
   if (file.size > MAX_WHOLE_BYTES) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);

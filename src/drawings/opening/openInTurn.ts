@@ -1,6 +1,7 @@
 import { appStore, type DocState, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
 import { currentAdapter, documentHooks, type OpenOptions } from "@app/state/engine-access";
+import { messageOf } from "@quorvel/core/messageOf";
 import { showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
 
@@ -57,7 +58,7 @@ export async function openInTurn(
         throw error;
       }
     } catch (error) {
-      if (!signal.aborted) showFailure(name, error instanceof Error ? error.message : String(error));
+      if (!signal.aborted) showFailure(name, messageOf(error));
       return null;
     } finally {
       endPendingOpen(pending);

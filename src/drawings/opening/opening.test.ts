@@ -53,7 +53,8 @@ afterEach(() => {
 
 test("a file that is too big to be held is refused before it is read", async () => {
   const read = vi.fn();
-  const file = Object.assign(pdf("huge.pdf", 1024 * MIB + 1), { slice: read, arrayBuffer: read });
+  const slice = () => new Blob(["%"]);
+  const file = Object.assign(pdf("huge.pdf", 1024 * MIB + 1), { slice, arrayBuffer: read });
   setCurrentAdapter(fakeAdapter({ openLazyFile: async () => null }));
   expect(await openPdfFile(file)).toBe(false);
   expect(page()).toEqual(["error", "huge.pdf is larger than 1 GB, and can't be read part by part."]);

@@ -1,9 +1,16 @@
 import { showToast } from "@app/state/app-store";
 import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
-import { currentAdapter, libraryHooks, liveSessionHooks, reportEngineFailure } from "@app/state/engine-access";
+import {
+  currentAdapter,
+  libraryHooks,
+  liveSessionHooks,
+  pageTextHooks,
+  reportEngineFailure,
+} from "@app/state/engine-access";
 import type { StoreChange } from "@quorvel/annotations/model/store";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import {
   DraftTexts,
@@ -262,6 +269,7 @@ export class DraftKeeper {
     const markups = store.all();
     const gone = [...heldIds].filter((id) => !store.has(id));
     const beside = this.#besideLeft ?? besideOf(drawing);
+    const typed = pageTextHooks.typedOn?.(drawing) ?? null;
     const [seq, at] = [nextSeq(), Date.now()];
     this.#journal = { records: 0, characters: 0 };
     if (!this.#unanswered) this.#isBeyondJournal = false;
@@ -278,10 +286,12 @@ export class DraftKeeper {
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
+      const typedPage = typed ? way(typed.page) : -1;
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
         ...(redacted && { unredacted: true }),
         ...(withoutPages.length > 0 && { withoutPages }),
+        ...(typed && typedPage >= 0 && { typed: { ...typed, page: typedPage } }),
         ...(typeof this.#copy === "object" && { file: this.#copy.id }),
       });
     };
@@ -370,6 +380,7 @@ export class DraftKeeper {
     const way = pageWay(place.pageIds, drawing.pageIds);
     const isOther = (beside: readonly XmlElement[]) => !isSameBeside(beside, besideOf(drawing));
     const beside = besideWithWork(drawing, work, place);
+    if (work.typed) return true;
     return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
   }
 
@@ -389,6 +400,8 @@ export class DraftKeeper {
       return false;
     }
     this.#answered();
+    const typedPage = work.typed ? pageWay(place.pageIds, drawing.pageIds)(work.typed.page) : -1;
+    if (work.typed && typedPage >= 0) pageTextHooks.bringBack?.(drawing, { ...work.typed, page: typedPage });
     noteChange(drawing);
     const isKept = await this.#keep();
     if (isKept && !drawing.drafts.includes(place)) await this.#drop([place]);
@@ -403,7 +416,6 @@ export class DraftKeeper {
    */
   async addPlace(name: string, file: FileParts, changes: number): Promise<DraftPlace | null> {
     const { drawing } = this;
-    if (!drawing.bytes) return null;
     const takeKey = await newDraftKey(name, file);
     const place = { key: takeKey(), pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
@@ -436,15 +448,6 @@ export class DraftKeeper {
     const { drafts } = this.drawing;
     this.drawing.drafts = [];
     await this.#drop(drafts.filter((place) => place !== this.#unanswered));
-  }
-
-  /** The drawing lies elsewhere as it is: its drafts go, and new ones begin. */
-  async reset(): Promise<void> {
-    clearTimeout(this.#timer);
-    this.#answered();
-    this.#copy = "none";
-    this.tell(NOTHING_TO_SAVE);
-    await this.#drop(this.drawing.drafts);
   }
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */
@@ -525,8 +528,4 @@ async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Pro
 /** A draft lies over a file that is there, and that can be told from others. */
 function noPlaceText({ bytes }: Drawing): string {
   return bytes ? "the drawing itself is not in its file yet" : "the drawing is too large for drafts";
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -6,15 +6,15 @@ import { type DraftStorage, draftKey, draftStorage, type FileParts, pageWay } fr
 
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
- * else a new one. To be asked inside the turn that opens it, with the bytes as they lie on the disk.
+ * else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
  */
 export async function draftKeyForOpening(
   name: string,
-  bytes: Uint8Array,
+  file: Uint8Array | FileParts,
   storage: DraftStorage = draftStorage(),
   heldKeys: () => ReadonlySet<string> = keysOfOpenDrawings,
 ): Promise<string> {
-  const start = draftKey(name, [bytes]);
+  const start = draftKey(name, file instanceof Uint8Array ? [file] : file);
   const withDrafts = await keysOf(start, storage);
   const held = heldKeys();
   const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));

@@ -15,6 +15,5 @@ export {
   installSaveWatch,
   isDraftOffered,
   refreshSaveTarget,
-  resetSaveState,
   restoreDraft,
 } from "./saveWatch";

@@ -11,6 +11,7 @@ import {
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import type { Failure, FileState, FileToken } from "@quorvel/core/bridge";
 import { Emitter } from "@quorvel/core/events/emitter";
+import { messageOf } from "@quorvel/core/messageOf";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -103,7 +104,7 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
     keeper.tell({ file: answer ? { kind: "error", message: answer.error } : { kind: "none" } });
     if (answer) showToast(answer.error, "error");
   } catch (error) {
-    keeper.tell({ file: { kind: "error", message: error instanceof Error ? error.message : String(error) } });
+    keeper.tell({ file: { kind: "error", message: messageOf(error) } });
     reportEngineFailure("Saving the drawing", error);
   }
   return false;
@@ -143,8 +144,9 @@ function rename(drawing: Drawing, name: string): void {
  * was opened, since encrypting can renumber its objects, and then no later revision fits.
  */
 function renewDisk({ drawing, bytes: from, markups, options }: SavePicture, file: FileParts): void {
-  if (drawing.lock || !(from instanceof Uint8Array) || file.some(looksSigned)) return;
-  const bytes = file.length === 1 ? file[0] : joinBytes(file);
+  const parts = file.filter((part) => part instanceof Uint8Array);
+  if (drawing.lock || !(from instanceof Uint8Array) || parts.some(looksSigned)) return;
+  const bytes = parts.length === 1 ? parts[0] : joinBytes(parts);
   drawing.disk = { bytes, plain: bytes, from };
   const unchanged = new Set(markups.filter((markup) => options.keepOwn?.(markup)).map(({ id }) => id));
   for (const [id, look] of drawing.looks) {

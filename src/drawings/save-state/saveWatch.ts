@@ -63,9 +63,3 @@ export function discardDraft(): void {
 export async function dropDrafts(drawing: Drawing): Promise<void> {
   await keeperOf(drawing).discard();
 }
-
-/** For the drawing in front when what it holds was just given out as a file and opened from there. */
-export async function resetSaveState(): Promise<void> {
-  const drawing = frontDrawing();
-  if (drawing) await keeperOf(drawing).reset();
-}

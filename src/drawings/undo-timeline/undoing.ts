@@ -2,6 +2,7 @@ import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
 import type { DrawingMoment } from "./documentState";
 import { type ShownChange, showChanged } from "./showChanged";
@@ -39,7 +40,7 @@ async function step(direction: Direction): Promise<boolean> {
     showToast(`${direction === "undo" ? "Undone" : "Redone"}: ${next.step.what.toLowerCase()}`);
     return true;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     showToast(`${direction === "undo" ? "Undo" : "Redo"} failed: ${message}`, "error");
     return false;
   } finally {

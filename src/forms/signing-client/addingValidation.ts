@@ -1,6 +1,5 @@
 import { downloadBlob, drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening";
-import { runSave } from "@app/drawings/save-state";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, type SignedBytes } from "@app/state/engine-access";
@@ -22,7 +21,8 @@ export async function addValidation(): Promise<void> {
   if (!drawing || signaturesStore.get().busy) return;
   signaturesStore.set({ busy: true });
   try {
-    const copy = await (isUnsaved(drawing) ? addWithMarkups(drawing) : addToFile(drawing));
+    const encrypted = currentAdapter().signedBytes();
+    const copy = await addTo(drawing, await fileToComplete(drawing, encrypted), encrypted);
     if (!copy) return;
     await openBytes(copy.bytes, copy.name);
     showToast(copy.note, copy.isLacking ? "error" : "info");
@@ -33,32 +33,11 @@ export async function addValidation(): Promise<void> {
   }
 }
 
-/** The copy counts as a save only when it holds the markups; those that would break a signature stay out of it. */
-async function addWithMarkups(drawing: Drawing): Promise<ValidatedCopy | null> {
-  let copy: ValidatedCopy | null = null;
-  let failure: unknown = null;
-  await runSave(drawing, async (picture) => {
-    try {
-      const encrypted = currentAdapter().signedBytes();
-      const report = await currentAdapter()
-        .savePdfReport({ picture })
-        .catch(() => null);
-      const saved = report?.breaks.length === 0 ? report.bytes : null;
-      copy = await addTo(drawing, saved ?? encrypted?.bytes ?? drawing.bytes, encrypted);
-      return saved && copy ? { ok: true } : null;
-    } catch (error) {
-      failure = error;
-      return null;
-    }
-  });
-  if (failure) throw failure;
-  return copy;
-}
-
-async function addToFile(drawing: Drawing): Promise<ValidatedCopy | null> {
+/** Markups go into the copy, but for those that would break a signature. */
+async function fileToComplete(drawing: Drawing, encrypted: SignedBytes | null): Promise<Uint8Array | null> {
   const adapter = currentAdapter();
-  const encrypted = adapter.signedBytes();
-  return addTo(drawing, encrypted?.bytes ?? (await adapter.readDocumentBytes()), encrypted);
+  const report = isUnsaved(drawing) ? await adapter.savePdfReport().catch(() => null) : null;
+  return report?.breaks.length === 0 ? report.bytes : (encrypted?.bytes ?? adapter.readDocumentBytes());
 }
 
 /** Null when no copy was made, which the person was told. */

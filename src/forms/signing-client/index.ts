@@ -11,7 +11,7 @@ export {
   signaturesStore,
   useSignatures,
 } from "./signaturesState";
-export { type SigningChoices, type SignTarget, sign } from "./signing";
+export { isSealed, type SigningChoices, type SignTarget, sign, WOULD_BREAK } from "./signing";
 export {
   CERTIFY_OPTIONS,
   ID_FILE_TYPES,

@@ -1,17 +1,8 @@
 import { type KeptCopy, keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening";
-import { resetSaveState, runSave } from "@app/drawings/save-state";
 import { showToast } from "@app/state/app-store";
-import {
-  type Drawing,
-  frontDrawing,
-  inTurn,
-  isUnsaved,
-  noteChange,
-  noteSaved,
-  type SavePicture,
-} from "@app/state/drawing";
+import { type Drawing, frontDrawing, inTurn, noteChange, type SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionAllows } from "@app/state/engine-access";
 import type { LockUpdate, SignatureAppearance, SigningIdentity, SignRequest, SignResult } from "@quorvel/core/bridge";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
@@ -55,6 +46,8 @@ interface UnsignedFile {
   readonly before?: Uint8Array;
 }
 
+/** What another page would do. */
+export const WOULD_BREAK = "would break the signatures or usage rights that the file has";
 const NOT_SAVED = "The drawing could not be saved";
 
 /** Signs the drawing in front into a copy, and opens that. Gives null when all went well, else a sentence for the dialog. */
@@ -69,7 +62,12 @@ export async function sign(options: SigningChoices): Promise<string | null> {
     const isSigned = hasSignatures(drawing);
     const appearance = appearanceFor(options, drawing);
     if (typeof appearance === "string") return appearance;
-    const copy = await (isSigned ? signRevision : signWhole)(drawing, options, appearance);
+    const file = await inTurn(async () => {
+      await drawing.writing;
+      return frontDrawing() === drawing ? (isSigned ? signedFile() : wholeFile(options.target)) : null;
+    });
+    const choices = { ...options, auditPage: options.auditPage && !isSigned };
+    const copy = file ? await signFile(drawing, file, choices, appearance) : NOT_SAVED;
     if (typeof copy === "string") return copy;
     await finish(drawing, options, copy, isSigned);
     return null;
@@ -81,10 +79,15 @@ export async function sign(options: SigningChoices): Promise<string | null> {
 }
 
 /** When they could not be checked, the raw bytes have to tell. */
-function hasSignatures({ disk, bytes }: Drawing): boolean {
+function hasSignatures(drawing: Drawing): boolean {
   const { signatures, error } = signaturesStore.get();
+  return signatures.length > 0 || (error !== null && isSealed(drawing));
+}
+
+/** Something signed the file, if only to give it usage rights: another page would break that. */
+export function isSealed({ disk, bytes }: Drawing): boolean {
   const file = disk?.plain ?? bytes;
-  return signatures.length > 0 || (error !== null && file !== null && looksSigned(file));
+  return file !== null && looksSigned(file);
 }
 
 /** Null for an invisible signature and for a field, which has its own look. */
@@ -101,28 +104,16 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
   return seal ? { ...appearance, seal: true } : appearance;
 }
 
-/**
- * The drawing with all its markups, but for the one that becomes the signature. That counts as a save, since the signed copy
- * has everything.
- */
-async function signWhole(
-  drawing: Drawing,
-  options: SigningChoices,
-  appearance: SignatureAppearance | null,
-): Promise<SignedCopy | string> {
-  let copy: SignedCopy | string = NOT_SAVED;
-  const isSaved = await runSave(drawing, async (picture) => {
-    const adapter = currentAdapter();
-    const lock = adapter.lockUpdate(); // the drawing is still in front
-    const before = adapter.signedBytes()?.bytes;
-    const written = { picture: withoutPlaced(picture, options.target) };
-    const pdf = lock
-      ? await adapter.savePlainPdf({ ...written, asSaved: true })
-      : (await adapter.savePdfReport(written)).bytes;
-    copy = await signFile(drawing, { pdf, lock, before }, options, appearance);
-    return typeof copy === "string" ? null : { ok: true };
-  });
-  return isSaved || typeof copy === "string" ? copy : NOT_SAVED;
+/** The drawing with all its markups, but for the one that becomes the signature. Its own file is left as it is. */
+async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
+  const adapter = currentAdapter();
+  const lock = adapter.lockUpdate();
+  const before = adapter.signedBytes()?.bytes;
+  const picture = withoutPlaced(await adapter.takeSavePicture(), target);
+  const pdf = lock
+    ? await adapter.savePlainPdf({ picture, asSaved: true })
+    : (await adapter.savePdfReport({ picture })).bytes;
+  return { pdf, lock, before };
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
@@ -136,18 +127,10 @@ function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
 }
 
 /** Markups stay out of a file that is signed already, so that its signatures stay valid. */
-async function signRevision(
-  drawing: Drawing,
-  options: SigningChoices,
-  appearance: SignatureAppearance | null,
-): Promise<SignedCopy | string> {
-  const file = await inTurn(async (): Promise<UnsignedFile | null> => {
-    if (frontDrawing() !== drawing) return null;
-    const adapter = currentAdapter();
-    const pdf = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
-    return pdf && { pdf, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
-  });
-  return file ? signFile(drawing, file, { ...options, auditPage: false }, appearance) : NOT_SAVED;
+async function signedFile(): Promise<UnsignedFile | null> {
+  const adapter = currentAdapter();
+  const pdf = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
+  return pdf && { pdf, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
 }
 
 async function signFile(
@@ -183,23 +166,22 @@ async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCop
   }
   closeSign();
   if (options.target.kind === "placed") takeFromSheet(drawing, options.target.id);
-  if (!isSigned && !isUnsaved(drawing) && frontDrawing() === drawing) await resetSaveState();
   const opened = await openBytes(bytes, name, { token, seen });
   const kept = opened ? "Signed copy downloaded and opened." : "Signed copy downloaded.";
   const text = isSigned
     ? "Signed copy downloaded. Markups made since opening are not in it, so earlier signatures stay valid."
     : kept;
+  const lacksPage = options.auditPage && audit?.auditPage === null;
+  const pageNote = lacksPage ? ` It has no audit trail page, which ${WOULD_BREAK}.` : "";
   const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString()}.`;
   const note = validationNote(validation);
   const isLacking = (validation?.missing.length ?? 0) > 0;
-  showToast(`${text}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
+  showToast(`${text}${pageNote}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
 }
 
-/** The signed copy shows the signature in its place. To take the picture away makes a saved drawing no less saved. */
+/** The signed copy shows the signature in its place. */
 function takeFromSheet(drawing: Drawing, id: string): void {
-  const wasSaved = !isUnsaved(drawing);
   const { changes } = drawing;
-  if (drawing.store.remove(id).length === 0) return;
-  if (drawing.changes === changes) noteChange(drawing); // nobody follows a drawing that isn't shown
-  if (wasSaved) noteSaved(drawing, drawing.changes);
+  const isTaken = drawing.store.remove(id).length > 0;
+  if (isTaken && drawing.changes === changes) noteChange(drawing); // nobody follows a drawing that isn't shown
 }

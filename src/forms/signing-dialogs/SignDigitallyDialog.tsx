@@ -3,6 +3,7 @@ import "./signingDialogs.css";
 import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { listDigitalIds } from "@app/state/digital-ids";
+import { frontDrawing } from "@app/state/drawing";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
@@ -15,6 +16,7 @@ import {
   closeSign,
   desktopSigns,
   ensureChecked,
+  isSealed,
   lastTsaUrl,
   placedSignatures,
   type SigningRequest,
@@ -24,6 +26,7 @@ import {
   storeFlag,
   TSA_SERVERS,
   useSignatures,
+  WOULD_BREAK,
 } from "../signing-client";
 import { IdentityFields } from "./IdentityFields";
 import { type IdentityDraft, isIdentityComplete, NO_IDENTITY, signingIdentityOf } from "./identity";
@@ -84,6 +87,11 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
   const isVisible = chosen.target !== "new" && chosen.target.kind !== "invisible";
   const seal = isVisible && (typedSeal ?? chosen.placed?.unsignedSeal ?? false);
   const hasSignatures = signatures.length > 0;
+  const [isFileSealed] = useState(() => {
+    const drawing = frontDrawing();
+    return drawing !== null && isSealed(drawing);
+  });
+  const takesPage = !hasSignatures && !isFileSealed;
 
   useEffect(() => {
     void ensureChecked();
@@ -119,7 +127,7 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
           certify: wishes.certify || null,
           timestampUrl: wishes.timestamp ? wishes.server : "",
           validation: addValidation,
-          auditPage: wishes.auditPage && !hasSignatures,
+          auditPage: wishes.auditPage && takesPage,
           auditRecord: wishes.auditRecord,
           seal,
         })
@@ -176,15 +184,15 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
           </Help>
           <Help
             text={
-              hasSignatures
-                ? "Another page would break the signatures that are there"
-                : "A last page, covered by the signature: who signed, the trusted time, the document's hash before signing, the reason, place and certificate"
+              takesPage
+                ? "A last page, covered by the signature: who signed, the trusted time, the document's hash before signing, the reason, place and certificate"
+                : `Another page ${WOULD_BREAK}`
             }
           >
             <CheckRow
               label="Add an audit trail page"
-              value={wishes.auditPage && !hasSignatures}
-              disabled={hasSignatures}
+              value={wishes.auditPage && takesPage}
+              disabled={!takesPage}
               onChange={(auditPage) => wish({ auditPage })}
             />
           </Help>

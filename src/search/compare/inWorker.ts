@@ -1,5 +1,7 @@
 /** One request to a worker that lives for it alone. */
+
 import { askOnce } from "@quorvel/core/events/workerReply";
+import { messageOf } from "@quorvel/core/messageOf";
 
 type Reply<Answer> = { readonly ok: true; readonly answer: Answer } | { readonly ok: false; readonly error: string };
 
@@ -44,7 +46,7 @@ export function answerRequests<Request, Answer>(
       const answer = await work(data);
       postMessage({ ok: true, answer } satisfies Reply<Answer>, { transfer: [...transferOf(answer)] });
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       postMessage({ ok: false, error: message } satisfies Reply<Answer>);
     }
   });

@@ -1,4 +1,5 @@
 /** Reads the scanned pages of the drawing in front, so that the search finds their words. The drawing stays as it is. */
+
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { findPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
@@ -7,6 +8,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { OcrPageQueue, type OcrQueueProgress } from "./pageQueue";
 import { ScannedTextStore } from "./scannedText";
@@ -71,7 +73,7 @@ export async function ocrScannedPages(): Promise<void> {
     if (!signal.aborted && done + failed === total) showToast(`OCR finished: ${countText(done, "page")} read.`);
   } catch (error) {
     if (signal.aborted) return;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     scannedPagesStore.set(({ progress }) => ({
       error: `OCR failed: ${reason}`,
       progress: progress && { ...progress, running: false },

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { showToast } from "../app-store/toasts";
 import type { MarkupAdapter } from "./markupAdapter";
@@ -35,7 +36,7 @@ function reported<Value>(label: string, work: Promise<Value>): Promise<Value> {
 }
 
 export function reportEngineFailure(label: string, error: unknown): void {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const isWaiting = error instanceof EngineNotReadyError || /not implemented/i.test(message);
   showToast(isWaiting ? `${label} is waiting on the engine. ${message}.` : `${label} failed: ${message}`, "error");
   console.error(`${label}:`, error);

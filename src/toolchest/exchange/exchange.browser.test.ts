@@ -35,7 +35,7 @@ test("the original of a picture comes back for placing", async () => {
 });
 
 test("the oldest originals make room", async () => {
-  const store = await OriginalsStore.open();
+  const store = new OriginalsStore();
   for (let index = 0; index < 17; index++) {
     await store.put(`${index}`, new Uint8Array(8));
     await new Promise((resolve) => setTimeout(resolve, 2));

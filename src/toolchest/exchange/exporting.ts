@@ -1,5 +1,6 @@
 import { downloadBlob } from "@app/drawings/exporting";
 import { showToast } from "@app/state/app-store";
+import { messageOf } from "@quorvel/core/messageOf";
 import { writeBtx } from "../btx/file";
 import { chestSetToBtxSet } from "../btx/toolConversion";
 import { chestLists, toChestDocument } from "../model/toolChest";
@@ -15,6 +16,6 @@ export function exportSetAsBtx(name: string): void {
     const isGiven = downloadBlob(writeBtx(converted.set), `${fileName}.btx`, "application/xml");
     if (isGiven) showToast(`Exported "${name}" as .btx.${leftOutNote(converted.skipped)}`);
   } catch (error) {
-    showToast(`Tool set not exported: ${error instanceof Error ? error.message : String(error)}`, "error");
+    showToast(`Tool set not exported: ${messageOf(error)}`, "error");
   }
 }

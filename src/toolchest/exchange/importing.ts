@@ -1,6 +1,7 @@
 import { MAX_SAVED_TOOLS, newSavedToolId } from "@app/model/saved-tools";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
+import { messageOf } from "@quorvel/core/messageOf";
 import { readBtx } from "../btx/file";
 import { btxSetToChestSet } from "../btx/toolConversion";
 import { asChestStep } from "../model/chestHistory";
@@ -62,7 +63,7 @@ async function attempt(work: () => Promise<void>): Promise<void> {
   try {
     await work();
   } catch (error) {
-    showToast(`Tool set not imported: ${error instanceof Error ? error.message : String(error)}`, "error");
+    showToast(`Tool set not imported: ${messageOf(error)}`, "error");
   }
 }
 

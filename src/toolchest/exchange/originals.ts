@@ -1,6 +1,6 @@
+import { BrowserDatabase } from "@app/state/browserDatabase";
 import { base64ToBytes, bytesToBase64, digest, hex } from "@quorvel/forms/digital/keys/provider";
 
-const NAME = "quorvel-toolchest-originals";
 const MAX_ORIGINALS = 16;
 const MAX_TOTAL = 32_000_000;
 const MAX_ORIGINAL = 8_000_000;
@@ -19,24 +19,13 @@ interface OriginalMeta {
 }
 
 export class OriginalsStore {
-  private constructor(private readonly database: IDBDatabase) {}
-
-  static open(factory: IDBFactory | undefined = globalThis.indexedDB): Promise<OriginalsStore> {
-    if (!factory) return Promise.reject(new Error("This browser has no local database."));
-    return new Promise((resolve, reject) => {
-      const request = factory.open(NAME, 1);
-      request.onupgradeneeded = () => {
-        for (const name of ["originals", "meta"]) request.result.createObjectStore(name, { keyPath: "key" });
-      };
-      request.onerror = () => reject(new Error("Could not open the local database."));
-      request.onblocked = () => reject(new Error("Close other tabs of this app and reload."));
-      request.onsuccess = () => resolve(new OriginalsStore(request.result));
-    });
-  }
+  readonly #database = new BrowserDatabase("quorvel-toolchest-originals", ({ result }) => {
+    for (const name of ["originals", "meta"]) result.createObjectStore(name, { keyPath: "key" });
+  });
 
   /** The oldest ones make room. */
   async put(key: string, bytes: Uint8Array): Promise<void> {
-    const all = await answer<OriginalMeta[]>(this.database.transaction("meta").objectStore("meta").getAll());
+    const all = await this.#database.ask<OriginalMeta[]>("meta", "readonly", (store) => store.getAll());
     const others = all.filter((meta) => meta.key !== key).toSorted((a, b) => a.at - b.at);
     const dropped: string[] = [];
     let total = others.reduce((sum, { size }) => sum + size, bytes.length);
@@ -45,7 +34,8 @@ export class OriginalsStore {
       total -= oldest.size;
       dropped.push(oldest.key);
     }
-    const transaction = this.database.transaction(["originals", "meta"], "readwrite");
+    const database = await this.#database.open();
+    const transaction = database.transaction(["originals", "meta"], "readwrite");
     const written = new Promise<void>((resolve, reject) => {
       transaction.oncomplete = () => resolve();
       transaction.onerror = () => reject(new Error("Storage write failed."));
@@ -62,40 +52,18 @@ export class OriginalsStore {
   }
 
   async get(key: string): Promise<Uint8Array | null> {
-    const found = await answer<Original | undefined>(
-      this.database.transaction("originals").objectStore("originals").get(key),
-    );
+    const found = await this.#database.ask<Original | undefined>("originals", "readonly", (store) => store.get(key));
     return found?.bytes ?? null;
   }
-
-  close(): void {
-    this.database.close();
-  }
 }
 
-function answer<Result>(request: IDBRequest<Result>): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(new Error("Storage request failed."));
-  });
-}
-
-let opening: Promise<OriginalsStore> | null = null;
-
-/** Opened once, and tried again after a failure. */
-function openOriginalsStore(): Promise<OriginalsStore> {
-  opening ??= OriginalsStore.open().catch((error) => {
-    opening = null;
-    throw error;
-  });
-  return opening;
-}
+const originalsStore = new OriginalsStore();
 
 /** Without it the smaller form is placed. */
 export async function keepOriginal(smaller: Uint8Array, original: Uint8Array): Promise<void> {
   if (original.length === 0 || original.length > MAX_ORIGINAL) return;
   try {
-    await (await openOriginalsStore()).put(await digestOf(smaller), original);
+    await originalsStore.put(await digestOf(smaller), original);
   } catch (error) {
     console.warn("The original of a picture could not be kept:", error);
   }
@@ -113,7 +81,7 @@ export async function restoreOriginalJpeg(shape: string): Promise<string | null>
   if (start === undefined || !text) return null;
   try {
     const smaller = base64ToBytes(text.replace(/\s|%0A/gi, ""));
-    const original = await (await openOriginalsStore()).get(await digestOf(smaller));
+    const original = await originalsStore.get(await digestOf(smaller));
     if (!original || original.length === 0 || original.length > MAX_ORIGINAL) return null;
     return shape.replace(JPEG_ADDRESS, () => start + bytesToBase64(original));
   } catch {

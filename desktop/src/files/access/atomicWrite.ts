@@ -1,6 +1,7 @@
 import { open, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "@quorvel/core/messageOf";
 import { asOnlyWriter } from "./onlyWriter";
 import { displayName } from "./paths";
 import { putInPlace } from "./putInPlace";
@@ -128,6 +129,6 @@ export function saveErrorMessage(target: string, error: unknown): string {
     case "ENOENT":
       return `${failed}: its folder no longer exists.`;
     default:
-      return `${failed}: ${error instanceof Error ? error.message : String(error)}`;
+      return `${failed}: ${messageOf(error)}`;
   }
 }

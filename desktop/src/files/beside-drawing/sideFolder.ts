@@ -19,7 +19,7 @@ export function isSideName(drawing: unknown, name: unknown): name is string {
 }
 
 /** Whether it is that of such a file, or of a copy that a synchronising program set aside: those are only read. */
-export function isReadableSideName(drawing: unknown, name: unknown): name is string {
+function isReadableSideName(drawing: unknown, name: unknown): name is string {
   return isSideName(drawing, name) || COPY_NAME.test(restOf(drawing, name));
 }
 

@@ -1,6 +1,7 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { MessageSender, PageResponse } from "../desktopHost";
 import { APP_ORIGIN, DOCUMENT_HEADER, HOST_PATHS, KEY_HEADER, SERVED_HOST } from "./addresses";
 import { DocumentLink } from "./documentLink";
@@ -124,7 +125,7 @@ export class PageServer {
     try {
       send({ id, reply: await answer });
     } catch (error) {
-      send({ id, error: error instanceof Error ? error.message : String(error) });
+      send({ id, error: messageOf(error) });
     }
   }
 }

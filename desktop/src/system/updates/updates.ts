@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { DesktopHost, UpdateService } from "../../platform/desktopHost";
 import { type FlatValues, parseFlatYaml } from "../../platform/updates/releaseFeed";
 import { makeFakeUpdateService } from "./fakeUpdateService";
@@ -145,7 +146,7 @@ export class Updates {
   /** A failed check doesn't hide an update that is here already. */
   #failed(error: unknown): void {
     if (this.#status.kind === "ready") return;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.error("[update]", "Update check failed:", this.#redact(message));
     this.#set({ kind: "error", message: updateErrorText(message) });
   }

@@ -1,4 +1,5 @@
 import { askOnce } from "@quorvel/core/events/workerReply";
+import { messageOf } from "@quorvel/core/messageOf";
 import { XmlError } from "@quorvel/core/xml/guardedXml";
 import type { FaceVariant } from "./faces";
 import { CreateError, type CreateKind, type LeftOutKind, type SourceFile, ZipError } from "./source-files";
@@ -22,7 +23,7 @@ export type CreateReply = CreatedPdf | { readonly error: string; readonly isSent
 /** Why a file was refused can be told as it is; other errors need a word on what failed. */
 export function replyOf(error: unknown): CreateReply {
   const isSentence = [CreateError, ZipError, XmlError].some((kind) => error instanceof kind);
-  return { error: error instanceof Error ? error.message : String(error), isSentence };
+  return { error: messageOf(error), isSentence };
 }
 
 /** Makes a PDF beside the page's thread, which large files would hold up. Fails with a CreateError where the file is to blame. */

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageReading } from "../reading/pageRecord";
 import type { WritingMessage, WritingReply, WrittenFormat } from "./fileWriting";
 import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
@@ -26,6 +27,6 @@ self.onmessage = ({ data }: MessageEvent<WritingMessage>) => {
   try {
     reply({ file: WRITERS[format](pages, title) });
   } catch (error) {
-    reply({ error: error instanceof Error ? error.message : String(error) });
+    reply({ error: messageOf(error) });
   }
 };

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import { type CollectorOptions, GeometryCollector, GeometryLimitError } from "./geometryCollector";
 import { PageGeometryIndex } from "./pageGeometryIndex";
 import { replayPaths } from "./pathRecording";
@@ -39,7 +40,7 @@ function answer(request: IndexRequest): void {
 }
 
 function failure(error: unknown): IndexReply {
-  return { type: "failed", message: error instanceof Error ? error.message : String(error) };
+  return { type: "failed", message: messageOf(error) };
 }
 
 function reply(message: IndexReply, transfer: ArrayBuffer[] = []): void {

@@ -1,5 +1,5 @@
 import type { GreyPicture } from "@app/state/engine-access/operations/pagePictures";
-import { rectWidth, rotatedSize } from "@quorvel/core/geometry";
+import { luminance, rectWidth, rotatedSize } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
@@ -35,7 +35,7 @@ export async function greyPicture(backend: PdfDocument, page: PageIndex, zoom: n
   for (let index = 0; index < data.length; index++) {
     const first = 4 * index;
     const alpha = pixels[first + 3];
-    const grey = 0.299 * pixels[first] + 0.587 * pixels[first + 1] + 0.114 * pixels[first + 2];
+    const grey = luminance(pixels[first], pixels[first + 1], pixels[first + 2]);
     // The page is white where nothing is drawn.
     data[index] = Math.round((grey * alpha) / 255 + 255 - alpha);
   }

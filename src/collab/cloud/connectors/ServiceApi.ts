@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { HttpError } from "./cloudConnector";
 import { type Http, type HttpAnswer, type HttpRequest, NO_AUTH } from "./http";
@@ -42,7 +43,7 @@ export class ServiceApi {
   }
 
   async recordOf(answer: HttpAnswer): Promise<ServiceRecord> {
-    const value = jsonIn(await answer.text());
+    const value = parseJson(await answer.text());
     if (!isPlainObject(value)) throw this.#nonsense();
     return value;
   }
@@ -66,7 +67,7 @@ export class ServiceApi {
       body: sent,
     });
     if (answer.status >= 200 && answer.status <= 299) return answer;
-    throw new HttpError(this.service, answer.status, detailIn(jsonIn(await answer.text().catch(() => ""))));
+    throw new HttpError(this.service, answer.status, detailIn(parseJson(await answer.text().catch(() => ""))));
   }
 
   #nonsense(): Error {
@@ -76,14 +77,6 @@ export class ServiceApi {
 
 function urlOf(address: string): URL | null {
   return URL.canParse(address) ? new URL(address) : null;
-}
-
-function jsonIn(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function detailIn(answer: unknown): string {

@@ -1,6 +1,6 @@
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { localStore } from "../../library/store/opened";
-import { oneAtATime } from "../oneAtATime";
+import { oneAtATime } from "../../oneAtATime";
 import { serviceState } from "../serviceCatalogue";
 import { isOAuthTokens, type OAuthTokens, oauthEndpoints, refreshOAuthToken } from "../sign-in";
 import { bearerHttp, type Http } from "./http";
@@ -43,7 +43,7 @@ const isValid = ({ expires }: OAuthTokens) => Date.now() <= expires;
 
 /** Many services take a refresh token only once: whoever comes second uses what the first one got. */
 function renewToken({ id, service }: CloudAccount): Promise<string> {
-  return oneAtATime(tokenKey(id), async () => {
+  return oneAtATime(`quorvel-cloud ${tokenKey(id)}`, async () => {
     const tokens = await keptTokens(id);
     if (isValid(tokens)) return tokens.accessToken;
     const { values } = serviceState(service);

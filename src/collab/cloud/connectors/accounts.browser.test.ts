@@ -2,7 +2,7 @@ import { hubStore } from "@app/adapter/models/hubStore";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { library, localStore, openLibrary, PERSONAL } from "../../library/store";
 import { envelopes, refreshEnvelope, sendForSignature, voidEnvelope } from "../eSignature";
-import { samplePlan } from "../serviceCatalogue";
+import { samplePlan } from "../test-services/samplePlan";
 import { urlBase64 } from "../urlBase64";
 import { connectAccount, connectorOf, disconnectAccount, importRevitSheets } from ".";
 

@@ -1,3 +1,4 @@
+import { uniqueName } from "@app/model/uniqueName";
 import { byName } from "../../library/store/sorting";
 import type { CloudEntry } from "./cloudConnector";
 
@@ -9,14 +10,7 @@ export function inOrder(entries: readonly CloudEntry[]): readonly CloudEntry[] {
 
 /** "plan (2).pdf" when the folder has a "plan.pdf". Unlike the library's own rule it never counts on from a number. */
 export function freeFileName(name: string, taken: Iterable<string>): string {
-  const names = new Set(Array.from(taken, (one) => one.toLowerCase()));
-  const dot = name.lastIndexOf(".");
-  const end = dot > 0 ? dot : name.length;
-  let free = name;
-  for (let number = 2; names.has(free.toLowerCase()); number++) {
-    free = `${name.slice(0, end)} (${number})${name.slice(end)}`;
-  }
-  return free;
+  return uniqueName(name, new Set(Array.from(taken, (one) => one.toLowerCase())));
 }
 
 /** For services that take a file's place and name as one path: the name must not lead to another folder. */

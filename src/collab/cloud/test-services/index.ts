@@ -1,8 +1,8 @@
 import type { CloudServiceId } from "@app/model/hub/accounts";
 import type { Http } from "../connectors/http";
-import { samplePlan } from "../serviceCatalogue";
 import { autodeskRoutes } from "./autodeskService";
 import { docuSignRoutes } from "./docuSignService";
+import { samplePlan } from "./samplePlan";
 import { boxRoutes, dropboxRoutes, egnyteRoutes, graphRoutes, procoreRoutes } from "./storageServices";
 import { type TestRoute, testHttp } from "./testService";
 

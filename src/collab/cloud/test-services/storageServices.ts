@@ -1,3 +1,4 @@
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { HttpAnswer, HttpRequest } from "../connectors/http";
 import {
   BOX_API,
@@ -93,20 +94,10 @@ export function graphRoutes(service: "onedrive" | "sharepoint", plan: Uint8Array
         const [, last, total] = /-(\d+)\/(\d+)$/.exec(request.headers?.["Content-Range"] ?? "") ?? [];
         const next = Number(last) + 1;
         if (next < Number(total)) return json({ nextExpectedRanges: [`${next}-`] }, 202);
-        return add(upload.parent, upload.name, await sentBytes({ ...request, body: joined(upload.slices) }));
+        return add(upload.parent, upload.name, joinBytes(upload.slices));
       },
     },
   ];
-}
-
-function joined(slices: readonly Uint8Array[]): Uint8Array {
-  const bytes = new Uint8Array(slices.reduce((sum, { length }) => sum + length, 0));
-  let start = 0;
-  for (const slice of slices) {
-    bytes.set(slice, start);
-    start += slice.length;
-  }
-  return bytes;
 }
 
 // ---- Box

@@ -2,7 +2,7 @@ import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { Button } from "@app/widgets/button";
 import { disconnectAccount } from "../../cloud/connectors";
 import { type ServiceMode, type ServiceState, serviceState, serviceStates } from "../../cloud/serviceCatalogue";
-import { tellFailure } from "../../messageOf";
+import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { Blank } from "../shared/Blank";
 import { HubSection, Screen } from "../shared/Screen";

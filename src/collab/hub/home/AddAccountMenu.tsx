@@ -4,7 +4,7 @@ import { showToast } from "@app/state/app-store";
 import { MenuButton } from "@app/widgets/menu";
 import { connectAccount } from "../../cloud/connectors";
 import { serviceStates } from "../../cloud/serviceCatalogue";
-import { tellFailure } from "../../messageOf";
+import { tellFailure } from "../../tellFailure";
 
 /** Connects an account of any service that this site can use. */
 export function AddAccountMenu() {

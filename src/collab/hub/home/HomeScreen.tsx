@@ -6,7 +6,7 @@ import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { serviceState } from "../../cloud/serviceCatalogue";
 import { type LibraryItem, library, openFromLibrary, PERSONAL } from "../../library/store";
-import { tellFailure } from "../../messageOf";
+import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { KeptDrawings, OnThisComputer, OpenDrawings } from "../library-screen";
 import { Blank } from "../shared/Blank";

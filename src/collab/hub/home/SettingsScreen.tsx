@@ -1,5 +1,6 @@
 import "../../server-sign-in/sessionServer.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { CheckRow, Field } from "@app/widgets/field";
@@ -120,7 +121,5 @@ function LibraryUsage() {
       .then(setUsage, () => setUsage(null));
   }, [version]);
   if (!usage) return null;
-  return (
-    <p className="quiet">{`Library: ${usage.files} ${usage.files === 1 ? "file" : "files"}, ${sizeText(usage.bytes)}.`}</p>
-  );
+  return <p className="quiet">{`Library: ${countText(usage.files, "file")}, ${sizeText(usage.bytes)}.`}</p>;
 }

@@ -9,9 +9,10 @@ import {
 } from "@app/model/review-statuses";
 import { Button } from "@app/widgets/button";
 import { Field } from "@app/widgets/field";
+import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
 import { saveStatusModels } from "../../library/store";
-import { messageOf, tellFailure } from "../../messageOf";
+import { tellFailure } from "../../tellFailure";
 import { HubSection } from "../shared/Screen";
 
 const NEW_SET: StatusSet = { id: "", name: "", values: [] };

@@ -1,14 +1,15 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { hasPdfName } from "@app/model/pdfFiles";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { MenuButton } from "@app/widgets/menu";
 import { Empty, Notice } from "@app/widgets/notices";
 import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
 import { type CloudEntry, connectorOf, importRevitSheets } from "../../cloud/connectors";
 import { importFromAccount, openFromAccount } from "../../library/store";
-import { messageOf } from "../../messageOf";
 import { whenText } from "../../whenText";
 import { PathBar } from "../shared/PathBar";
 import { Screen } from "../shared/Screen";
@@ -90,7 +91,7 @@ function AccountFolder({ account, folder }: { readonly account: CloudAccount; re
   const importSheets = ({ id }: CloudEntry) =>
     work("Preparing the model's sheets", async () => {
       const count = await importRevitSheets(accountId, id, setStep);
-      showToast(`Added ${count} ${count === 1 ? "sheet" : "sheets"} to My documents.`);
+      showToast(`Added ${countText(count, "sheet")} to My documents.`);
     });
   const importFile = ({ id, name }: CloudEntry) =>
     work(`Importing ${name}`, async () => {

@@ -20,8 +20,8 @@ import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table";
 import { useCallback, useEffect, useState } from "react";
-import { tellFailure } from "../../messageOf";
 import { shortenName } from "../../namesAndJoinCodes";
+import { tellFailure } from "../../tellFailure";
 import { HubSection } from "../shared/Screen";
 
 /** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */

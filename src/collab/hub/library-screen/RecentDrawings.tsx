@@ -5,7 +5,7 @@ import { Icon } from "@app/widgets/icon";
 import { opensOnce } from "@app/widgets/table";
 import { useEffect, useState } from "react";
 import { type LibraryItem, library, openFromLibrary } from "../../library/store";
-import { tellFailure } from "../../messageOf";
+import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 
 const MOST = 5;

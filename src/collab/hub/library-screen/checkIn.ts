@@ -3,7 +3,17 @@ import type { Project } from "@app/model/hub/project";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { isUnsaved } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
-import { type LibraryItem, library, markedUpFile, originOf, updateProject, writeItemBlob } from "../../library/store";
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import {
+  type LibraryItem,
+  library,
+  markedUpFile,
+  originOf,
+  readItemBlob,
+  replaceWithVersion,
+  updateProject,
+  writeItemBlob,
+} from "../../library/store";
 import { checkInFile, revisionHistory } from "../../projects/projectModel";
 
 /** Ends a check-out with a new revision: of the file as it is, with its markups, or of another version. Gives its number. */
@@ -28,12 +38,22 @@ export async function checkIn(
   const project = await updateProject(projectId, (newest) => newest);
   change(project, "", "");
   const count = revisionHistory(project, id).length;
-  const first = count === 0 ? await writeItemBlob(id, 1, current) : "";
+  const first = count === 0 ? await keepFirstUpload(id, current) : "";
   const number = Math.max(2, count + 1);
   const next = await writeItemBlob(id, number, bytes);
-  if (version) await library().upload(item.space, item.parentId, item.name, bytes, item.mime, id);
+  if (version) await replaceWithVersion(item, bytes);
   await updateProject(projectId, (newest) => change(newest, first, next));
   return number;
+}
+
+/**
+ * Gives the key to read it by. A check-in that broke off may have replaced the file by its new version already: then the
+ * first upload is only kept here.
+ */
+async function keepFirstUpload(id: string, current: Uint8Array): Promise<string> {
+  const [first, next] = [`${id}@1`, await readItemBlob(`${id}@2`)];
+  const isReplaced = next !== null && sameBytes(next, current) && (await readItemBlob(first)) !== null;
+  return isReplaced ? first : writeItemBlob(id, 1, current);
 }
 
 function refuseUnsaved({ id, name }: LibraryItem): void {

@@ -1,8 +1,8 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
 import { type LibraryItem, library, PERSONAL, type SortKey } from "../../library/store";
-import { messageOf } from "../../messageOf";
 import { type FolderRights, folderRights, isFolderHidden } from "./folderRights";
 
 /** An item with what the person may do with it, which depends on its folder. */

@@ -1,8 +1,8 @@
 import "./folders.css";
 import { Icon } from "@app/widgets/icon";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
-import { messageOf } from "../../messageOf";
 import { PathBar } from "./PathBar";
 
 interface Folder {

@@ -2,8 +2,8 @@ import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
-import { messageOf } from "../../messageOf";
 
 /** Runs what a dialog is for. The dialog closes when that is done, and stays with the reason when it fails. */
 export function useDialogWork() {

@@ -1,14 +1,13 @@
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
+import { messageOf } from "@quorvel/core/messageOf";
 import { connectorOf } from "../../cloud/connectors";
 import { type LibraryItem, PERSONAL } from "./libraryItems";
 import { markedUpFile } from "./markedUpFile";
 import { isLibraryOpen, library } from "./opened";
 
 /** Files that come into the library and go out of it. */
-
-const PDF_TYPE = "application/pdf";
 
 export interface AddedFiles {
   readonly added: readonly LibraryItem[];
@@ -29,8 +28,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
       added.push(await library().upload(space, parentId, file.name, new Uint8Array(await file.arrayBuffer())));
     } catch (error) {
       if (files.length === 1) throw error;
-      const message = error instanceof Error ? error.message : String(error);
-      throw new Error(`${file.name} was not added, and ${added.length} before it were: ${message}`);
+      throw new Error(`${file.name} was not added, and ${added.length} before it were: ${messageOf(error)}`);
     }
   }
   return { added, skipped };

@@ -18,6 +18,7 @@ export {
 } from "./libraryItems";
 export { deleteProject, saveAccounts, saveProjects, saveStatusModels, updateProject } from "./lists";
 export { markedUpFile } from "./markedUpFile";
+export { replaceWithVersion } from "./newVersions";
 export { library, localStore } from "./opened";
 export { openFromAccount, openFromLibrary } from "./openingDrawings";
 export { openLibrary } from "./openLibrary";

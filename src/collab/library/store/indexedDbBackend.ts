@@ -1,16 +1,15 @@
+import { BrowserDatabase } from "@app/state/browserDatabase";
 import { isLibraryItem, type LibraryItem, type LocalBackend } from "./libraryItems";
 
-const VERSION = 1;
 type StoreName = "items" | "blobs" | "kv";
 
 /** Keeps the library in the browser's own database. Every call is done once it is on the disk. */
 export class IndexedDbBackend implements LocalBackend {
-  #opening: Promise<IDBDatabase> | null = null;
+  readonly #database: BrowserDatabase;
 
-  constructor(
-    private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
-    private readonly name = "quorvel-library",
-  ) {}
+  constructor(factory?: IDBFactory, name = "quorvel-library") {
+    this.#database = new BrowserDatabase(name, addStores, factory);
+  }
 
   // ---- Items
 
@@ -119,41 +118,8 @@ export class IndexedDbBackend implements LocalBackend {
     });
   }
 
-  /** Tried again after a failure. */
   open(): Promise<IDBDatabase> {
-    this.#opening ??= this.#request(VERSION)
-      .catch((error) => {
-        // A newer version of the application was here. It has kept what there was.
-        if (error instanceof Error && error.name === "VersionError") return this.#request();
-        throw error;
-      })
-      .catch((error) => {
-        this.#opening = null;
-        throw error;
-      });
-    return this.#opening;
-  }
-
-  #request(version?: number): Promise<IDBDatabase> {
-    return new Promise((resolve, reject) => {
-      if (!this.factory) return reject(new Error("This browser has no local database."));
-      const request = this.factory.open(this.name, version);
-      request.onupgradeneeded = () => addStores(request);
-      request.onerror = () => reject(request.error ?? new Error("Could not open the local database."));
-      request.onblocked = () => reject(new Error("Close other tabs of this app and reload."));
-      request.onsuccess = () => {
-        const database = request.result;
-        const forget = () => {
-          this.#opening = null;
-        };
-        database.onclose = forget; // the browser does that when its storage is cleared
-        database.onversionchange = () => {
-          database.close(); // another window has a newer version, and waits
-          forget();
-        };
-        resolve(database);
-      };
-    });
+    return this.#database.open();
   }
 }
 

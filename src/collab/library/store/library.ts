@@ -159,7 +159,7 @@ export class Library {
     });
   }
 
-  /** A name that is taken gets a number, unless the file is to replace another one. */
+  /** A name that is taken gets a number, unless the file is to replace another one: then it can change its markups, too. */
   upload(
     space: string,
     parentId: string | null,
@@ -167,6 +167,7 @@ export class Library {
     bytes: Uint8Array,
     mime = PDF_TYPE,
     replaceId?: string,
+    markups?: string,
   ): Promise<LibraryItem> {
     return this.#inOrder(space, async () => {
       this.#refuseTooLarge(bytes);
@@ -174,7 +175,7 @@ export class Library {
       await this.checkParent(space, parentId);
       return replaceId === undefined
         ? this.#addFile({ space, parentId, name: checked, mime }, bytes, null)
-        : this.#replaceFile(await this.get(replaceId), bytes, mime);
+        : this.#replaceFile(await this.get(replaceId), bytes, mime, markups);
     });
   }
 
@@ -225,9 +226,8 @@ export class Library {
     throw new LibraryError("That file is larger than the library accepts.", "too-large");
   }
 
-  async #replaceFile(item: LibraryItem, bytes: Uint8Array, mime: string): Promise<LibraryItem> {
-    await this.#settleMarkups(item.id);
-    await this.backend.writeBlob(item.id, bytes);
+  async #replaceFile(item: LibraryItem, bytes: Uint8Array, mime: string, markups?: string): Promise<LibraryItem> {
+    await this.#writeContents(item.id, bytes, markups);
     const now = this.stamp();
     return this.#put({ ...item, size: bytes.length, mime, modified: now, saved: now, replaced: now });
   }
@@ -285,16 +285,22 @@ export class Library {
     return this.#change(id, async () => {
       const item = await this.newest(id);
       if (item.saved !== since) return null;
-      if (bytes) {
-        await this.#settleMarkups(id);
-        await this.#writeMarkups(id, withNextText(await this.#storedMarkups(id), markups, bytes));
-        await this.backend.writeBlob(id, bytes);
-      }
-      await this.#writeMarkups(id, markups);
+      if (bytes) await this.#writeContents(id, bytes, markups);
+      else await this.#writeMarkups(id, markups);
       const now = this.stamp();
       const contents = bytes && { size: bytes.length, replaced: now };
       return this.#put({ ...item, ...contents, hasMarkups: true, modified: now, saved: now });
     });
+  }
+
+  /** With other markups, or with those that lie beside the file already. */
+  async #writeContents(id: string, bytes: Uint8Array, markups?: string): Promise<void> {
+    await this.#settleMarkups(id);
+    if (markups !== undefined) {
+      await this.#writeMarkups(id, withNextText(await this.#storedMarkups(id), markups, bytes));
+    }
+    await this.backend.writeBlob(id, bytes);
+    if (markups !== undefined) await this.#writeMarkups(id, markups);
   }
 
   /** A save that broke off has left two texts: the one that fits the contents stays. */

@@ -1,9 +1,11 @@
 import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { libraryHooks } from "@app/state/engine-access";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
+import { oneAtATime } from "../../oneAtATime";
 import { onSignInChange } from "../../server-sign-in";
 import {
   isShared,
@@ -68,22 +70,7 @@ async function openStore(): Promise<LocalBackend> {
 }
 
 /** Other windows wait, too. People on other computers don't, so that nothing here waits for a session server. */
-const inOrder: InOrder = (space, work) => {
-  if (isShared(space)) return work();
-  const locks: LockManager | undefined = navigator.locks; // missing on plain http addresses
-  return locks ? (locks.request(`quorvel-library ${space}`, work) as ReturnType<typeof work>) : inTurnHere(space, work);
-};
-
-const lastWork = new Map<string, Promise<unknown>>();
-
-function inTurnHere<Result>(space: string, work: () => Promise<Result>): Promise<Result> {
-  const done = (lastWork.get(space) ?? Promise.resolve()).then(work);
-  lastWork.set(
-    space,
-    done.catch(() => {}),
-  );
-  return done;
-}
+const inOrder: InOrder = (space, work) => (isShared(space) ? work() : oneAtATime(`quorvel-library ${space}`, work));
 
 /** While many files are added, the views follow at this pace. */
 const BETWEEN_VIEWS_MS = 400;
@@ -121,8 +108,7 @@ function leaveHubForDrawings(): void {
     const { doc } = appStore.get();
     const isNew = doc.phase === "loading" && (before.phase !== "loading" || before.name !== doc.name);
     before = doc;
-    const { view } = hubStore.get().route;
-    if (isNew && view !== "viewer" && view !== "join") navigateHub({ view: "viewer" });
+    if (isNew && !showsDrawing(hubStore.get().route)) navigateHub({ view: "viewer" });
   });
 }
 

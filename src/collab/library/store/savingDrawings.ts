@@ -1,5 +1,6 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { drawingBaseName, hasFileOf, signatureBreakWarning } from "@app/drawings/exporting";
+import { PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { type AnnounceFile, runSave, type SaveWriter } from "@app/drawings/save-state";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, type SavePicture, type Turn } from "@app/state/drawing";
@@ -17,8 +18,6 @@ const UNREAD_MARKUPS =
 const SIGNATURES_WOULD_BREAK = "Saving these changes would break a signature. Save the drawing yourself to be asked.";
 const NOT_LASTING =
   "This browser refused local storage, so the library has your changes only until the page is closed. Download them to keep them.";
-
-const PDF_TYPE = "application/pdf";
 
 /** What became of a drawing that was saved to the library. */
 interface Kept {

@@ -6,11 +6,12 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
 import { isShared } from "../../library/shared-spaces";
 import { updateProject } from "../../library/store";
-import { messageOf, tellFailure } from "../../messageOf";
 import { formatJoinCode, normaliseEmail, shortenName, splitEmailList } from "../../namesAndJoinCodes";
+import { tellFailure } from "../../tellFailure";
 import {
   blockMember,
   can,

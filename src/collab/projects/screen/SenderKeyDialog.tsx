@@ -4,8 +4,8 @@ import { Button } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useState } from "react";
-import { messageOf } from "../../messageOf";
 import { fetchSenderKey } from "../../signing-requests/client";
 
 interface KeyReceivers {

@@ -2,16 +2,13 @@ import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { addSharedProject, projectsApi } from "../../library/shared-spaces";
 import { updateProject } from "../../library/store";
-import { parseJoinCode } from "../../namesAndJoinCodes";
+import { neededJoinCode } from "../../namesAndJoinCodes";
 import { ServerUnreachableError } from "../../server-sign-in";
 import { joinProject } from "../projectModel";
 
-export const CODE_ADVICE = "Enter the nine-digit code, for example 123-456-789.";
-
 /** Makes the person a member of the project with this code, or link. Fails with a sentence. */
 export async function joinProjectByCode(text: string): Promise<Project> {
-  const code = parseJoinCode(text);
-  if (!code) throw new Error(CODE_ADVICE);
+  const code = neededJoinCode(text);
   try {
     const project = await joinOnServer(code);
     addSharedProject(project);

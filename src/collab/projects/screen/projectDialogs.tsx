@@ -5,12 +5,10 @@ import { newId } from "@quorvel/annotations/model/markupRecord";
 import { ConfirmDialog, PromptDialog } from "../../hub/shared/prompts";
 import { addSharedProject, isShared, projectsApi } from "../../library/shared-spaces";
 import { deleteProject, saveProjects, updateProject } from "../../library/store";
-import { checkItemName, parseJoinCode, shortenName } from "../../namesAndJoinCodes";
+import { itemNameProblem, shortenName } from "../../namesAndJoinCodes";
 import { ServerUnreachableError } from "../../server-sign-in";
 import { createProject, renameProject } from "../projectModel";
-import { CODE_ADVICE, joinProjectByCode } from "./joinProjectByCode";
-
-const nameProblem = (name: string) => checkItemName(name).message || null;
+import { joinProjectByCode } from "./joinProjectByCode";
 
 const open = ({ id }: Project) => navigateHub({ view: "project", project: id });
 
@@ -26,7 +24,7 @@ export function NewProjectDialog() {
       label="Project name"
       hint="For example a job number and site name"
       action="Create"
-      problemOf={nameProblem}
+      problemOf={itemNameProblem}
       onDone={async (name) => open(await newProject(name))}
     />
   );
@@ -64,10 +62,7 @@ export function JoinProjectDialog({ arg }: { readonly arg: string | null }) {
       hint="123-456-789"
       action="Join"
       initial={arg ?? ""}
-      onDone={async (text) => {
-        if (!parseJoinCode(text)) throw new Error(CODE_ADVICE);
-        open(await joinProjectByCode(text));
-      }}
+      onDone={async (text) => open(await joinProjectByCode(text))}
     />
   );
 }
@@ -86,7 +81,7 @@ export function RenameProjectDialog({ arg: id }: { readonly arg: string }) {
       label="Project name"
       action="Rename"
       initial={project.name}
-      problemOf={nameProblem}
+      problemOf={itemNameProblem}
       onDone={rename}
     />
   );

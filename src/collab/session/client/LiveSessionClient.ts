@@ -236,7 +236,7 @@ export class LiveSessionClient {
       onSignOut(this.server.server, () => this.leave()),
       onFrontChange(({ before }) => {
         const left = before && this.#sheets.get(before);
-        if (left && !this.#isEnded) left.send(appStore.get().author);
+        if (left && this.#isFollowed) left.send(appStore.get().author);
         this.#follow();
       }),
       appStore.subscribe(() => {
@@ -260,6 +260,11 @@ export class LiveSessionClient {
     return this.#isStopped || liveStore.get()?.status === "ended";
   }
 
+  /** What the person does goes to the session, or is kept aside once it is over. */
+  get #isFollowed(): boolean {
+    return !this.#isEnded || (!this.#isStopped && this.#state.keepsAside);
+  }
+
   readonly #sendSoon = (): void => {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(this.#send, QUIET_MS);
@@ -267,7 +272,7 @@ export class LiveSessionClient {
 
   readonly #send = (): void => {
     clearTimeout(this.#timer);
-    if (this.#isEnded) return;
+    if (!this.#isFollowed) return;
     this.#inFront?.send(appStore.get().author);
     this.#publishSoon();
   };
@@ -330,7 +335,9 @@ export class LiveSessionClient {
 
   #permit(): void {
     const permissions = {
-      ...{ saveCopy: this.canDo("saveCopy"), print: this.canDo("print"), markupAlert: this.canDo("markupAlert") },
+      saveCopy: this.canDo("saveCopy"),
+      print: this.canDo("print"),
+      markupAlert: this.canDo("markupAlert"),
     };
     for (const drawing of this.#sheets.keys()) setSessionPermissions(drawing, permissions);
   }
@@ -344,6 +351,7 @@ export class LiveSessionClient {
     this.#connection.stop();
     liveStore.patch({ status: "ended", endedReason: reason });
     if (this.#mayKeep) for (const sheets of this.#sheets.values()) void keepDrafts(sheets);
+    else this.#state.keepsAside = true;
     showToast(endingText(reason));
   }
 

@@ -10,6 +10,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { register, signOut } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
+import { outbox } from "../outbox";
 import { SessionServerApi } from "../protocol";
 import { square, TestPerson } from "../testPerson";
 import { currentLiveClient, LiveSessionClient, liveStore } from ".";
@@ -162,6 +163,24 @@ test("what is drawn when the session has finished is the person's own to keep", 
   expect([ids(plan), isUnsaved(plan), plan.drafts.length]).toEqual(["a late", true, 1]);
   client().rename("Too late");
   expect(appStore.get().toast?.text).toBe("Not connected to the session; try again in a moment.");
+});
+
+test("what is written when the session has ended isn't lost where its drawings can't be kept", async () => {
+  LiveSessionClient.start(new SessionServerApi(SERVER, { email: "cat@site.example", name: "Cat" }), session);
+  const ann = new TestPerson(SERVER, session, ANN, docId);
+  await settle();
+  ann.connection.send({ t: "admit", email: "cat@site.example", allow: true });
+  ann.connection.send({ t: "permissions", email: "cat@site.example", permissions: ["markup"] });
+  await settle();
+  const plan = await openPlan();
+  const kept = vi.spyOn(outbox(), "add").mockResolvedValue(true);
+  ann.connection.send({ t: "finish" });
+  await settle();
+  plan.store.add(square("note", "the last words"));
+  await settle();
+  expect([view().status, isUnsaved(plan)]).toEqual(["ended", true]);
+  expect(kept.mock.calls).toMatchObject([[session, { op: { id: "note", docId } }]]);
+  ann.connection.stop();
 });
 
 test("the connection is tried again, less and less often, and at once when the browser is back", async () => {

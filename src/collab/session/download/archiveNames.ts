@@ -1,3 +1,5 @@
+import { uniqueName } from "@app/model/uniqueName";
+
 /** A name that every system takes: a path of plain names, parted by slashes. */
 export function archiveName(name: string): string {
   const pieces = name.replaceAll("\\", "/").split("/");
@@ -13,13 +15,5 @@ function cleanPiece(piece: string): string {
 /** The names as they are, but for those that stand before already, whatever their case: these get a number. */
 export function distinctNames(names: readonly string[]): string[] {
   const taken = new Set<string>();
-  return names.map((name) => {
-    const dot = name.lastIndexOf(".");
-    const end = dot > name.lastIndexOf("/") + 1 ? dot : name.length;
-    let free = name;
-    for (let next = 2; taken.has(free.toLowerCase()); next++)
-      free = `${name.slice(0, end)} (${next})${name.slice(end)}`;
-    taken.add(free.toLowerCase());
-    return free;
-  });
+  return names.map((name) => uniqueName(name, taken));
 }

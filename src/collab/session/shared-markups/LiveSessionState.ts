@@ -62,6 +62,8 @@ export class LiveSessionState {
   you: Attendee | null = null;
   /** The owner hasn't let them in yet. */
   isWaiting = false;
+  /** The session is over, and its drawings can't become the person's own: what they still do is kept as while offline. */
+  keepsAside = false;
 
   readonly #documents = new Map<string, SharedDocument>();
   /** By the name of the request, in the order in which they were first sent. */
@@ -108,7 +110,7 @@ export class LiveSessionState {
 
   /** Sends what changed on the sheets of a drawing since the last time, and gives how many changes that were. */
   syncLocal(docId: string, markups: readonly LocalMarkup[], facts = WHOLE_DRAWING): number {
-    if (!this.takesChanges) return 0;
+    if (!this.takesChanges && !this.keepsAside) return 0;
     const changes = this.#of(docId).changesTo(markups, facts);
     for (const { op, isOffer } of changes) this.#enqueue(op, isOffer);
     return changes.length;

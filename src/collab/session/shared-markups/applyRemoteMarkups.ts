@@ -96,7 +96,9 @@ export function withSessionData(
   const reviews = markup.statuses.filter(isReview);
   const author = (entry: SessionStatus) => nameOf(entry.author);
   const changes = reviews.map((entry) => ({
-    ...{ status: reviewStatusId(entry.value), author: author(entry), date: entry.date },
+    status: reviewStatusId(entry.value),
+    author: author(entry),
+    date: entry.date,
   }));
   const newest = changes.reduce((latest, change) => (change.date >= latest.date ? change : latest), changes[0]);
   return {

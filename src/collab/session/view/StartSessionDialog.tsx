@@ -1,6 +1,6 @@
-import { isPdfFile } from "@app/model/pdfFiles";
 import "./sessions.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
+import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -9,9 +9,9 @@ import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
 import type { LibraryItem } from "../../library/store/libraryItems";
-import { messageOf } from "../../messageOf";
 import { checkItemName, formatJoinCode, sameName, splitEmailList } from "../../namesAndJoinCodes";
 import { joinSession, sessionServer } from "./joining";
 import {
@@ -105,6 +105,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
       />
       <section className="session-drawings" aria-label="Drawings">
         <h3>Drawings</h3>
+        {drawings.length === 0 && <p className="quiet">Add at least one drawing to start the session.</p>}
         <ul>
           {drawings.map((drawing) => (
             <li key={drawing.name}>

@@ -1,9 +1,11 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useCallback, useEffect, useState } from "react";
-import { messageOf, tellFailure } from "../../messageOf";
 import { shortenName } from "../../namesAndJoinCodes";
+import { tellFailure } from "../../tellFailure";
 import { useLiveView } from "../client";
 import { outbox } from "../outbox";
 import type { SessionRow } from "../protocol";
@@ -46,7 +48,7 @@ interface UnsentProps {
 function Unsent({ session, count, row, onChange }: UnsentProps) {
   const [isBusy, setIsBusy] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
-  const changes = count === 1 ? "1 change of yours" : `${count} changes of yours`;
+  const changes = `${countText(count, "change")} of yours`;
   const open = async () => {
     setIsBusy(true);
     try {

@@ -1,12 +1,10 @@
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { showToast } from "@app/state/app-store";
-import { messageOf } from "../../messageOf";
-import { parseJoinCode, shortenName } from "../../namesAndJoinCodes";
+import { messageOf } from "@quorvel/core/messageOf";
+import { neededJoinCode, shortenName } from "../../namesAndJoinCodes";
 import { LiveSessionClient, liveStore } from "../client";
 import { SessionServerApi } from "../protocol";
-
-export const CODE_ADVICE = "Enter the nine-digit code, for example 123-456-789.";
 
 /** The session server as the person of the settings asks it. Fails while they have no address. */
 export function sessionServer({ profile, settings }: HubState = hubStore.get()): SessionServerApi {
@@ -44,9 +42,7 @@ export async function joinSession(id: string): Promise<void> {
 
 /** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */
 export async function joinByCode(text: string): Promise<void> {
-  const code = parseJoinCode(text);
-  if (!code) throw new Error(CODE_ADVICE);
-  const { id, name, state } = await sessionServer().byCode(code);
+  const { id, name, state } = await sessionServer().byCode(neededJoinCode(text));
   if (state === "finished") {
     throw new Error(`${shortenName(name, 60)} has finished. Ask its owner for the report.`);
   }

@@ -4,7 +4,7 @@ import { CheckRow } from "@app/widgets/field";
 import { useState } from "react";
 import { dialogOpener, type HubDialogViews } from "../../hub/shared/dialogViews";
 import { PromptDialog } from "../../hub/shared/prompts";
-import { checkItemName } from "../../namesAndJoinCodes";
+import { itemNameProblem } from "../../namesAndJoinCodes";
 import { currentLiveClient, liveStore } from "../client";
 import { PERMISSIONS } from "../protocol";
 import { joinByCode } from "./joining";
@@ -59,7 +59,7 @@ function RenameDialog(_: NoArgument) {
       label="Session name"
       action="Rename"
       initial={liveStore.get()?.snapshot?.info.name}
-      problemOf={(text) => checkItemName(text, 200).message || null}
+      problemOf={(text) => itemNameProblem(text, 200)}
       onDone={(text) => currentLiveClient()?.rename(text)}
     />
   );

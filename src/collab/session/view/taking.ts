@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { joinLink } from "../../projects/projectModel";
 import type { DownloadProgress } from "../download";
@@ -11,7 +12,7 @@ export async function tellDownload(
   const count = await download(({ done, total }) => {
     if (done > 0 && done < total) showToast(`${preparing} ${done} of ${total}`);
   });
-  if (count > 0) showToast(`Downloaded ${count} ${count === 1 ? "drawing" : "drawings"} with markups.`);
+  if (count > 0) showToast(`Downloaded ${countText(count, "drawing")} with markups.`);
 }
 
 export async function copySessionLink(code: string): Promise<void> {

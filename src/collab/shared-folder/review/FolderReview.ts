@@ -8,7 +8,8 @@ import { currentAdapter } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { messageOf } from "../../messageOf";
+import { messageOf } from "@quorvel/core/messageOf";
+import { oneAtATime } from "../../oneAtATime";
 import { markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import type { SharedFolder } from "./folders";
@@ -117,15 +118,10 @@ export class FolderReview {
 
   /** Reads everybody's markups, and writes the person's own if they changed. Passes run one after another. */
   pass(): Promise<void> {
-    const pass = this.#running.then(() => this.#alone(() => this.#pass()));
+    // Two windows of one browser write the same file.
+    const pass = this.#running.then(() => oneAtATime(`${COMPUTER_KEY} ${this.drawing.name}`, () => this.#pass()));
     this.#running = pass.catch(() => {});
     return pass;
-  }
-
-  /** Two windows of one browser write the same file. */
-  async #alone(work: () => Promise<void>): Promise<void> {
-    const locks = globalThis.navigator?.locks;
-    await (locks ? locks.request(`${COMPUTER_KEY} ${this.drawing.name}`, work) : work());
   }
 
   async #pass(): Promise<void> {

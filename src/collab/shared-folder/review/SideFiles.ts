@@ -1,4 +1,5 @@
 import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
+import { messageOf } from "@quorvel/core/messageOf";
 import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
 import type { FolderVersions } from "./SharedMarkups";
 import { authorOfSideFile, isSideFileOf, sideFileName } from "./sideFileNames";
@@ -84,7 +85,7 @@ export class SideFiles {
       this.#read.set(name, { text, content });
       return null;
     } catch (error) {
-      return { name, reason: error instanceof Error ? error.message : String(error) };
+      return { name, reason: messageOf(error) };
     }
   }
 

@@ -1,2 +1,1 @@
-export { sharedReviewFolder } from "@app/state/reviewFolder";
 export { workTogether } from "./workTogether";

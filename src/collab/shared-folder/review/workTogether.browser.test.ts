@@ -4,9 +4,10 @@ import { appStore } from "@app/state/app-store";
 import { frontDrawing, inTurn, noteChange } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { sharedReviewFolder, workTogether } from ".";
+import { workTogether } from ".";
 import { browserFolder } from "./folders";
 import { square, TestReviewer } from "./testReviewers";
 

@@ -2,7 +2,7 @@ import { showToast } from "@app/state/app-store";
 import { hasAuthorName, requireAuthorName } from "@app/state/authorName";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { reviewHooks } from "@app/state/reviewFolder";
-import { messageOf } from "../../messageOf";
+import { messageOf } from "@quorvel/core/messageOf";
 import { FolderReview } from "./FolderReview";
 import { browserFolder, type SharedFolder } from "./folders";
 

@@ -1,4 +1,5 @@
 import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type BlobLike, countingSource, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
@@ -59,7 +60,7 @@ export async function checkRedaction(
     await check.run();
     limited = notes.limited;
   } catch (error) {
-    limited = `the check could not finish: ${error instanceof Error ? error.message : String(error)}`;
+    limited = `the check could not finish: ${messageOf(error)}`;
   }
   const { findings } = notes;
   const { pagesChecked } = check;

@@ -2,6 +2,7 @@ import { sess } from "@app/commands/pages/command-frame";
 import type { UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
 import { Store } from "@app/state/store";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { CheckArea, RedactionCheckResult } from "./records";
 import { checkReportPdf, checkReportText } from "./report";
 
@@ -56,7 +57,7 @@ async function check(
     const { checkRedaction } = await import("./checkRedaction");
     return await checkRedaction(await read(), areas, areaTexts);
   } catch (error) {
-    const limited = `the check could not finish: ${error instanceof Error ? error.message : String(error)}`;
+    const limited = `the check could not finish: ${messageOf(error)}`;
     return { passed: false, findings: [], limited, notSearched: null, pagesChecked: 0, terms: 0 };
   }
 }

@@ -3,6 +3,7 @@ import { pageWay } from "@app/drawings/drafts";
 import { appStore, withPageLabels } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { type KnownFacts, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
@@ -39,7 +40,7 @@ export async function refreshFacts(): Promise<void> {
     showFacts(facts);
   } catch (error) {
     if (!isCurrent()) return;
-    const factsError = error instanceof Error ? error.message : String(error);
+    const factsError = messageOf(error);
     pagePanelStore.set({ facts: null, knowsLabels: true, factsError });
   }
 }

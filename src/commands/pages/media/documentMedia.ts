@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store";
 import type { EngineHandles } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { MediaClip, PlayableMedia, SoundClip } from "@quorvel/editing/pages/files/mediaClips";
 import { sess } from "../command-frame";
 import { readThroughWorker } from "../workerClient";
@@ -55,7 +56,7 @@ export function playSoundClip(index: number): void {
     if (audio) URL.revokeObjectURL(audio.url);
     viewerStore.set({ audio: { url: URL.createObjectURL(file), name: clip.name } });
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     showToast(`That sound clip cannot be played: ${reason}`, "error");
   }
 }

@@ -1,4 +1,5 @@
 import { type Refusal, refuse } from "@app/model/refusal";
+import { messageOf } from "@quorvel/core/messageOf";
 import { decodeCsv, parseCsvText } from "../../csvText";
 import { guessTakeoffColumns, type TakeoffFile } from "../report/takeoffColumns";
 import { isXmlSpreadsheet2003, ReportError, readXlsxWorkbook, readXmlSpreadsheet } from "../report/workbooks";
@@ -25,7 +26,7 @@ export async function readReport(file: File): Promise<{ readonly ok: true; reado
     return read.rows.length > 0 ? { ok: true, file: read } : refuse("That file has no rows.");
   } catch (error) {
     if (error instanceof ReportError) return refuse(error.message);
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return refuse(`${name} could not be read: ${reason}`);
   }
 }

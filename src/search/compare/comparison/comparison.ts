@@ -1,5 +1,6 @@
 import { type CompareChange, type CompareState, viewerStore } from "@app/state/viewer-store";
 import { invertMatrix, type Matrix } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { buildSheetOverlay, type ComparedSheets } from "../raster/sheetOverlay";
 import { dropCoveredLineWork } from "../report/coveredLineWork";
@@ -197,7 +198,7 @@ export class Comparison {
     } catch (error) {
       if (signal.aborted) return;
       console.error("Comparing the drawings:", error);
-      changeCompare({ busy: false, error: error instanceof Error ? error.message : String(error) });
+      changeCompare({ busy: false, error: messageOf(error) });
     }
   }
 

@@ -2,6 +2,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/types";
 import { runFindSimilar } from "../page-run/runFindSimilar";
@@ -72,7 +73,7 @@ export async function findCopies(): Promise<void> {
     }
   } catch (error) {
     if (error instanceof MatchCancelled) return;
-    showToast(`Find similar failed: ${error instanceof Error ? error.message : String(error)}`, "error");
+    showToast(`Find similar failed: ${messageOf(error)}`, "error");
   } finally {
     if (findSimilarStore.get().search === search) findSimilarStore.set({ search: null });
   }

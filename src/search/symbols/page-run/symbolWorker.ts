@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import { matchSymbol } from "../matching/matchSymbol";
 import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/types";
 
@@ -27,6 +28,6 @@ addEventListener("message", ({ data: request }: MessageEvent<MatchRequest>) => {
     reply({ type: "done", id, page, matches: matchSymbol(image, template, { ...options, onProgress }) });
   } catch (error) {
     if (error instanceof MatchCancelled) reply({ type: "cancelled", id });
-    else reply({ type: "error", id, error: error instanceof Error ? error.message : String(error) });
+    else reply({ type: "error", id, error: messageOf(error) });
   }
 });

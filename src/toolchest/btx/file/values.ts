@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import { hex } from "@quorvel/forms/digital/keys/provider";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding";
 import { latin1Bytes, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
@@ -28,7 +29,7 @@ export function readZlibValue(text: string, limit: number): Uint8Array {
   try {
     return inflate(data, limit);
   } catch (error) {
-    throw new BtxError(`value does not inflate: ${error instanceof Error ? error.message : String(error)}`);
+    throw new BtxError(`value does not inflate: ${messageOf(error)}`);
   }
 }
 

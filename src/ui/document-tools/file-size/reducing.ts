@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
+import { messageOf } from "@quorvel/core/messageOf";
 import { PagesError } from "@quorvel/editing/pages/frame";
 import { REDUCE_STEPS, type ReduceResult, reduceToTarget } from "@quorvel/editing/pages/size/audit-and-reduce";
 import { BYTES_PER_MB } from "./sizeTexts";
@@ -64,7 +65,7 @@ export async function reduceFileSizeCommand(megabytes: number): Promise<void> {
         showToast(cause.message);
         return { bytes: before, result: null };
       }
-      error = cause instanceof Error ? cause.message : String(cause);
+      error = messageOf(cause);
       throw cause;
     }
   });

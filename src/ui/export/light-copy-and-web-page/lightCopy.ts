@@ -3,6 +3,7 @@ import { copyOfOpenPdf, drawingBaseName } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail";
 import type { LightCopyReport } from "@quorvel/editing/content/clean-up/vector-optimisation";
 
@@ -53,7 +54,7 @@ export async function makeLightCopy({
       flatten: flat?.report ?? null,
     };
   } catch (error) {
-    showToast(`Could not make a light copy: ${error instanceof Error ? error.message : String(error)}`, "error");
+    showToast(`Could not make a light copy: ${messageOf(error)}`, "error");
     return null;
   }
 }

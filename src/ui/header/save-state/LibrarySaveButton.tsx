@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { libraryHooks } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
+import { messageOf } from "@quorvel/core/messageOf";
 
 /** Saves a drawing back to the library or the account that it was opened from. */
 export function LibrarySaveButton() {
@@ -20,6 +21,6 @@ async function saveBack(): Promise<void> {
     const sentence = await libraryHooks.toPlace?.();
     if (sentence) showToast(sentence);
   } catch (error) {
-    showToast(error instanceof Error ? error.message : String(error), "error");
+    showToast(messageOf(error), "error");
   }
 }

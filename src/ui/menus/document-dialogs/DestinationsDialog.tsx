@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import "./documentDialogs.css";
 import { appStore, requireDocumentBytes } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -140,7 +141,7 @@ async function readDestinations(): Promise<Destinations> {
     const bytes = await requireDocumentBytes(currentAdapter());
     return { rows: await listDestinations(bytes, { thisFile: appStore.get().doc.name }), failure: null };
   } catch (error) {
-    return { rows: [], failure: error instanceof Error ? error.message : String(error) };
+    return { rows: [], failure: messageOf(error) };
   }
 }
 

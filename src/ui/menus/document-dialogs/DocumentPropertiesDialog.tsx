@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import "./documentDialogs.css";
 import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
 import { requireDocumentBytes } from "@app/state/app-store";
@@ -57,7 +58,7 @@ async function readFacts(): Promise<Reading> {
     const props = await readDocProps(bytes);
     return { kind: "read", facts: { ...props, encrypted: props.encrypted || isLocked, fileSize: bytes.length } };
   } catch (error) {
-    return { kind: "failed", reason: error instanceof Error ? error.message : String(error) };
+    return { kind: "failed", reason: messageOf(error) };
   }
 }
 

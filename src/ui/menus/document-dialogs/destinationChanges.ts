@@ -2,6 +2,7 @@ import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame"
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
 import { countText } from "@app/widgets/dialog-shell";
+import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DestinationChange,
   type DestinationEdit,
@@ -27,7 +28,7 @@ export async function changeDestination(label: string, change: DestinationChange
     try {
       edit = await editDestinations(bytes, [change], { thisFile: frontDrawing()?.name });
     } catch (error) {
-      outcome = { kind: "refused", reason: error instanceof Error ? error.message : String(error) };
+      outcome = { kind: "refused", reason: messageOf(error) };
       return;
     }
     await reopenWith(label, edit.bytes);

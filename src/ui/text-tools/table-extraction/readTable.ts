@@ -1,4 +1,5 @@
 /** Takes a table from a page: the person drags a box round it, and its rows and columns are found. */
+
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { dragArea } from "@app/commands/ocr/dragArea";
 import { appStore } from "@app/state/app-store";
@@ -16,6 +17,7 @@ import {
   rectWidth,
   transformPoint,
 } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { drawPageForOcr, prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
@@ -67,7 +69,7 @@ export async function readTable(page: PageIndex, region: Rect): Promise<void> {
     tableStore.set({ region: box, words, grid, header: looksLikeHeader(tableRows(words, grid)) });
   } catch (error) {
     if (signal.aborted) return;
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     tableStore.set({ error: error instanceof TableError ? reason : `The table could not be read: ${reason}` });
   } finally {
     if (!signal.aborted) tableStore.set({ busy: false });

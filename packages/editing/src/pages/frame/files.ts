@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import { type PDFDocument, loadPdfAsIs as readPdf, refuseLosses, savePackedPdf } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { PagesError } from "./pagesError";
@@ -25,7 +26,7 @@ export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
   const reader = PdfObjects.open(bytes);
   if (reader.encrypted) throw encrypted();
   const document = await opened(bytes, reader).catch((error: unknown) => {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     throw new PagesError("unreadable", `The PDF could not be read: ${reason}`, { cause: error });
   });
   if (document.isEncrypted) throw encrypted();

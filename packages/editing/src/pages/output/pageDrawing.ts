@@ -1,5 +1,7 @@
 /** What the modules that draw onto pages share: numbers, texts in the standard fonts, resources, and where content goes. */
+
 import { invertMatrix, type Matrix, rectHeight, rectWidth, rotatedSize, type Size } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import {
   PDFArray,
   PDFDict,
@@ -153,7 +155,7 @@ export async function embedPicture(document: PDFDocument, { type, data }: Pictur
     await image.embed();
     return image;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     throw new PagesError("unreadable", `The picture could not be read: ${reason}`, { cause: error });
   }
 }

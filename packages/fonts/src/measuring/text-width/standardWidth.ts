@@ -15,7 +15,7 @@ const furtherIndices = new Map(
 );
 
 /** Where a width table holds the code point, or -1. Accented letters without an entry are as wide as plain ones. */
-export function tableIndex(codePoint: number): number {
+function tableIndex(codePoint: number): number {
   if (codePoint >= 32 && codePoint <= 126) return codePoint - 32;
   if (codePoint >= 160 && codePoint <= 255) return codePoint - 65;
   const char = String.fromCodePoint(codePoint);
@@ -34,7 +34,7 @@ const GUESSES: readonly (readonly [characters: RegExp, em: number])[] = [
   [/[0-9]/, 0.58],
 ];
 
-export function charEm(char: string): number {
+function charEm(char: string): number {
   return GUESSES.find(([characters]) => characters.test(char))?.[1] ?? 0.56;
 }
 

@@ -3,7 +3,6 @@ export {
   guessScanFamily,
   type ResolvedStyle,
   resolveEditStyle,
-  type ScanFamily,
   type ScanFamilyGuess,
 } from "./familyGuess";
 export { measureScanLettering, type ScanLettering } from "./lettering";

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import type { TaggingReply, TaggingRequest } from "./index";
 import { runTaggingJob } from "./taggingJobs";
 
@@ -6,6 +7,6 @@ self.onmessage = async ({ data: { bytes, job, ask } }: MessageEvent<TaggingReque
   try {
     reply({ answer: await runTaggingJob(bytes, job, ask as never) });
   } catch (error) {
-    reply({ error: error instanceof Error ? error.message : String(error) });
+    reply({ error: messageOf(error) });
   }
 };

@@ -1,18 +1,17 @@
 import { closeHubDialog, hubStore, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useMemo, useState } from "react";
 import { type LibraryItem, library, PERSONAL } from "../../../library/store";
-import { checkItemName, shortenName } from "../../../namesAndJoinCodes";
+import { itemNameProblem, shortenName } from "../../../namesAndJoinCodes";
 import { hasMember } from "../../../projects/projectModel";
 import { FolderList } from "../../shared/FolderList";
 import { ConfirmDialog, PromptDialog, useDialogWork } from "../../shared/prompts";
 import { folderRights, isFolderHidden } from "../folderRights";
-
-const nameProblem = (name: string) => checkItemName(name).message || null;
 
 export function NewFolderDialog({ arg }: { readonly arg: Pick<LibraryItem, "space" | "parentId"> }) {
   return (
@@ -20,7 +19,7 @@ export function NewFolderDialog({ arg }: { readonly arg: Pick<LibraryItem, "spac
       title="New folder"
       label="Folder name"
       action="Create"
-      problemOf={nameProblem}
+      problemOf={itemNameProblem}
       onDone={(name) => library().createFolder(arg.space, arg.parentId, name)}
     />
   );
@@ -33,7 +32,7 @@ export function RenameDialog({ arg: item }: { readonly arg: LibraryItem }) {
       label="Name"
       action="Rename"
       initial={item.name}
-      problemOf={nameProblem}
+      problemOf={itemNameProblem}
       onDone={(name) => library().rename(item.id, name)}
     />
   );
@@ -42,7 +41,7 @@ export function RenameDialog({ arg: item }: { readonly arg: LibraryItem }) {
 export function DeleteDialog({ arg: items }: { readonly arg: readonly LibraryItem[] }) {
   const remove = async () => {
     const count = await library().delete(items.map(({ id }) => id));
-    showToast(`Deleted ${count} ${count === 1 ? "item" : "items"}.`);
+    showToast(`Deleted ${countText(count, "item")}.`);
   };
   return (
     <ConfirmDialog

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import "./editor.css";
 import { selectMarkups } from "@app/commands/markup-and-view";
 import { selectFields } from "@app/forms/design/designStore";
@@ -71,7 +72,7 @@ export function SpellCheckDialog() {
       setSearch({ isLooking: false, found: next && { ...next, suggestions }, failure: null });
     } catch (error) {
       if (isOvertaken()) return;
-      setSearch({ isLooking: false, found: null, failure: error instanceof Error ? error.message : String(error) });
+      setSearch({ isLooking: false, found: null, failure: messageOf(error) });
     }
   };
   const begin = useEffectEvent(() => void search(FIRST_PLACE));

@@ -1,4 +1,5 @@
 import type { Size } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import {
   PDFArray,
   PDFDict,
@@ -105,7 +106,7 @@ async function openToRead(bytes: Uint8Array): Promise<PDFDocument> {
     setParents(document);
     return document;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     throw new PagesError("unreadable", `The PDF could not be read: ${reason}`, { cause: error });
   }
 }

@@ -1,4 +1,5 @@
 import { idStampsFor, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { messageOf } from "@quorvel/core/messageOf";
 import { readDocumentFacts } from "../../files/document-facts";
 import { readMediaClips, readSoundClips } from "../../files/mediaClips";
 import { applyPlan, type PlanReport } from "../../sequence/apply-plan";
@@ -68,7 +69,7 @@ export async function handlePageEditsRequest(
     reply({ id, kind: "bytes", clean, ...file });
     reply({ id, kind: "facts", facts: await factsAfter(request.job, edited) });
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     reply({ id, kind: isRead ? "read-error" : "error", error: message });
   }
 }

@@ -1,14 +1,5 @@
-export { composeTracedWord, type TracedWordMask } from "./composeTracedWord";
-export { type HollowLettering, hollowLettering } from "./hollowLettering";
+export { composeTracedWord } from "./composeTracedWord";
+export { hollowLettering } from "./hollowLettering";
 export { misreadLetters } from "./misreadLetters";
-export { type BorrowedLetters, type BorrowOptions, borrowSheetLetters, type LetterSource } from "./sheetLetters";
-export {
-  measureTracedWord,
-  type TracedLetter,
-  type TracedLetters,
-  type TracingLevels,
-  type TracingOptions,
-  tracedLettersEnabled,
-  traceLetters,
-  type WordMetrics,
-} from "./traceLetters";
+export { borrowSheetLetters, type LetterSource } from "./sheetLetters";
+export { measureTracedWord, type TracedLetters, tracedLettersEnabled, traceLetters } from "./traceLetters";

@@ -1,13 +1,6 @@
 /** Builds the picture of a new word out of letters that were copied from the scan. */
 import { clamp } from "@quorvel/core/geometry";
-import {
-  type CoverageMask,
-  type PixelBox,
-  type RgbPicture,
-  type ScanWord,
-  seededNoise,
-  upperMedian,
-} from "../../pixels";
+import { type CoverageMask, type PixelBox, type RgbPicture, type ScanWord, upperMedian } from "../../pixels";
 import {
   type LetterGlyph,
   type LetterGlyphs,
@@ -24,6 +17,7 @@ import {
   levelWithPaper,
   type patchPaperFromScan,
   type WordSurroundings,
+  xorshift,
 } from "./paperPatches";
 
 /** Where the letters stand in the picture. */
@@ -120,7 +114,7 @@ export function composeWordPicture(request: WordPictureRequest): WordPictureResu
       samples.filter((_, at) => at % 3 === channel),
       255,
     );
-  const paper: Paper = { samples, colour: [median(0), median(1), median(2)], random: seededNoise(seed) };
+  const paper: Paper = { samples, colour: [median(0), median(1), median(2)], random: xorshift(seed, 0x9e37_79b9) };
   const picture = paperPicture(request, paper, seed);
 
   const line = request.line ?? { top: 0, height, margin: 0 };

@@ -5,4 +5,4 @@ export {
   wordPicturePlace,
 } from "./composeWordPicture";
 export { checkPOrLShape, deriveMissingLetters } from "./derivedLetters";
-export { paperAround, patchPaperFromScan, roomToRight, type WordSurroundings } from "./paperPatches";
+export { paperAround, patchPaperFromScan, roomToRight } from "./paperPatches";

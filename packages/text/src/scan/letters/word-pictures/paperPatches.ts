@@ -12,7 +12,6 @@ import {
   type RgbPicture,
   rgbLuminanceAt,
   type ScanPixels,
-  seededNoise,
 } from "../../pixels";
 
 /** The scan round a word: what is lighter than the cut is paper. */
@@ -31,6 +30,17 @@ const MOST_SAMPLES = 200_000;
 const MOST_TILES = 4000;
 export const ENOUGH_TILES = 4;
 const [SMALLEST_TILE, LARGEST_TILE] = [4, 48];
+
+/** Numbers in [0, 1) from a 32-bit xorshift; the state is never 0. */
+export function xorshift(seed: number, insteadOfZero: number): () => number {
+  let state = seed | 0 || insteadOfZero | 0;
+  return () => {
+    state ^= state << 13;
+    state ^= state >>> 17;
+    state ^= state << 5;
+    return (state >>> 0) / 0x1_0000_0000;
+  };
+}
 
 /** Samples of the paper's colour round the word, three bytes each. Knowing how dark the ink is keeps its edges out. */
 export function paperAround({ pixels, box, paperCut }: WordSurroundings, ring = 3, ink?: number): Uint8Array {
@@ -76,7 +86,7 @@ export function patchPaperFromScan(patch: RgbPicture, { pixels, box, paperCut }:
   if (tiles.length < ENOUGH_TILES) return 0;
 
   const best = tiles.sort((a, b) => a.score - b.score).slice(0, clamp(Math.ceil(tiles.length / 4), ENOUGH_TILES, 40));
-  const random = seededNoise(seed);
+  const random = xorshift(seed, 1);
   for (let top = 0; top < height; top += size) {
     for (let left = 0; left < width; left += size) {
       const tile = best[Math.floor(random() * best.length)]!;

@@ -1,8 +1,5 @@
 import { showToast } from "@app/state/app-store";
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
+import { messageOf } from "@quorvel/core/messageOf";
 
 /** For work that nobody waits for: the person is told when it fails. */
 export function tellFailure(work: Promise<unknown>): void {
