@@ -8,8 +8,8 @@ import {
   subtractPoints,
 } from "@quorvel/core/geometry";
 import { crossing, gapBridges, projection } from "./gapBridges";
-import { type Bridge, LineGraph, MAX_PLACE, type Split } from "./lineGraph";
-import { LineGrid, TOUCH_DISTANCE, type WholeLines } from "./lineGrid";
+import { LineGraph, MAX_PLACE, type Split } from "./lineGraph";
+import { LineGrid, PLACES_PER_UNIT, TOUCH_DISTANCE, type WholeLines, wholeLinesOf } from "./lineGrid";
 import { type FillProblem, type Ring, ringHolds, type WallSegment } from "./rings";
 
 export interface OutlineOptions {
@@ -27,12 +27,9 @@ export type FoundOutline =
       readonly ring: Ring;
       /** Closed shapes within it. */
       readonly islands: readonly Ring[];
-      /** How many gaps were closed, anywhere. */
-      readonly bridges: number;
     }
   | { readonly ok: false; readonly problem: FillProblem };
 
-export const PLACES_PER_UNIT = 100;
 const MAX_GAP = 20;
 /** Bridges are longer than what already counts as touching. */
 const MIN_GAP = 2;
@@ -58,47 +55,40 @@ export function findClosedOutline(
   const seed = { x: Math.round(x * PLACES_PER_UNIT), y: Math.round(y * PLACES_PER_UNIT) };
   const closedGap = Math.round(PLACES_PER_UNIT * clamp(gap, 0, MAX_GAP));
   try {
-    const lines = nearestLines(wholeLines(segments), seed, maxSegments);
+    const lines = nearestLines(segments, seed, maxSegments);
     if (lines.count === 0) return NOTHING;
-    const { graph, bridges } = graphOf(lines, closedGap, step);
+    const graph = graphOf(lines, closedGap, step);
     graph.keepOutlines();
     const face = faceAround(graph, seed, { x, y }, step);
     if (!face) return NOTHING;
     const ring = ringOf(graph, face);
-    return {
-      ok: true,
-      ring: withoutStraightPoints(ring),
-      islands: islandsIn(graph, face, ring, maxIslands, step),
-      bridges,
-    };
+    return { ok: true, ring: withoutStraightPoints(ring), islands: islandsIn(graph, face, ring, maxIslands, step) };
   } catch (error) {
     if (error instanceof OutOfTime) return { ok: false, problem: "too-complex" };
     throw error;
   }
 }
 
-function wholeLines(segments: readonly WallSegment[]): number[][] {
-  const lines: number[][] = [];
-  for (const [a, b] of segments) {
-    const line = [a.x, a.y, b.x, b.y].map((value) => Math.round(value * PLACES_PER_UNIT));
-    const isLine = line[0] !== line[2] || line[1] !== line[3];
-    if (isLine && line.every((place) => Math.abs(place) < MAX_PLACE)) lines.push(line);
+/** The lines that are some, and on a page; of too many those nearest to a place. */
+function nearestLines(segments: readonly WallSegment[], { x, y }: Point, most: number): WholeLines {
+  const { count, ax, ay, bx, by } = wholeLinesOf(segments);
+  const isOnPage = (place: number) => Math.abs(place) < MAX_PLACE;
+  let kept: number[] = [];
+  for (let line = 0; line < count; line++) {
+    const isLine = ax[line] !== bx[line] || ay[line] !== by[line];
+    if (isLine && isOnPage(ax[line]) && isOnPage(ay[line]) && isOnPage(bx[line]) && isOnPage(by[line])) kept.push(line);
   }
-  return lines;
-}
-
-function nearestLines(lines: readonly number[][], { x, y }: Point, most: number): WholeLines {
-  let kept = lines;
-  if (lines.length > most) {
-    const distances = Float64Array.from(lines, ([ax, ay, bx, by]) => Math.hypot((ax + bx) / 2 - x, (ay + by) / 2 - y));
+  if (kept.length > most) {
+    const distanceTo = (line: number) => Math.hypot((ax[line] + bx[line]) / 2 - x, (ay[line] + by[line]) / 2 - y);
+    const distances = Float64Array.from(kept, distanceTo);
     const limit = distances.toSorted()[most - 1];
-    kept = lines.filter((_, index) => distances[index] <= limit).slice(0, most);
+    kept = kept.filter((_, index) => distances[index] <= limit).slice(0, most);
   }
-  const side = (index: number) => Float64Array.from(kept, (line) => line[index]);
-  return { count: kept.length, ax: side(0), ay: side(1), bx: side(2), by: side(3) };
+  const placesOf = (side: Float64Array) => Float64Array.from(kept, (line) => side[line]);
+  return { count: kept.length, ax: placesOf(ax), ay: placesOf(ay), bx: placesOf(bx), by: placesOf(by) };
 }
 
-function graphOf(lines: WholeLines, gap: number, step: () => void) {
+function graphOf(lines: WholeLines, gap: number, step: () => void): LineGraph {
   const splits = new Map<number, Split[]>();
   const split = (line: number, at: Split) => {
     const known = splits.get(line);
@@ -113,14 +103,14 @@ function graphOf(lines: WholeLines, gap: number, step: () => void) {
     });
   }
   const graph = new LineGraph(lines, splits, []);
-  if (gap <= MIN_GAP) return { graph, bridges: 0 };
-  const bridges: Bridge[] = gapBridges({ lines, grid, graph, gap, step }, split);
-  return { graph: bridges.length > 0 ? new LineGraph(lines, splits, bridges) : graph, bridges: bridges.length };
+  if (gap <= MIN_GAP) return graph;
+  const bridges = gapBridges({ lines, grid, graph, gap, step }, split);
+  return bridges.length > 0 ? new LineGraph(lines, splits, bridges) : graph;
 }
 
 /** The outlines that lines make, with no gap closed. */
 export function graphAmong(segments: readonly WallSegment[], step: () => void): LineGraph {
-  const { graph } = graphOf(nearestLines(wholeLines(segments), { x: 0, y: 0 }, Number.POSITIVE_INFINITY), 0, step);
+  const graph = graphOf(nearestLines(segments, { x: 0, y: 0 }, Number.POSITIVE_INFINITY), 0, step);
   graph.keepOutlines();
   return graph;
 }

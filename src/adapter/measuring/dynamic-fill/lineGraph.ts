@@ -67,10 +67,9 @@ export class LineGraph {
       if (neighbours[joined].length === 1) loose.push(joined);
     }
     for (const [node, joined] of neighbours.entries()) {
-      const directions = new Map(
-        joined.map((other) => [other, Math.atan2(ys[other] - ys[node], xs[other] - xs[node])]),
-      );
-      joined.sort((a, b) => directions.get(a)! - directions.get(b)!);
+      if (joined.length === 0) continue;
+      const directionOf = (other: number) => Math.atan2(ys[other] - ys[node], xs[other] - xs[node]);
+      joined.sort((a, b) => directionOf(a) - directionOf(b));
     }
   }
 

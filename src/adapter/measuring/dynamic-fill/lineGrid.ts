@@ -1,4 +1,7 @@
 import { clamp } from "@quorvel/core/geometry";
+import type { WallSegment } from "./rings";
+
+export const PLACES_PER_UNIT = 100;
 
 /**
  * Lines of a drawing in whole hundredths of a page unit, so that ends which meet are exactly equal. Segment `i` runs from
@@ -12,6 +15,17 @@ export interface WholeLines {
   readonly by: Float64Array;
 }
 
+export function wholeLinesOf(lines: readonly WallSegment[]): WholeLines {
+  const [ax, ay, bx, by] = Array.from({ length: 4 }, () => new Float64Array(lines.length));
+  for (const [index, [from, to]] of lines.entries()) {
+    ax[index] = Math.round(from.x * PLACES_PER_UNIT);
+    ay[index] = Math.round(from.y * PLACES_PER_UNIT);
+    bx[index] = Math.round(to.x * PLACES_PER_UNIT);
+    by[index] = Math.round(to.y * PLACES_PER_UNIT);
+  }
+  return { count: lines.length, ax, ay, bx, by };
+}
+
 /** Ends that come so near to a line touch it. */
 export const TOUCH_DISTANCE = 2;
 const MIN_CELLS = 8;
@@ -19,14 +33,16 @@ const MAX_CELLS = 512;
 
 /** Finds the lines near a place. */
 export class LineGrid {
-  readonly #cells: number[][];
+  /** The lines of all cells, cell after cell, and where those of each one begin. */
+  readonly #lines: Uint32Array;
+  readonly #starts: Uint32Array;
   readonly #perSide: number;
   readonly #left: number;
   readonly #bottom: number;
   readonly #width: number;
   readonly #height: number;
   /** For each line the last visit that met it: no visit meets one twice. */
-  readonly #visited: Int32Array;
+  readonly #visited: Uint32Array;
   #visits = 0;
 
   constructor(
@@ -41,36 +57,58 @@ export class LineGrid {
     this.#bottom = bottom;
     this.#width = (right - left) / this.#perSide + 1;
     this.#height = (top - bottom) / this.#perSide + 1;
-    this.#cells = Array.from({ length: this.#perSide ** 2 }, () => []);
-    this.#visited = new Int32Array(count).fill(-1);
-    for (let line = 0; line < count; line++) {
-      this.#cellsOf(line, (cell) => {
-        step();
-        this.#cells[cell].push(line);
-      });
-    }
+    this.#visited = new Uint32Array(count);
+    const ends = new Uint32Array(this.#perSide ** 2 + 1);
+    const addOne = (cell: number) => {
+      step();
+      ends[cell]++;
+    };
+    for (let line = 0; line < count; line++) this.#cellsOf(line, addOne);
+    for (let cell = 1; cell < ends.length; cell++) ends[cell] += ends[cell - 1];
+    this.#lines = new Uint32Array(ends[ends.length - 1]);
+    // Filled from behind, each end moves to the start of its cell.
+    let line = count - 1;
+    const put = (cell: number) => {
+      this.#lines[--ends[cell]] = line;
+    };
+    for (; line >= 0; line--) this.#cellsOf(line, put);
+    this.#starts = ends;
   }
 
-  /** Lines that may come near to this one, but only those after it: each pair is met once. */
+  /** Lines that may meet this one, but only those after it: each pair is met once. */
   after(line: number, meet: (other: number) => void): void {
-    const visit = this.#visits++;
-    this.#cellsOf(line, (cell) => this.#meet(cell, visit, (other) => other > line && meet(other)));
+    const { ax, ay, bx, by } = this.lines;
+    const [x1, x2] = [Math.min(ax[line], bx[line]), Math.max(ax[line], bx[line])];
+    const [y1, y2] = [Math.min(ay[line], by[line]), Math.max(ay[line], by[line])];
+    const meetLater = (other: number) => {
+      if (other > line) meet(other);
+    };
+    this.#visits++;
+    this.#cellsOf(line, (cell) => this.#meet(cell, x1, y1, x2, y2, meetLater));
   }
 
   /** Lines that may come into a box. */
   within(x1: number, y1: number, x2: number, y2: number, meet: (line: number) => void): void {
-    const visit = this.#visits++;
-    for (let row = this.#row(y1); row <= this.#row(y2); row++) {
-      for (let column = this.#column(x1); column <= this.#column(x2); column++) {
-        this.#meet(row * this.#perSide + column, visit, meet);
+    this.#visits++;
+    const [left, right, top] = [this.#column(x1), this.#column(x2), this.#row(y2)];
+    for (let row = this.#row(y1); row <= top; row++) {
+      for (let column = left; column <= right; column++) {
+        this.#meet(row * this.#perSide + column, x1, y1, x2, y2, meet);
       }
     }
   }
 
-  #meet(cell: number, visit: number, meet: (line: number) => void): void {
-    for (const line of this.#cells[cell]) {
-      if (this.#visited[line] === visit) continue;
-      this.#visited[line] = visit;
+  #meet(cell: number, x1: number, y1: number, x2: number, y2: number, meet: (line: number) => void): void {
+    const { ax, ay, bx, by } = this.lines;
+    const [left, right] = [x1 - TOUCH_DISTANCE, x2 + TOUCH_DISTANCE];
+    const [bottom, top] = [y1 - TOUCH_DISTANCE, y2 + TOUCH_DISTANCE];
+    const end = this.#starts[cell + 1];
+    for (let at = this.#starts[cell]; at < end; at++) {
+      const line = this.#lines[at];
+      if (this.#visited[line] === this.#visits) continue;
+      this.#visited[line] = this.#visits;
+      if ((ax[line] < left && bx[line] < left) || (ax[line] > right && bx[line] > right)) continue;
+      if ((ay[line] < bottom && by[line] < bottom) || (ay[line] > top && by[line] > top)) continue;
       meet(line);
     }
   }

@@ -30,20 +30,12 @@ const SWING_INK = 1 / 3;
 /** Door swings are looked for in rings of this part of the opening's width. */
 const SWING_RING = 0.04;
 
-/** What stands round the walls. */
-export interface Surroundings {
-  /** Gives all lines that may come into a box, those of the walls among them. */
-  readonly within: Walls["within"];
-  readonly checkTime: () => void;
-}
-
 /**
- * Where walls are open: by a doorway, or where a window, a threshold or a door is drawn. Both faces of a wall end there; a
- * wall that is a single line ends loose.
+ * Where walls may be open: both faces of a wall end there, or a wall that is a single line ends loose. Many of these are no
+ * openings: `isOpening` tells.
  */
-export function openingsOf(walls: Walls, around: Surroundings, sizes: OpeningSizes): Opening[] {
+export function possibleOpenings(walls: Walls, sizes: OpeningSizes, checkTime: () => void): Opening[] {
   const ends = countEnds(walls.lines);
-  const drawn = new Set(walls.lines);
   const found = new Map<string, Opening>();
   const loose = new Set<Opening>();
   const look = (wall: WallSegment, start: Point, end: Point) => {
@@ -55,7 +47,7 @@ export function openingsOf(walls: Walls, around: Surroundings, sizes: OpeningSiz
     if (ends.get(a) === 1 && pointDistance(start, end) > sizes.thickestWall) loose.add(opening);
   };
   for (const wall of walls.lines) {
-    around.checkTime();
+    checkTime();
     const [from, to, ink] = wall;
     // Markups have no doors.
     if (ink === undefined || pointDistance(from, to) < MIN_WALL) continue;
@@ -64,11 +56,12 @@ export function openingsOf(walls: Walls, around: Surroundings, sizes: OpeningSiz
   }
   const openings = [...found.values()];
   const hasOtherFace = otherFacesAmong(openings, sizes.thickestWall);
-  return openings.filter((opening) => {
-    around.checkTime();
-    if (!loose.has(opening) && !hasOtherFace(opening)) return false;
-    return isDoorway(opening, walls, sizes) || isFilled(opening, around.within, drawn, sizes);
-  });
+  return openings.filter((opening) => loose.has(opening) || hasOtherFace(opening));
+}
+
+/** Whether there is a doorway, or a window, a threshold or a door is drawn. `within` finds all lines, not only walls. */
+export function isOpening(opening: Opening, walls: Walls, within: Walls["within"], sizes: OpeningSizes): boolean {
+  return isDoorway(opening, walls, sizes) || isFilled(opening, within, walls, sizes);
 }
 
 /** Tells whether there is an opening on the other face of the same wall. */
@@ -112,9 +105,8 @@ function nextWall(
   const strayAt = (along: number) => clamp((STRAY * along) / length, STRAY, mostStray);
   let nearest = widest;
   let next: Point | null = null;
-  const [x1, x2] = [Math.min(end.x, limit.x), Math.max(end.x, limit.x)];
-  const [y1, y2] = [Math.min(end.y, limit.y), Math.max(end.y, limit.y)];
-  walls.within(x1, y1, x2, y2, (other) => {
+  const { x1, y1, x2, y2 } = rectFromPoints([end, limit]);
+  walls.within(x1 - mostStray, y1 - mostStray, x2 + mostStray, y2 + mostStray, (other) => {
     if (other === wall) return;
     const [a, b] = [measure(other[0]), measure(other[1])];
     const near = Math.min(a.along, b.along);
@@ -173,7 +165,7 @@ function endsWall(end: Point, beyond: Point, walls: Walls): boolean {
 function isFilled(
   [from, to]: Opening,
   within: Walls["within"],
-  walls: ReadonlySet<WallSegment>,
+  walls: Walls,
   { clearInk, widestDoor, thickestWall }: OpeningSizes,
 ): boolean {
   const width = pointDistance(from, to);
@@ -185,14 +177,15 @@ function isFilled(
   const { x1, y1, x2, y2 } = rectFromPoints([from, to]);
   let isClosed = false;
   within(x1 - reach, y1 - reach, x2 + reach, y2 + reach, (line) => {
-    if (isClosed || walls.has(line)) return;
+    if (isClosed) return;
     const [start, end, ink = 0] = line;
     // A threshold, or the inner edge of a window, is often as pale as the floor.
-    isClosed = (isNear(start, from) && isNear(end, to)) || (isNear(start, to) && isNear(end, from));
-    if (ink < SWING_INK * clearInk) return;
+    const isWhole = (isNear(start, from) && isNear(end, to)) || (isNear(start, to) && isNear(end, from));
+    if (!isWhole && ink < SWING_INK * clearInk) return;
     const [a, b] = [measure(start), measure(end)];
     const [low, high] = [Math.min(a.along, b.along), Math.max(a.along, b.along)];
-    if (high < 0 || low > width) return;
+    if (high < 0 || low > width || walls.known.has(line)) return;
+    isClosed = isWhole;
     const isParallel = Math.abs(a.off - b.off) <= STRAY;
     if (ink >= clearInk && isParallel && Math.abs(a.off) <= 0.4 * thickestWall && high - low > 0.2 * width) {
       beside += Math.min(high, width) - Math.max(low, 0);
@@ -209,7 +202,7 @@ function isFilled(
 const isNear = (a: Point, b: Point) => Math.abs(a.x - b.x) <= 2 * STRAY && Math.abs(a.y - b.y) <= 2 * STRAY;
 
 /** Collects the pieces of arcs round one side of an opening: the edge of a door draws one. */
-class Swing {
+export class Swing {
   /** By their distance from the hinge, how long they are together. */
   readonly #lengths = new Map<number, number>();
 

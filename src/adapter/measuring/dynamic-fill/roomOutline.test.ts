@@ -112,6 +112,31 @@ test.each<[string, readonly WallSegment[], left: number, right: number]>([
   }
 });
 
+/** Opens into the room on the right, where a shaft stands in the corner beyond it. */
+const upperDoor = [...door.slice(4), ...box(6.1, 1, 7, 1.04, FINE)].map(([from, to, ink]): WallSegment => {
+  const mirrored = ({ x, y }: Point) => ({ x, y: 2.9 * METRE - y });
+  return [mirrored(from), mirrored(to), ink];
+});
+
+test.each<[string, readonly WallSegment[], area: number, isDoubtful: boolean]>([
+  [
+    "a bathtub as heavy as the walls",
+    [...door, ...box(8.9, 0.3, 9.7, 2, WALL), ...box(8.95, 0.4, 9.65, 1.9, WALL)],
+    19.44,
+    false,
+  ],
+  ["the leaf of an open door in line with a shaft", [...upperDoor, ...box(8.1, 0.3, 9.7, 2, WALL)], 16.72, true],
+])(
+  "a room doesn't end at %s; where shapes alone tell another one, it is to be checked",
+  (_, lines, area, isDoubtful) => {
+    const point = { x: 8 * METRE, y: 3.5 * METRE };
+    const walls = [...sheet, ...outerWalls(), ...innerWall()];
+    const room = findRoom([...walls, ...lines], point, { unitsPerMetre: METRE, budgetMs: 10_000 });
+    expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 1);
+    expect(room?.isDoubtful).toBe(isDoubtful);
+  },
+);
+
 test("pillars are cut out of a room, furniture isn't, and drawings without weights tell no rooms", () => {
   const point = { x: METRE, y: 3.7 * METRE };
   const options = { unitsPerMetre: METRE, budgetMs: 10_000 };

@@ -8,10 +8,12 @@ import {
   polygonSignedArea,
   rectArea,
   rectFromPoints,
+  rectsIntersect,
 } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { hatchesAmong } from "./hatches";
-import { openingsOf } from "./openings";
+import { leavesAmong, THICKEST_LEAF } from "./leaves";
+import { isOpening, type Opening, possibleOpenings } from "./openings";
 import { type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoomByShape } from "./roomByShape";
 import {
@@ -39,15 +41,18 @@ export interface RoomOptions {
 }
 
 type Room = Extract<FoundOutline, { ok: true }>;
-/** How much of its outline has a wall behind it, from 0 to 1. */
-type BackedRoom = Room & { readonly backed: number };
+type BackedRoom = Room & {
+  /** How much of its outline has a wall behind it, from 0 to 1. */
+  readonly backed: number;
+  /** True for an outline that the person should check. */
+  readonly isDoubtful: boolean;
+};
 
 /** Metres, and square metres. */
 const SIGHT = 15;
 const WIDEST_OPENING = 5;
 const WIDEST_DOOR = 1.3;
 const THICKEST_WALL = 0.6;
-const THICKEST_LEAF = 0.06;
 const SHORTEST_PARTITION = 0.5;
 /** Counters and cupboards at a wall are no deeper. */
 const DEEPEST_CUPBOARD = 0.85;
@@ -55,6 +60,8 @@ const DEEPEST_CUPBOARD = 0.85;
 const DEEPEST_FIXTURE = 1;
 export const SMALLEST_ROOM = 0.3;
 const SMALLEST_PILLAR = 0.015;
+/** Less may be the lining of a wall. */
+const SMALLEST_FURNITURE = 0.3;
 /** What parts a room may lie on single lighter lines to this part: the edges of furniture do. */
 const MOST_SINGLE = 0.45;
 
@@ -66,6 +73,8 @@ const SOLID = 0.9;
 const MOST_OF_DRAWING = 0.5;
 /** Rooms with walls behind less of their outline end at something else; a long side may be a thin partition. */
 const SURELY_BACKED = 0.7;
+/** Of two outlines of a room that are backed about as much, one may leave out furniture as heavy as the walls. */
+const ABOUT_AS_MUCH = 0.95;
 /** The other face of a wall may run at this slope to the first one, and be drawn so much lighter or heavier. */
 const BEND = 0.1;
 const SAME_PEN = 0.7;
@@ -80,7 +89,7 @@ class GivenUp extends Error {}
  * The room round a point, by its walls: the heavy lines of the drawing, closed where doors and windows stand in them, or,
  * where no other face of a wall stands behind these, whatever is as thin as a wall. Null where no room can be told so.
  */
-export function findRoom(segments: readonly WallSegment[], point: Point, options: RoomOptions): Room | null {
+export function findRoom(segments: readonly WallSegment[], point: Point, options: RoomOptions): BackedRoom | null {
   const { budgetMs = 1000, now = monotonicClock, unitsPerMetre } = options;
   const end = now() + budgetMs;
   const drawn = segments.filter(([, , , isDashed]) => !isDashed);
@@ -108,17 +117,26 @@ export function findRoom(segments: readonly WallSegment[], point: Point, options
   let byWeight: BackedRoom | null = null;
   try {
     byWeight = look((search) => search.byWeight());
-    if (byWeight?.backed === 1) return byWeight;
     // Pens don't tell the walls of every drawing.
     const byShape = look((search) => search.byShape());
-    if (!byShape || !byWeight) return byShape ?? byWeight;
-    const isWider = (one: Room, other: Room) => isParted(one.ring, other.ring, DEEPEST_FIXTURE * unitsPerMetre);
-    const isSame = !isWider(byShape, byWeight) && !isWider(byWeight, byShape);
-    return byShape.backed > byWeight.backed && (isSame || byWeight.backed < SURELY_BACKED) ? byShape : byWeight;
+    return byWeight && byShape ? surerOf(byWeight, byShape, unitsPerMetre) : (byShape ?? byWeight);
   } catch (error) {
     if (error instanceof GivenUp) return byWeight;
     throw error;
   }
+}
+
+/** Of the rooms that the weight of the lines and their shapes tell, the one to trust. Where they differ and both seem sure, neither is. */
+function surerOf(byWeight: BackedRoom, byShape: BackedRoom, metre: number): BackedRoom {
+  const isWider = (one: Room, other: Room) => isParted(one.ring, other.ring, DEEPEST_FIXTURE * metre);
+  const isSame = !isWider(byShape, byWeight) && !isWider(byWeight, byShape);
+  if (!isSame && byWeight.backed >= SURELY_BACKED) {
+    return { ...byWeight, isDoubtful: byShape.backed >= SURELY_BACKED };
+  }
+  if (byShape.backed > byWeight.backed) return byShape;
+  const leftOut = polygonArea(byShape.ring) - polygonArea(byWeight.ring);
+  const isFuller = leftOut > SMALLEST_FURNITURE * metre ** 2;
+  return isSame && isFuller && byShape.backed > ABOUT_AS_MUCH * byWeight.backed ? byShape : byWeight;
 }
 
 /** How the whole drawing is drawn. */
@@ -195,7 +213,10 @@ class RoomSearch {
   }
 
   #backed(room: Room | null): BackedRoom | null {
-    return room && { ...room, backed: this.#backedShare(room.ring) };
+    if (!room) return null;
+    const backed = this.#backedShare(room.ring);
+    // Where the walls are single lines, nothing is.
+    return { ...room, backed, isDoubtful: backed > 0 && backed < SURELY_BACKED };
   }
 
   /** How much of an outline has the other face of a wall behind it, drawn with the same pen. */
@@ -270,7 +291,7 @@ class RoomSearch {
       if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) continue;
       [walls, room] = [all, part];
     }
-    const { ring, islands, bridges } = this.#part(room, walls, level) ?? room;
+    const { ring, islands } = this.#part(room, walls, level) ?? room;
     const solid = SOLID * weightAt(3 / 4, drawnInks(room.ring, walls));
     return {
       ok: true,
@@ -280,19 +301,23 @@ class RoomSearch {
           polygonArea(island) >= SMALLEST_PILLAR * this.#metre ** 2 &&
           weightAt(0, inksUnder(island, walls.lines)) >= solid,
       ),
-      bridges,
     };
   }
 
   #isRoom({ ring }: Room): boolean {
     if (polygonArea(ring) < SMALLEST_ROOM * this.#metre ** 2) return false;
-    return rectArea(rectFromPoints(ring)) <= this.options.largest;
+    return !this.#isTooLarge(ring);
+  }
+
+  #isTooLarge(ring: Ring): boolean {
+    return rectArea(rectFromPoints(ring)) > this.options.largest;
   }
 
   /** Where thin partitions divide the room after all, the part with the point. */
   #part(room: Room, walls: Walls, level: number): Room | null {
-    const known = new Set(walls.lines);
-    const lighter = this.#lines.filter((line) => !known.has(line));
+    const { known } = walls;
+    const leaves = leavesAmong(this.#lines, this.#within, this.#metre);
+    const lighter = this.#lines.filter((line) => !known.has(line) && !leaves.has(line));
     const isInside = (line: WallSegment) => {
       const { x, y } = midpoint(line[0], line[1]);
       return ringHolds(room.ring, x, y);
@@ -313,22 +338,35 @@ class RoomSearch {
     return wallsOf(lines, this.point, this.#metre);
   }
 
-  /** The outline round the point by these walls, with their openings closed. */
+  /**
+   * The outline round the point by these walls, with their openings closed. To test an opening takes long, so only those
+   * that stand at an outline are: the ones that are none make way for a larger outline.
+   */
   #outline(walls: Walls, level: number): Room | null {
     const { gap, now } = this.options;
-    const openings = openingsOf(
-      walls,
-      { within: this.#within, checkTime: () => this.#checkTime() },
-      {
-        widest: WIDEST_OPENING * this.#metre,
-        widestDoor: WIDEST_DOOR * this.#metre,
-        thickestWall: THICKEST_WALL * this.#metre,
-        clearInk: CLEAR * level,
-      },
-    );
-    const { x, y } = this.point;
-    const found = findClosedOutline([...walls.lines, ...openings], x, y, { gap, budgetMs: this.#checkTime(), now });
-    return found.ok ? found : null;
+    const sizes = {
+      widest: WIDEST_OPENING * this.#metre,
+      widestDoor: WIDEST_DOOR * this.#metre,
+      thickestWall: THICKEST_WALL * this.#metre,
+      clearInk: CLEAR * level,
+    };
+    const isReal = (opening: Opening) => {
+      this.#checkTime();
+      return isOpening(opening, walls, this.#within, sizes);
+    };
+    const outlineWith = (openings: readonly Opening[]): Room | null => {
+      const { x, y } = this.point;
+      const found = findClosedOutline([...walls.lines, ...openings], x, y, { gap, budgetMs: this.#checkTime(), now });
+      return found.ok && !this.#isTooLarge(found.ring) ? found : null;
+    };
+    const possible = possibleOpenings(walls, sizes, () => this.#checkTime());
+    const smallest = outlineWith(possible);
+    if (!smallest) return null;
+    const box = rectFromPoints(smallest.ring);
+    const isNear = (opening: Opening) => rectsIntersect(box, rectFromPoints(opening));
+    const [near, others] = [possible.filter(isNear), possible.filter((opening) => !isNear(opening))];
+    const real = near.filter(isReal);
+    return real.length === near.length ? smallest : outlineWith([...real, ...others.filter(isReal)]);
   }
 
   #checkTime(): number {

@@ -1,8 +1,8 @@
 import { midpoint, type Point, pointDistance, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { graphAmong, PLACES_PER_UNIT } from "./closedOutline";
+import { graphAmong } from "./closedOutline";
 import { Groups } from "./groups";
 import type { LineGraph } from "./lineGraph";
-import { LineGrid } from "./lineGrid";
+import { LineGrid, PLACES_PER_UNIT } from "./lineGrid";
 import type { WallSegment } from "./rings";
 import { boxOf } from "./wallLines";
 

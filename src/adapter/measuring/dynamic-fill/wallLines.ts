@@ -6,9 +6,8 @@ import {
   rectFromPoints,
   segmentsIntersect,
 } from "@quorvel/core/geometry";
-import { PLACES_PER_UNIT } from "./closedOutline";
 import { Groups } from "./groups";
-import { LineGrid } from "./lineGrid";
+import { LineGrid, PLACES_PER_UNIT, wholeLinesOf } from "./lineGrid";
 import type { WallSegment } from "./rings";
 
 /** What strays no further from the line of a wall, in page units, runs in it. */
@@ -32,6 +31,8 @@ export function measureFrom(from: Point, to: Point): (point: Point) => Measured 
 /** The lines that are taken for walls. */
 export interface Walls {
   readonly lines: readonly WallSegment[];
+  /** The same lines, to tell whether a line is among them. */
+  readonly known: ReadonlySet<WallSegment>;
   /** Lines of small shapes that touch nothing else: a pillar, the frame of a label, a piece of wall between two doors. */
   readonly free: ReadonlySet<WallSegment>;
   /** The marks of dimensions and their like, which aren't among the lines: short ones with loose ends, and thin bodies. */
@@ -155,14 +156,10 @@ function jointsAmong(short: readonly WallSegment[], walls: readonly WallSegment[
 
 /** Finds the lines that may come into a box. */
 export function finderOf(lines: readonly WallSegment[]): Walls["within"] {
-  const places = (place: (line: WallSegment) => number) =>
-    Float64Array.from(lines, (line) => Math.round(place(line) * PLACES_PER_UNIT));
-  const [ax, ay] = [places(([from]) => from.x), places(([from]) => from.y)];
-  const [bx, by] = [places(([, to]) => to.x), places(([, to]) => to.y)];
-  const grid = new LineGrid({ count: lines.length, ax, ay, bx, by }, () => {});
+  const grid = new LineGrid(wholeLinesOf(lines), () => {});
   return (x1, y1, x2, y2, meet) => {
-    const [left, bottom, right, top] = [x1, y1, x2, y2].map((place) => place * PLACES_PER_UNIT);
-    grid.within(left, bottom, right, top, (line) => meet(lines[line]));
+    const meetLine = (line: number) => meet(lines[line]);
+    grid.within(x1 * PLACES_PER_UNIT, y1 * PLACES_PER_UNIT, x2 * PLACES_PER_UNIT, y2 * PLACES_PER_UNIT, meetLine);
   };
 }
 
@@ -226,7 +223,7 @@ function isMarked([from, to]: WallSegment, [a, b]: WallSegment): boolean {
 }
 
 /** Whether another line runs beside this one, as long as it and no further off than that. */
-function isBeside([from, to]: WallSegment, [a, b]: WallSegment, reach: number): boolean {
+export function isBeside([from, to]: WallSegment, [a, b]: WallSegment, reach: number): boolean {
   const [first, second] = pointDistance(from, a) < pointDistance(from, b) ? [a, b] : [b, a];
   const [dx, dy] = [first.x - from.x, first.y - from.y];
   const off = Math.hypot(dx, dy);
@@ -274,6 +271,7 @@ export function wallsOf(segments: readonly WallSegment[], point: Point, metre: n
   const within = finderOf(lines);
   return {
     lines,
+    known: new Set(lines),
     marks: segments.filter(isMark),
     within,
     free: new Set(
@@ -335,7 +333,7 @@ function isFree(shape: readonly WallSegment[], point: Point, largest: number, wi
   if (Math.max(right - left, top - bottom) > largest) return false;
   if (point.x > left && point.x < right && point.y > bottom && point.y < top) return false;
   let isTouched = false;
-  within(left, bottom, right, top, (line) => {
+  within(left - MEET, bottom - MEET, right + MEET, top + MEET, (line) => {
     if (!isTouched && !own.has(line)) isTouched = shape.some((side) => meet(side, line));
   });
   return !isTouched;

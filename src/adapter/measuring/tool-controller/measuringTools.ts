@@ -41,7 +41,7 @@ const FILL_MESSAGES: Readonly<Record<FillProblem, string>> = {
   none: "No closed outline round that point.",
 };
 
-const DOUBTFUL_FILL = "No room could be told there, so the nearest lines were filled. Check the outline.";
+const DOUBTFUL_FILL = "No room could be told for certain there. Check the outline.";
 const STRAIGHT_ARC = "Those three points are on one line, so there is no arc. Place the middle point off the line.";
 
 /** The page's measuring tools, each with what the person has set for it. */

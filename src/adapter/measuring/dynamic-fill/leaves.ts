@@ -1,0 +1,58 @@
+import { distanceToSegment, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import { Swing } from "./openings";
+import type { WallSegment } from "./rings";
+import { finderOf, isBeside, measureFrom, type Walls } from "./wallLines";
+
+/** Metres. */
+const NARROWEST = 0.5;
+const WIDEST = 1.3;
+export const THICKEST_LEAF = 0.06;
+/** The arc may begin at either corner of a leaf, so its radius differs by this part of the leaf's width. */
+const UNEVEN = 0.1;
+
+/**
+ * The long sides of open doors that are drawn as bars: two lines closer than the faces of a wall, with the arc that they
+ * swing along. The leaf of a closed door has something at both ends, and closes a room like a wall.
+ */
+export function leavesAmong(
+  lines: readonly WallSegment[],
+  within: Walls["within"],
+  metre: number,
+): ReadonlySet<WallSegment> {
+  const lengthOf = ([from, to]: WallSegment) => pointDistance(from, to);
+  const long = lines.filter((line) => lengthOf(line) >= NARROWEST * metre);
+  const near = finderOf(long);
+  const reach = THICKEST_LEAF * metre;
+  const leaves = new Set<WallSegment>();
+  for (const side of long) {
+    if (lengthOf(side) > WIDEST * metre) continue;
+    const [from, to] = side;
+    const { x1, y1, x2, y2 } = rectFromPoints([from, to]);
+    const otherSides: WallSegment[] = [];
+    let [startMeets, endMeets] = [false, false];
+    near(x1 - reach, y1 - reach, x2 + reach, y2 + reach, (other) => {
+      if (other === side) return;
+      if (isBeside(side, other, reach)) otherSides.push(other);
+      else {
+        startMeets ||= distanceToSegment(from, other[0], other[1]) <= reach;
+        endMeets ||= distanceToSegment(to, other[0], other[1]) <= reach;
+      }
+    });
+    const isOpen = otherSides.length > 0 && !(startMeets && endMeets);
+    if (isOpen && isSwung(side, within)) for (const line of [side, ...otherSides]) leaves.add(line);
+  }
+  return leaves;
+}
+
+/** Whether a quarter of a circle is drawn round one end of a line, through the other one. */
+function isSwung([from, to]: WallSegment, within: Walls["within"]): boolean {
+  const width = pointDistance(from, to);
+  const measure = measureFrom(from, to);
+  const swings = [new Swing(0, width), new Swing(width, width)];
+  const reach = (1 + UNEVEN) * width;
+  const { x1, y1, x2, y2 } = rectFromPoints([from, to]);
+  within(x1 - reach, y1 - reach, x2 + reach, y2 + reach, ([start, end]) => {
+    for (const swing of swings) swing.add(measure(start), measure(end));
+  });
+  return swings.some((swing) => swing.isDrawn(1 - UNEVEN, 1 + UNEVEN));
+}
