@@ -6,7 +6,6 @@ import {
   newJoinCode,
   parseJoinCode,
   randomBelow,
-  shortenName,
   splitEmailList,
   uniqueItemName,
 } from "./namesAndJoinCodes";
@@ -29,7 +28,6 @@ test("a taken name gets the next free number before its extension", () => {
   expect(uniqueItemName("plan.pdf", taken)).toBe("plan (4).pdf");
   expect(uniqueItemName("plan (3).pdf", taken)).toBe("plan (4).pdf");
   expect(uniqueItemName("v1.drawings of the roof", taken)).toBe("v1.drawings of the roof (2)");
-  expect(shortenName("ab 🏠🏠", 4)).toBe("ab…");
 });
 
 test("join codes are read in every form that people copy them in", () => {

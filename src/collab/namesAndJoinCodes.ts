@@ -36,15 +36,6 @@ export function itemNameProblem(text: string, max?: number): string | null {
   return checkItemName(text, max).message || null;
 }
 
-export function shortenName(text: string, max: number): string {
-  const characters = [...text];
-  if (characters.length <= max) return text;
-  return `${characters
-    .slice(0, max - 1)
-    .join("")
-    .trimEnd()}…`;
-}
-
 const comparable = (name: string) => name.trim().toLocaleLowerCase();
 
 export function sameName(a: string, b: string): boolean {

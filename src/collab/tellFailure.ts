@@ -1,7 +1,11 @@
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
 
+export function showFailure(error: unknown): void {
+  showToast(messageOf(error), "error");
+}
+
 /** For work that nobody waits for: the person is told when it fails. */
 export function tellFailure(work: Promise<unknown>): void {
-  work.catch((error: unknown) => showToast(messageOf(error), "error"));
+  work.catch(showFailure);
 }

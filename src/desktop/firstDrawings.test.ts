@@ -9,11 +9,15 @@ test("drawings that the shell sends before they can be opened are opened first",
   };
   const desktop = { ready: vi.fn(), onOpen };
   const file = (name: string) => ({ name }) as OpenedFile;
-  askForDrawings(desktop);
+  const early: string[] = [];
+  askForDrawings(desktop, ({ name }) => early.push(name));
   expect(desktop.ready).toHaveBeenCalledOnce();
   for (const name of ["a", "b"]) send(file(name));
   const opened: string[] = [];
   openShellDrawings(desktop, ({ name }) => opened.push(name));
   send(file("c"));
-  expect(opened).toEqual(["a", "b", "c"]);
+  expect([early, opened]).toEqual([
+    ["a", "b"],
+    ["a", "b", "c"],
+  ]);
 });

@@ -7,10 +7,17 @@ const waiting: OpenedFile[] = [];
 let isAsked = false;
 let opener: Open | null = null;
 
-/** Has the shell read its drawings while the page's own code is still on its way. */
-export function askForDrawings(desktop: Pick<QuorvelDesktop, "onOpen" | "ready">): void {
+/** Has the shell read its drawings while the page's own code is still on its way. `whenEarly` gets those that wait for it. */
+export function askForDrawings(desktop: Pick<QuorvelDesktop, "onOpen" | "ready">, whenEarly: Open): void {
   isAsked = true;
-  desktop.onOpen((file) => (opener ? opener(file) : waiting.push(file)));
+  desktop.onOpen((file) => {
+    if (opener) {
+      opener(file);
+      return;
+    }
+    waiting.push(file);
+    whenEarly(file);
+  });
   desktop.ready();
 }
 

@@ -24,8 +24,13 @@ export function fileTypeTag(name: string): string {
   return dot > 0 && ending.length <= 5 ? ending.toUpperCase() : "FILE";
 }
 
-/** A file's name, cut off where it is long, without characters that can't be seen or change how the text beside them runs. */
-export function shownFileName(name: string, longest = 60): string {
-  const clean = [...name.normalize("NFC").replace(/[\p{Cc}\p{Cf}]/gu, "")];
-  return clean.length > longest ? `${clean.slice(0, longest - 3).join("")}...` : clean.join("");
+/** As sentences show a name: cut off where it is long, without what can't be seen or changes how the text beside it runs. */
+export function shortenName(name: string, longest = 60): string {
+  const characters = [...name.normalize("NFC").replace(UNSEEN, "")];
+  if (characters.length <= longest) return characters.join("");
+  const start = characters.slice(0, longest - 1).join("");
+  return `${start.trimEnd()}…`;
 }
+
+/** Without the two joiners: letters and emojis look different without them. */
+const UNSEEN = /(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu;

@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { inTurn } from "@app/state/drawing";
+import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { makeAdapter } from "../engine";
@@ -113,6 +114,10 @@ describe("on a drawing", () => {
     fire("paste", data);
     const { selection } = adapter.requireMarkupEngine();
     await vi.waitFor(() => expect(selection.annotations).toMatchObject([{ type: "stamp", image: { pixelWidth: 60 } }]));
+    await adapter.placeImageAsStamp(await pictureOf(4000, 3000, "image/png"));
+    const [{ page, box }] = selection.annotations as MarkupOf<"stamp">[];
+    const [left, right] = [box.x1, box.x2].map((x) => adapter.pdfToClient(page, x, box.y1)!.x);
+    expect(right - left).toBeCloseTo(300, 0); // a third of the view
     await adapter.placeImageAsStamp(new Blob(["torn"], { type: "image/png" }));
     expect(appStore.get().toast).toMatchObject({ kind: "error", text: "That image could not be read." });
   });

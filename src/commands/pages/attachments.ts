@@ -2,7 +2,7 @@
 
 import { chooseTool } from "@app/commands/tool-choice";
 import { downloadBlob } from "@app/drawings/exporting";
-import { countText, shownFileName } from "@app/model/wording";
+import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { type PinnedFile, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -112,7 +112,7 @@ export async function startPin(files: readonly File[]): Promise<boolean> {
     const { PAGE_ATTACH_LIMITS } = await attachments();
     const { kept, note }: LimitedPick<File> = limitFilePick(files, PAGE_ATTACH_LIMITS);
     if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
-    const pin = { names: kept.map(({ name }) => shownFileName(name)), files: await contentsOf(kept) };
+    const pin = { names: kept.map(({ name }) => shortenName(name)), files: await contentsOf(kept) };
     chooseTool("select");
     const box = { purpose: "pin", pages: [], page: null, rect: null, pin } as const;
     pagePanelStore.set({ box, dialog: null, menu: null });

@@ -1,5 +1,5 @@
 /** What changes the layers that the PDF itself has. */
-import { countText, shownFileName } from "@app/model/wording";
+import { countText, shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
@@ -85,6 +85,6 @@ export function importAsLayer({ file, sourcePage, name, ...placing }: LayerSourc
     const place = { page: appStore.get().page - 1, sourcePage: sourcePage - 1 };
     const { bytes } = await importLayerIntoFile(await bytesForEdit(), { ...placing, ...place, name, source });
     await reopenWith(name ? `Import ${name}`.slice(0, MAX_STEP_NAME) : "Import layer", bytes);
-    showToast(`Imported ${shownFileName(file.name)} as a layer`);
+    showToast(`Imported ${shortenName(file.name)} as a layer`);
   });
 }

@@ -1,3 +1,4 @@
+import { draftKey } from "@app/drawings/drafts";
 import { installTabs } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
@@ -172,6 +173,8 @@ describe("saving", () => {
     Object.assign(drawing, { bytes: null, disk: null, file: new Blob(["big"]) });
     expect(await saveDrawing(shell.desktop)).toBe(true);
     expect(drawing.file?.size).toBe(4);
+    // What is drawn from now on is kept for the file as it is now.
+    expect(drawing.drafts.map(({ key }) => key)).toEqual([draftKey("big.pdf", [bytes("b"), bytes("more")])]);
     shell.answers.push({ ...changed, mismatch: true });
     expect(await saveDrawing(shell.desktop)).toBe(false);
     expect([toast(), shell.written.length]).toEqual([error, 2]);

@@ -7,10 +7,12 @@ export {
   keepNoteText,
   listKeptFiles,
   openKeptFile,
+  PAGES_COPY,
+  wantDrafts,
   wasOpenedFromCopy,
 } from "./keptFiles";
-export { draftKey, endsOfFile, type FileParts, keptFileId } from "./keys";
+export { draftKey, endsOfFile, type FileParts, keptFileId, nameForKey } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
 export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
-export type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
+export type { ChangedPages, DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";

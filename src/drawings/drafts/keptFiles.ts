@@ -6,6 +6,9 @@ import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
 import type { DurableStore, KeptFileMeta } from "./records";
 
+/** The ids of copies begin so that hold changed pages. They belong to their drafts, and are no drawings by themselves. */
+export const PAGES_COPY = "pages ";
+
 const MIB = 1024 * 1024;
 /** Drawings of this size are read from the disk part by part, and never copied. */
 const READ_BY_PARTS_FROM = 128 * MIB;
@@ -38,7 +41,7 @@ export async function keepDrawingCopy(
   const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now() };
   try {
     const free = estimate?.quota === undefined ? Number.POSITIVE_INFINITY : estimate.quota - (estimate.usage ?? 0);
-    const others = (await store.listFiles()).filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
+    const others = (await copiesIn(store)).filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
     const tooMany = Math.max(0, others.length + 1 - maxFiles);
     const leaving = others.splice(0, tooMany + (bytes.length > free / 2 ? 1 : 0));
     // Nothing is deleted for a copy that doesn't fit even then.
@@ -88,12 +91,16 @@ export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id:
 /** The newest first; none when the browser's storage fails. */
 export async function listKeptFiles(): Promise<readonly KeptFileMeta[]> {
   const durable = await draftStorage().durable;
-  const files = await durable.listFiles().catch(() => []);
+  const files = await copiesIn(durable).catch(() => []);
   return files.toSorted((a, b) => b.at - a.at);
 }
 
 /** Keys of drawings that are being opened from their kept copy: the person wants what was drawn on them. */
 const openedFromCopy = new Set<string>();
+
+async function copiesIn(store: DurableStore): Promise<readonly KeptFileMeta[]> {
+  return (await store.listFiles()).filter(({ id }) => !id.startsWith(PAGES_COPY));
+}
 
 /** Fails when the copy is gone. */
 export async function openKeptFile(id: string): Promise<void> {
@@ -127,4 +134,9 @@ export async function forgetKeptFile(id: string): Promise<void> {
     const draft = readLocalDraft(local, key) ?? (await durable.getDraft(key).catch(() => null));
     if (draft?.file === id) await storage.drop(key).catch(() => {});
   }
+}
+
+/** The person wants the drafts under this key, as when its drawing is opened from a copy. */
+export function wantDrafts(key: string): void {
+  openedFromCopy.add(key);
 }

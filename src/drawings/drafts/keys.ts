@@ -24,7 +24,12 @@ export function draftKey(name: string, file: FileParts): string {
   const hash = new Fnv1a();
   for (const bytes of stretch(file, 0, Math.min(length, KEY_STRETCH))) hash.add(bytes);
   for (const bytes of stretch(file, Math.max(KEY_STRETCH, length - KEY_STRETCH), length)) hash.add(bytes);
-  return `${name.slice(0, NAME_LENGTH)}|${length}|${hash}`;
+  return `${nameForKey(name)}|${length}|${hash}`;
+}
+
+/** As much of a drawing's name as the keys of its drafts have. */
+export function nameForKey(name: string): string {
+  return name.slice(0, NAME_LENGTH);
 }
 
 /** The part of a draft's key that tells its drawing's name. */

@@ -90,7 +90,7 @@ export function removeLocalDraft(storage: LocalStorage | null, key: string): voi
   }
 }
 
-/** The first 120 characters of the names of drawings with drafts. */
+/** The names of drawings with drafts, as `nameForKey` gives them. */
 export function draftNames(storage: LocalStorage | null): ReadonlySet<string> {
   return new Set(localDraftKeys(storage).map(nameInKey));
 }

@@ -18,8 +18,26 @@ export interface DraftRecord {
   readonly withoutPages?: readonly number[];
   /** The file still holds what was redacted. */
   readonly unredacted?: true;
+  /** The drawing's pages were others than those of the file. */
+  readonly changedPages?: ChangedPages;
   /** What stood in the text field over a page. */
   readonly typed?: TypedPageText;
+}
+
+/** A copy of a drawing that has its pages as they were changed. */
+export interface ChangedPages {
+  /** The copy's id. */
+  readonly file: string;
+  /** Under which its own drafts lie. */
+  readonly key: string;
+  /** For each of its pages, which one of the file on the disk that was; -1 for a new one. */
+  readonly pages: readonly number[];
+  /** The file on the disk, as copies of drawings are named. */
+  readonly of: string | null;
+  /** How many pages the file on the disk has. */
+  readonly count: number;
+  /** The next save must not build on the file on the disk. */
+  readonly isAfresh?: true;
 }
 
 /** One change of a markup since the draft was written. */

@@ -1,6 +1,6 @@
 import { type Drawing, noteChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
-import { draftKeyForOpening } from "../save-state";
+import { draftKeyForOpening, openWithChangedPages } from "../save-state";
 import { type OpenRequest, openInTurn } from "./openInTurn";
 
 /** Opens a file's bytes in a new tab; null when that failed, which the page shows. */
@@ -8,7 +8,10 @@ export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest 
   const { id, token, seen, hasDrafts = true } = request;
   return openInTurn(name, request, async (turn, signal) => {
     const draftKey = hasDrafts ? await draftKeyForOpening(name, bytes) : null;
-    return currentAdapter().open(bytes, name, turn, { id, token, seen, draftKey, signal });
+    const open = (content: Uint8Array, key: string | null) =>
+      currentAdapter().open(content, name, turn, { id, token, seen, draftKey: key, signal });
+    const changed = draftKey && (await openWithChangedPages(bytes, draftKey, Boolean(token), open));
+    return changed || open(bytes, draftKey);
   });
 }
 

@@ -28,6 +28,7 @@ import {
 } from "../drafts";
 import { newDraftKey } from "./draftPlaces";
 import { markupsWithWork, putMarkups } from "./layingOver";
+import { PageKeeper } from "./pageKeeper";
 import { clockTime } from "./saveBadge";
 import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from "./saveState";
 
@@ -89,7 +90,14 @@ export class DraftKeeper {
   /** The copy of the file for a browser that can't open it again by itself. */
   #copy: "none" | "asked" | { readonly id: string } = "none";
 
+  readonly #pages: PageKeeper;
+
   constructor(readonly drawing: Drawing) {
+    this.#pages = new PageKeeper(drawing, {
+      keepWhole: () => this.keepWhole(),
+      areWanted: () => !isInSession(drawing) && saveTargetOf(drawing) !== "library",
+      failed: (message) => this.tell({ state: { kind: "error", message } }),
+    });
     this.#unanswered = drawing.drafts[0] ?? null;
     this.#wholePages = drawing.pageIds;
   }
@@ -130,6 +138,7 @@ export class DraftKeeper {
     if (this.#told.state.kind !== "pending") this.tell({ state: { kind: "pending" } });
     this.#schedule(QUIET_MS);
     this.#keepCopy();
+    this.#pages.noted();
   }
 
   #journalChange({ origin, added, modified, removed }: StoreChange): void {
@@ -234,6 +243,7 @@ export class DraftKeeper {
       await this.keepWhole();
       if (saveBack) await saveBack(this.drawing);
       else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
+      else if (this.#pages.hindrance) throw new Error(this.#pages.hindrance);
     } catch (error) {
       this.tell({ state: { kind: "error", message: messageOf(error) } });
       return false;
@@ -283,6 +293,7 @@ export class DraftKeeper {
     const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
       const { redacted } = place;
+      const changedPages = this.#pages.copyFor(place);
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
@@ -291,6 +302,7 @@ export class DraftKeeper {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
         ...(redacted && { unredacted: true }),
         ...(withoutPages.length > 0 && { withoutPages }),
+        ...(changedPages && { changedPages }),
         ...(typed && typedPage >= 0 && { typed: { ...typed, page: typedPage } }),
         ...(typeof this.#copy === "object" && { file: this.#copy.id }),
       });
@@ -408,6 +420,11 @@ export class DraftKeeper {
     return true;
   }
 
+  /** It was opened with its pages as they were changed, from this copy. */
+  tookUpPages(copy: string, bytes: Uint8Array, place: DraftPlace): void {
+    this.#pages.tookUp(copy, bytes, place);
+  }
+
   // ---- Saves
 
   /**
@@ -427,6 +444,7 @@ export class DraftKeeper {
   saved(place: DraftPlace | null): void {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
+    void this.#pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
     if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.#unanswered));
@@ -447,7 +465,9 @@ export class DraftKeeper {
     clearTimeout(this.#timer);
     const { drafts } = this.drawing;
     this.drawing.drafts = [];
+    if (this.#pages.isPlaceOfCopy(this.#unanswered)) return;
     await this.#drop(drafts.filter((place) => place !== this.#unanswered));
+    await this.#pages.done();
   }
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */

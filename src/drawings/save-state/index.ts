@@ -1,4 +1,5 @@
 // The React hook stands in ./useSaveState, which brings in the component framework.
+export { openWithChangedPages } from "./changedPages";
 export { draftKeyForOpening, keepRedactionMarks } from "./draftPlaces";
 export { type AnnounceFile, onSaved, runSave, type SavedFile, type SaveWriter } from "./runSave";
 export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";

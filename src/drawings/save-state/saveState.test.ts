@@ -2,13 +2,20 @@ import { appStore } from "@app/state/app-store";
 import {
   type Drawing,
   inTurn,
+  isUnsaved,
   makeDrawing,
   newPageIds,
   noteChange,
   noteSaved,
   setFrontDrawing,
 } from "@app/state/drawing";
-import { draftHooks, libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
+import {
+  draftHooks,
+  libraryHooks,
+  pageTextHooks,
+  setCurrentAdapter,
+  type TypedPageText,
+} from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
@@ -17,6 +24,7 @@ import { quadFromRect } from "@quorvel/core/geometry";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftStorage } from "../drafts";
+import { openWithChangedPages } from "./changedPages";
 import { keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
@@ -92,6 +100,58 @@ test("in a browser older drafts wait for the person's answer, and nothing takes 
   expect([await kept(), state().kind]).toEqual([{ draft: 'name="old" name="new"', journal: [] }, "saved"]);
 });
 
+test("changed pages are kept with all that lies on them, until they are saved", async () => {
+  await openDrawing();
+  const disk = new Uint8Array([1]);
+  Object.assign(drawing, { disk: { bytes: disk, plain: disk, from: drawing.bytes } });
+  const reopened = async (isKnown: boolean, file = disk) => {
+    const open = async (bytes: Uint8Array, key: string) => {
+      const pageIds = newPageIds(2);
+      return makeDrawing({ name: "plan.pdf", bytes, pageIds, drafts: [{ key, pageIds }] });
+    };
+    return openWithChangedPages(file, KEY, isKnown, open);
+  };
+  expect(await reopened(true)).toBeNull();
+
+  const [page] = drawing.pageIds;
+  Object.assign(drawing, { bytes: new Uint8Array([2, 2]), pageIds: [...newPageIds(1), page] });
+  draw("new");
+  await rest();
+  await rest();
+  const back = (await reopened(false))!;
+  expect([back.bytes, back.disk?.bytes, isUnsaved(back)]).toEqual([new Uint8Array([2, 2]), disk, true]);
+  // The drafts of the file go on, and count its pages.
+  expect(back.drafts.map(({ key, pageIds }) => [key === KEY, pageIds])).toEqual([
+    [true, [back.pageIds[1]]],
+    [false, back.pageIds],
+  ]);
+  expect((await draftStorage().read(back.drafts[1].key)).draft?.xfdf).toMatch('name="new"');
+  expect(await reopened(false, new Uint8Array([3]))).toBeNull(); // a stranger of the same name
+
+  // Back in the old order, but turned.
+  Object.assign(drawing, { bytes: new Uint8Array([4, 4]), pageIds: drawing.drafts[0].pageIds });
+  noteChange(drawing);
+  await rest();
+  await rest();
+  expect((await reopened(true))?.bytes).toEqual(new Uint8Array([4, 4]));
+
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([2, 2])]);
+    return { ok: true };
+  });
+  await rest();
+  expect([await reopened(true), await (await draftStorage().durable).listFiles()]).toEqual([null, []]);
+});
+
+test("a protected drawing whose pages have changed says that only a save keeps them", async () => {
+  await openDrawing();
+  Object.assign(drawing, { bytes: new Uint8Array([2]), lock: {} });
+  draw("a");
+  await rest();
+  expect(state()).toEqual({ kind: "error", message: "its changed pages are kept nowhere else" });
+  expect(await (await draftStorage().durable).listFiles()).toEqual([]);
+});
+
 test("a redaction that was never saved leaves its marks with the file", async () => {
   await openDrawing();
   const quads = [quadFromRect({ x1: 0, y1: 0, x2: 9, y2: 9 })];
@@ -130,6 +190,30 @@ test("scales that can't be restored stay in the older draft", async () => {
   setCurrentAdapter(fakeAdapter());
   await restoreDraft();
   expect([isDraftOffered(), state().kind]).toEqual([false, "saved"]);
+});
+
+test("words in the text field over a page come back with the drafts", async () => {
+  const typed = { page: 0, text: "half a sen", instead: null } as TypedPageText;
+  pageTextHooks.typedOn = () => typed;
+  await openDrawing();
+  noteChange(drawing);
+  await rest();
+  pageTextHooks.typedOn = undefined;
+  const again = makeDrawing({
+    name: "plan.pdf",
+    bytes: new Uint8Array(1),
+    pageIds: drawing.pageIds,
+    drafts: drawing.drafts,
+  });
+  await show(null);
+  drawing = again;
+  await show(drawing);
+  await openDrawing();
+  const back: TypedPageText[] = [];
+  pageTextHooks.bringBack = (_, words) => back.push(words);
+  await restoreDraft();
+  pageTextHooks.bringBack = undefined;
+  expect([back, appStore.get().dirty]).toEqual([[typed], true]);
 });
 
 test("a draft that is discarded makes room for the next", async () => {

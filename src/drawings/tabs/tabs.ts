@@ -99,7 +99,7 @@ async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<"none" | "dr
   return answer === "save" && (await saveToClose(drawing, turn)) ? "none" : "kept";
 }
 
-/** Drafts hold no page edits, and there are none of drawings that are read by ranges. */
+/** Changed pages are kept some time after the markups, and not those of every drawing. */
 const draftsHoldAll = ({ bytes, disk }: Drawing) => bytes !== null && disk?.from === bytes;
 
 /** True when everything is saved. Whoever saves tells what went wrong. */

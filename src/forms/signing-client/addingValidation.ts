@@ -1,12 +1,18 @@
 import { downloadBlob, drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening";
 import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, isUnsaved } from "@app/state/drawing";
+import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, type SignedBytes } from "@app/state/engine-access";
 import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
 import { type AddedValidation, addValidationData, LtvError } from "@quorvel/forms/digital/validation-data";
 import { signaturesStore } from "./signaturesState";
 import { validationResultNote } from "./validationTexts";
+
+interface SignedFile {
+  readonly original: Uint8Array;
+  /** Of a protected drawing. */
+  readonly encrypted: SignedBytes | null;
+}
 
 interface ValidatedCopy {
   readonly bytes: Uint8Array;
@@ -21,8 +27,11 @@ export async function addValidation(): Promise<void> {
   if (!drawing || signaturesStore.get().busy) return;
   signaturesStore.set({ busy: true });
   try {
-    const encrypted = currentAdapter().signedBytes();
-    const copy = await addTo(drawing, await fileToComplete(drawing, encrypted), encrypted);
+    const file = await inTurn(async () => {
+      await drawing.writing;
+      return frontDrawing() === drawing ? fileToComplete(drawing) : null;
+    });
+    const copy = file && (await addTo(drawing, file));
     if (!copy) return;
     await openBytes(copy.bytes, copy.name);
     showToast(copy.note, copy.isLacking ? "error" : "info");
@@ -34,19 +43,17 @@ export async function addValidation(): Promise<void> {
 }
 
 /** Markups go into the copy, but for those that would break a signature. */
-async function fileToComplete(drawing: Drawing, encrypted: SignedBytes | null): Promise<Uint8Array | null> {
+async function fileToComplete(drawing: Drawing): Promise<SignedFile | null> {
   const adapter = currentAdapter();
+  const encrypted = adapter.signedBytes();
   const report = isUnsaved(drawing) ? await adapter.savePdfReport().catch(() => null) : null;
-  return report?.breaks.length === 0 ? report.bytes : (encrypted?.bytes ?? adapter.readDocumentBytes());
+  const whole = report?.breaks.length === 0 ? report.bytes : null;
+  const original = whole ?? encrypted?.bytes ?? (await adapter.readDocumentBytes());
+  return original && { original, encrypted };
 }
 
 /** Null when no copy was made, which the person was told. */
-async function addTo(
-  drawing: Drawing,
-  original: Uint8Array | null,
-  encrypted: SignedBytes | null,
-): Promise<ValidatedCopy | null> {
-  if (!original) return null;
+async function addTo(drawing: Drawing, { original, encrypted }: SignedFile): Promise<ValidatedCopy | null> {
   const added = await addValidationData(original, {
     fetch: relayRevocationFetch(signaturesStore.get().relay),
     ...(encrypted && {

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvel/core/messageOf";
 import NSpell from "nspell";
 import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./messages";
 
@@ -16,7 +17,7 @@ export class Speller {
         const answer = await this.#answerTo(request);
         return answer && { id, ...answer };
       } catch (error) {
-        return { id, error: error instanceof Error ? error.message : String(error) };
+        return { id, error: messageOf(error) };
       }
     });
     this.#last = reply;

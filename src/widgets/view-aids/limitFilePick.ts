@@ -1,4 +1,4 @@
-import { shownFileName } from "@app/model/wording";
+import { shortenName } from "@app/model/wording";
 
 export interface FilePickLimits {
   readonly files: number;
@@ -52,7 +52,7 @@ function noteAbout(skipped: readonly { name: string; why: SkipReason }[], limits
     total: `over ${sizeText(limits.totalBytes)} together`,
   };
   const why = [...new Set(skipped.map((file) => reasons[file.why]))].join(", ");
-  return `${subject(skipped.map(({ name }) => shownFileName(name)))} left out: ${why}`;
+  return `${subject(skipped.map(({ name }) => shortenName(name)))} left out: ${why}`;
 }
 
 function subject(names: readonly string[]): string {

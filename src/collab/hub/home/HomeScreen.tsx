@@ -3,15 +3,15 @@ import type { Project } from "@app/model/hub/project";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
 import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
-import { useEffect, useState } from "react";
 import { serviceState } from "../../cloud/serviceCatalogue";
-import { type LibraryItem, library, openFromLibrary, PERSONAL } from "../../library/store";
-import { tellFailure } from "../../tellFailure";
+import { type LibraryItem, openFromLibrary, PERSONAL } from "../../library/store";
+import { showFailure, tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { KeptDrawings, OnThisComputer, OpenDrawings } from "../library-screen";
 import { Blank } from "../shared/Blank";
 import { HubSection, Screen } from "../shared/Screen";
 import { sizeText } from "../shared/sizeText";
+import { useRecentItems } from "../shared/useRecentItems";
 import { AddAccountMenu } from "./AddAccountMenu";
 
 const MOST_RECENT = 15;
@@ -20,7 +20,7 @@ const MOST_RECENT = 15;
 export function HomeScreen() {
   const name = useHubStore(({ profile }) => profile.name.trim());
   const isDesktop = window.quorvelDesktop !== undefined;
-  const recent = useRecentItems();
+  const recent = useRecentItems(MOST_RECENT, showFailure);
   return (
     <Screen
       title={name ? `Hello, ${name.split(/\s+/)[0]}` : "Home"}
@@ -53,23 +53,6 @@ const RECENT_COLUMNS: readonly ListColumn[] = [
   { text: "Opened" },
   { text: "Size", numeric: true },
 ];
-
-/** Undefined until they are read, and null when that failed. */
-function useRecentItems(): readonly LibraryItem[] | null | undefined {
-  const [files, setFiles] = useState<readonly LibraryItem[] | null>();
-  const version = useHubStore((hub) => hub.version);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed
-  useEffect(() => {
-    let isCurrent = true;
-    const recent = library().recent(MOST_RECENT);
-    tellFailure(recent);
-    recent.catch(() => null).then((found) => isCurrent && setFiles(found));
-    return () => {
-      isCurrent = false;
-    };
-  }, [version]);
-  return files;
-}
 
 interface RecentFilesProps {
   readonly files: readonly LibraryItem[];

@@ -5,11 +5,13 @@ import {
   type KeptFileMeta,
   keptFileId,
   listKeptFiles,
+  nameForKey,
   openKeptFile,
 } from "@app/drawings/drafts";
 import { openPdfDialog } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { dateLocale } from "@app/model/stamps/dateLocale";
+import { shortenName } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { browserStorage } from "@app/state/browserStorage";
 import { useRecentFiles } from "@app/state/recentFiles";
@@ -20,7 +22,6 @@ import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table";
 import { useCallback, useEffect, useState } from "react";
-import { shortenName } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import { HubSection } from "../shared/Screen";
 
@@ -67,7 +68,7 @@ export function KeptDrawings() {
     <HubSection title="Kept in this browser">
       {removing && (
         <Question
-          text={`Remove ${shortenName(removing.name, 60)} with its unsaved markups from this browser?`}
+          text={`Remove ${shortenName(removing.name)} with its unsaved markups from this browser?`}
           action="Remove"
           danger
           onAction={() => {
@@ -107,8 +108,6 @@ function momentText(at: number): string {
   return new Date(at).toLocaleString(dateLocale(), { dateStyle: "medium", timeStyle: "short" });
 }
 
-const MAX_KEPT_NAME = 120;
-
 /** The files that the desktop application opened or saved last. */
 export function OnThisComputer() {
   const files = useRecentFiles();
@@ -132,7 +131,7 @@ export function OnThisComputer() {
               key={key}
               name={name}
               icon="file"
-              mark={kept.has(name.slice(0, MAX_KEPT_NAME)) && <span className="chip">{KEPT}</span>}
+              mark={kept.has(nameForKey(name)) && <span className="chip">{KEPT}</span>}
               onOpen={() => open(key)}
             >
               <td>{folder}</td>

@@ -1,3 +1,4 @@
+import { shortenName } from "@app/model/wording";
 import "./libraryScreen.css";
 import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
@@ -11,7 +12,7 @@ import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { useEffect, useState } from "react";
 import { isShared, refreshSharedProjects } from "../../library/shared-spaces";
 import { addFiles, PERSONAL } from "../../library/store";
-import { formatJoinCode, shortenName } from "../../namesAndJoinCodes";
+import { formatJoinCode } from "../../namesAndJoinCodes";
 import { can, checkoutOf, hasMember, memberOf } from "../../projects/projectModel";
 import { joinProjectByCode } from "../../projects/screen/joinProjectByCode";
 import { tellFailure } from "../../tellFailure";
@@ -131,7 +132,7 @@ function useAfterPause(text: string): string {
 async function addTold(files: readonly File[], space: string, folder: string | null): Promise<void> {
   const { added, skipped } = await addFiles(files, space, folder);
   if (skipped.length > 0) showToast(`Only PDF drawings can be added; skipped ${skipped.join(", ")}.`, "error");
-  else if (added.length === 1) showToast(`Added ${shortenName(added[0]!.name, 60)}.`);
+  else if (added.length === 1) showToast(`Added ${shortenName(added[0]!.name)}.`);
   else if (added.length > 1) showToast(`Added ${added.length} drawings.`);
 }
 

@@ -1,30 +1,44 @@
 import "./recentDrawings.css";
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { Icon } from "@app/widgets/icon";
 import { opensOnce } from "@app/widgets/table";
-import { useEffect, useState } from "react";
-import { type LibraryItem, library, openFromLibrary } from "../../library/store";
+import { openFromLibrary } from "../../library/store";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
+import { useRecentItems } from "../shared/useRecentItems";
 
 const MOST = 5;
 
 /** The last drawings, for the screen that shows while none is open: files of this computer, in a browser those of the library. */
 export function RecentDrawings() {
-  const files = useRecentFiles();
-  const items = useRecentItems();
+  return window.quorvelDesktop ? <RecentFiles /> : <RecentItems />;
+}
+
+function RecentFiles() {
   const open = (key: string) => window.quorvelDesktop?.openRecent(key);
-  const rows = window.quorvelDesktop
-    ? files.map(({ key, name, folder }) => ({ key, name, note: folder, open: () => open(key) }))
-    : items.map((item) => {
-        return {
-          key: item.id,
-          name: item.name,
-          note: whenText(item.opened),
-          open: () => tellFailure(openFromLibrary(item)),
-        };
-      });
+  const rows = useRecentFiles().map(({ key, name, folder }) => ({ key, name, note: folder, open: () => open(key) }));
+  return <RecentRows rows={rows} />;
+}
+
+function RecentItems() {
+  const items = useRecentItems(MOST, (error) => console.warn("The recent drawings can't be listed:", error));
+  const rows = items?.map((item) => ({
+    key: item.id,
+    name: item.name,
+    note: whenText(item.opened),
+    open: () => tellFailure(openFromLibrary(item)),
+  }));
+  return <RecentRows rows={rows ?? []} />;
+}
+
+interface RecentRow {
+  readonly key: string;
+  readonly name: string;
+  readonly note: string;
+  readonly open: () => void;
+}
+
+function RecentRows({ rows }: { readonly rows: readonly RecentRow[] }) {
   if (rows.length === 0) return null;
   return (
     <section className="recent-drawings" aria-label="Recent drawings">
@@ -38,18 +52,4 @@ export function RecentDrawings() {
       ))}
     </section>
   );
-}
-
-function useRecentItems(): readonly LibraryItem[] {
-  const [items, setItems] = useState<readonly LibraryItem[]>([]);
-  const isReady = useHubStore(({ ready }) => ready);
-  const version = useHubStore((hub) => hub.version);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed
-  useEffect(() => {
-    if (!isReady || window.quorvelDesktop) return;
-    library()
-      .recent(MOST)
-      .then(setItems, (error) => console.warn("The recent drawings can't be listed:", error));
-  }, [isReady, version]);
-  return items;
 }

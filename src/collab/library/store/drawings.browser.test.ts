@@ -104,6 +104,17 @@ test("markups that somebody else has saved meanwhile come into the drawing", asy
   await saveToLibrary();
   expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "theirs"]);
   expect([drawing.store.get("b"), await names()]).toMatchObject([{ box: { x1: 50 } }, ["plan.pdf"]]);
+
+  // At the same moment, too.
+  const { saveFile } = library();
+  vi.spyOn(library(), "saveFile").mockImplementationOnce(async (...save) => {
+    const texts = [...(await keptIds(item.id)), "quicker"].map((id) => drawing.store.get(id) ?? square(id));
+    await library().saveMarkups(item.id, writeXfdf(texts));
+    return saveFile.apply(library(), save);
+  });
+  drawing.store.add(square("slower"));
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
+  expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "quicker", "slower", "theirs"]);
 });
 
 test("what can't be brought together is saved beside the other", async () => {

@@ -72,10 +72,30 @@ function isLasting(space: string): boolean {
   return isShared(space) || !hubStore.get().memoryOnly;
 }
 
+/** How often others may save at the same moment, before the drawing becomes a file of its own. */
+const MOST_TRIES = 4;
+
 /** Null when it was not saved, which the person was told. */
 async function keep(drawing: Drawing, mayAsk: boolean, within?: Turn): Promise<Kept | null> {
-  await takeOthersMarkups(drawing);
-  let kept: Kept | null = null;
+  for (let tries = 1; ; tries++) {
+    await takeOthersMarkups(drawing);
+    const kept = await keepOnce(drawing, { mayAsk, mayCopy: tries === MOST_TRIES }, within);
+    if (kept !== "overtaken") return kept;
+  }
+}
+
+interface KeepOptions {
+  readonly mayAsk: boolean;
+  /** Where somebody else has saved the file since. */
+  readonly mayCopy: boolean;
+}
+
+async function keepOnce(
+  drawing: Drawing,
+  { mayAsk, mayCopy }: KeepOptions,
+  within?: Turn,
+): Promise<Kept | "overtaken" | null> {
+  let kept: Kept | "overtaken" | null = null;
   const write: SaveWriter = async (picture, announce) => {
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     // The turn that took the picture isn't over yet: the markups are still as the picture has them.
@@ -86,6 +106,10 @@ async function keep(drawing: Drawing, mayAsk: boolean, within?: Turn): Promise<K
     const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;
     if (bytes === null) return null;
     let { item, reason } = file ? await saveOver(file, await markups, bytes) : NEW_FILE;
+    if (reason === SAVED_ELSEWHERE && !mayCopy) {
+      kept = "overtaken";
+      return null;
+    }
     if (!item) {
       const whole = bytes ?? (await contentsOf(picture, announce, mayAsk));
       if (!whole) return null;
@@ -116,6 +140,8 @@ async function contentsOf(picture: SavePicture, announce: AnnounceFile, mayAsk: 
   return bytes;
 }
 
+const SAVED_ELSEWHERE = "The file was saved elsewhere since you opened it.";
+
 interface SavedOver {
   readonly item: LibraryItem | null;
   readonly reason: string | null;
@@ -131,7 +157,7 @@ async function saveOver(
 ): Promise<SavedOver> {
   try {
     const item = await library().saveFile(id, { markups, bytes, since: saved });
-    return { item, reason: item ? null : "The file was saved elsewhere since you opened it." };
+    return { item, reason: item ? null : SAVED_ELSEWHERE };
   } catch (error) {
     if (error instanceof LibraryError && error.code === "not-found") {
       return { item: null, reason: "The file was deleted from the library." };

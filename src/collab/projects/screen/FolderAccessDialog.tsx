@@ -1,10 +1,10 @@
+import { shortenName } from "@app/model/wording";
 import "./projects.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Choice } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
-import { shortenName } from "../../namesAndJoinCodes";
 import { FOLDER_ACCESS_CHOICES, setFolderAccess } from "../projectModel";
 import { useProjectChanges } from "./MembersDialog";
 import { useProject } from "./projectDialogs";
@@ -29,7 +29,7 @@ export function FolderAccessDialog({ arg: { projectId, folder } }: { readonly ar
     </>
   );
   return (
-    <DialogShell title={`Access to ${shortenName(folder.name, 60)}`} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={`Access to ${shortenName(folder.name)}`} onClose={closeHubDialog} footer={buttons}>
       {others.length === 0 && <Empty text="Invite people first; the owner always has full access." />}
       <ul className="member-rows">
         {others.map(({ email, name, folders = {} }) => (

@@ -1,3 +1,4 @@
+import { shortenName } from "@app/model/wording";
 import "./projects.css";
 import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
@@ -10,7 +11,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
 import { isShared } from "../../library/shared-spaces";
 import { updateProject } from "../../library/store";
-import { formatJoinCode, normaliseEmail, shortenName, splitEmailList } from "../../namesAndJoinCodes";
+import { formatJoinCode, normaliseEmail, splitEmailList } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import {
   blockMember,
@@ -63,7 +64,7 @@ export function MembersDialog({ arg: id }: { readonly arg: string }) {
     </>
   );
   return (
-    <DialogShell title={`Members of ${shortenName(project.name, 60)}`} onClose={closeHubDialog} wide footer={buttons}>
+    <DialogShell title={`Members of ${shortenName(project.name)}`} onClose={closeHubDialog} wide footer={buttons}>
       {error && <Notice tone="error" text={error} />}
       {can(project, email, "invite") && <InviteForm project={project} change={change} onError={setError} />}
       <InvitationBar project={project} />

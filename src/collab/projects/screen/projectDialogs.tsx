@@ -1,11 +1,12 @@
 import { hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { ConfirmDialog, PromptDialog } from "../../hub/shared/prompts";
 import { addSharedProject, isShared, projectsApi } from "../../library/shared-spaces";
 import { deleteProject, saveProjects, updateProject } from "../../library/store";
-import { itemNameProblem, shortenName } from "../../namesAndJoinCodes";
+import { itemNameProblem } from "../../namesAndJoinCodes";
 import { ServerUnreachableError } from "../../server-sign-in";
 import { createProject, renameProject } from "../projectModel";
 import { joinProjectByCode } from "./joinProjectByCode";
@@ -93,11 +94,11 @@ export function DeleteProjectDialog({ arg: id }: { readonly arg: string }) {
   const remove = async () => {
     await deleteProject(id);
     navigateHub({ view: "projects" });
-    showToast(`Deleted ${shortenName(project.name, 60)}.`);
+    showToast(`Deleted ${shortenName(project.name)}.`);
   };
   return (
     <ConfirmDialog
-      title={`Delete ${shortenName(project.name, 60)}?`}
+      title={`Delete ${shortenName(project.name)}?`}
       text={`Its files, folders, revisions and member list are deleted ${isShared(id) ? "for everyone in it" : "from this browser"}. This cannot be undone.`}
       action="Delete project"
       onDone={remove}

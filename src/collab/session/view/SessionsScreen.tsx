@@ -1,4 +1,5 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
+import { shortenName } from "@app/model/wording";
 import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
 import { MenuButton, type MenuRow } from "@app/widgets/menu";
@@ -8,7 +9,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
 import { Blank } from "../../hub/shared/Blank";
 import { Screen } from "../../hub/shared/Screen";
-import { normaliseEmail, shortenName } from "../../namesAndJoinCodes";
+import { normaliseEmail } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { type DownloadProgress, downloadSessionZip, saveReport } from "../download";
@@ -48,7 +49,7 @@ export function SessionsScreen() {
       {email && <UnsentChanges rows={rows} />}
       {leaving && (
         <Question
-          text={`Delete ${shortenName(leaving.name, 60)} with its drawings and markups, for everyone?`}
+          text={`Delete ${shortenName(leaving.name)} with its drawings and markups, for everyone?`}
           action="Delete session"
           danger
           onAction={() => remove(leaving)}
@@ -176,6 +177,6 @@ function runAction(action: Exclude<RowAction, "delete">, { id, name, displayCode
   else if (action === "download") {
     const download = (tell: (progress: DownloadProgress) => void) =>
       downloadSessionZip(sessionServer(), id, tell, (person) => person);
-    tellFailure(tellDownload(`Preparing ${shortenName(name, 60)}...`, download));
+    tellFailure(tellDownload(`Preparing ${shortenName(name)}...`, download));
   } else tellFailure(saveReport(sessionServer(), id, action, name));
 }

@@ -1,10 +1,9 @@
-import { countText } from "@app/model/wording";
+import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useCallback, useEffect, useState } from "react";
-import { shortenName } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import { useLiveView } from "../client";
 import { outbox } from "../outbox";
@@ -82,7 +81,7 @@ function Unsent({ session, count, row, onChange }: UnsentProps) {
   return (
     <div className="notice warn" role="status">
       <p className="fill">
-        {row ? `${shortenName(row.name, 60)}: ${changes} never reached it.` : `${changes} never reached their session.`}
+        {row ? `${shortenName(row.name)}: ${changes} never reached it.` : `${changes} never reached their session.`}
       </p>
       {row?.state === "open" && <Button onClick={() => void joinSession(session)}>Join and send</Button>}
       <Button busy={isBusy} onClick={() => void open()}>

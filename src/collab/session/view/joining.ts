@@ -1,8 +1,9 @@
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
-import { neededJoinCode, shortenName } from "../../namesAndJoinCodes";
+import { neededJoinCode } from "../../namesAndJoinCodes";
 import { LiveSessionClient, liveStore } from "../client";
 import { SessionServerApi } from "../protocol";
 
@@ -44,7 +45,7 @@ export async function joinSession(id: string): Promise<void> {
 export async function joinByCode(text: string): Promise<void> {
   const { id, name, state } = await sessionServer().byCode(neededJoinCode(text));
   if (state === "finished") {
-    throw new Error(`${shortenName(name, 60)} has finished. Ask its owner for the report.`);
+    throw new Error(`${shortenName(name)} has finished. Ask its owner for the report.`);
   }
   await joinSession(id);
 }

@@ -1,6 +1,6 @@
 /** The files that pages are taken from. */
 import { isPdfFile } from "@app/model/pdfFiles";
-import { shownFileName } from "@app/model/wording";
+import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { IMPOSE_LIMITS } from "@quorvel/editing/pages/output/impositionLimits";
@@ -47,11 +47,11 @@ export async function readSources(
 
   const { bytes } = await joinFiles(read.map(({ source }) => source));
   const source = {
-    name: `${shownFileName(first.name, MAX_FIRST_NAME)} and ${read.length - 1} more`,
+    name: `${shortenName(first.name, MAX_FIRST_NAME)} and ${read.length - 1} more`,
     bytes,
     pageCount: await pageCountOf(bytes),
     fileCount: read.length,
-    parts: read.map(({ source: { name, pageCount }, size }) => ({ name: shownFileName(name), pages: pageCount, size })),
+    parts: read.map(({ source: { name, pageCount }, size }) => ({ name: shortenName(name), pages: pageCount, size })),
   };
   return { source, note };
 }

@@ -2,6 +2,7 @@ import type { SaveWriter } from "@app/drawings/save-state";
 import type { SavePicture } from "@app/state/drawing";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { messageOf } from "@quorvel/core/messageOf";
 import { writeAsNewFile } from "./writeToDisk";
 
 /**
@@ -30,7 +31,7 @@ async function outcomeOf(writing: ReturnType<SaveWriter>) {
     const answer = await writing;
     return answer && !answer.ok ? { ...answer, isUnmakeable: false } : answer;
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     return {
       ok: false,
       error: `The drawing could not be saved: ${reason.replace(/\.$/, "")}.`,

@@ -98,7 +98,10 @@ class FileSave {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
     if (drawing.disk) await this.announce([drawing.disk.bytes, update]);
-    else if (isBlobLike(picture.bytes)) await this.announce([...(await endsOfFile(picture.bytes, baseSize)), update]);
+    else if (isBlobLike(picture.bytes)) {
+      const ends = await endsOfFile(picture.bytes, baseSize).catch(() => null); // the write tells what is wrong
+      if (ends) await this.announce([...ends, update]);
+    }
     const built = performance.now();
     const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
     if (answer.ok) {

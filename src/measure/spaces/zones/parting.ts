@@ -42,9 +42,11 @@ function nearby(points: readonly Point[], regions: readonly ZoneRegion[]): reado
   return regions.filter((region) => rectsIntersect(region.box, box));
 }
 
+const ringsOf = ({ outline, cutouts }: ZoneRegion): readonly Outline[] => [outline, ...cutouts];
+
 /** What is too much costs nothing, so that smaller things can still be cut. */
 function startCutting(pointCount: number, near: readonly ZoneRegion[], work: WorkLimit): boolean {
-  const cost = pointCount * near.reduce((count, { outline }) => count + outline.length, 0);
+  const cost = pointCount * near.reduce((count, zone) => count + ringsOf(zone).flat().length, 0);
   return work.allows(cost) && work.spend(cost);
 }
 
@@ -72,6 +74,7 @@ export function partsOfPath(points: readonly Point[], { regions }: PageZones, wo
 interface Edge {
   readonly low: Point;
   readonly high: Point;
+  readonly ring: Outline;
   /** Null for the area itself. */
   readonly zone: ZoneRegion | null;
   /** Where it stands in the present slice. */
@@ -89,11 +92,11 @@ export function partsOfArea(rings: readonly Outline[], page: PageZones, work: Wo
   if (!startCutting(rings.flat().length, near, work)) return null;
   const edges = [
     ...rings.flatMap((ring) => edgesOf(ring, null)),
-    ...near.flatMap((zone) => edgesOf(zone.outline, zone)),
+    ...near.flatMap((zone) => ringsOf(zone).flatMap((ring) => edgesOf(ring, zone))),
   ]
     .filter(({ low, high }) => high.y > y1 && low.y < y2)
     .sort((a, b) => a.low.y - b.low.y);
-  const meetings = near.flatMap(({ outline }) => rings.flatMap((ring) => crossingHeights(ring, outline)));
+  const meetings = near.flatMap(ringsOf).flatMap((other) => rings.flatMap((ring) => crossingHeights(ring, other)));
   const heights = [...edges.flatMap(({ low, high }) => [low.y, high.y]), ...meetings, ...page.crossings]
     .filter((height) => height >= y1 && height <= y2)
     .sort((a, b) => a - b);
@@ -119,22 +122,31 @@ export function partsOfArea(rings: readonly Outline[], page: PageZones, work: Wo
   return parts.read();
 }
 
-function edgesOf(outline: Outline, zone: ZoneRegion | null): Edge[] {
-  return outline.flatMap((a, index) => {
-    const b = outline[(index + 1) % outline.length];
+function edgesOf(ring: Outline, zone: ZoneRegion | null): Edge[] {
+  return ring.flatMap((a, index) => {
+    const b = ring[(index + 1) % ring.length];
     if (a.y === b.y) return [];
-    return { low: a.y < b.y ? a : b, high: a.y < b.y ? b : a, zone, x: 0 };
+    return { low: a.y < b.y ? a : b, high: a.y < b.y ? b : a, ring, zone, x: 0 };
   });
 }
 
 function addSlice(edges: readonly Edge[], height: number, parts: Parts): void {
   const zones = new Set<ZoneRegion>();
+  const cutouts = new Set<Outline>();
   let isInside = false;
   let before = 0;
-  for (const { zone, x } of edges) {
-    if (isInside && x > before) parts.add(innermost([...zones]), (x - before) * height);
+  for (const { ring, zone, x } of edges) {
+    if (isInside && x > before) {
+      const here = innermost([...zones]).filter((inner) => !inner.cutouts.some((cutout) => cutouts.has(cutout)));
+      parts.add(here, (x - before) * height);
+    }
     before = x;
     if (!zone) isInside = !isInside;
-    else if (!zones.delete(zone)) zones.add(zone);
+    else if (ring !== zone.outline) toggle(cutouts, ring);
+    else toggle(zones, zone);
   }
+}
+
+function toggle<T>(all: Set<T>, one: T): void {
+  if (!all.delete(one)) all.add(one);
 }

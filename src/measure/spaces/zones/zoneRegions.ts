@@ -1,4 +1,4 @@
-import { type Point, type Rect, rectContainsPoint } from "@quorvel/core/geometry";
+import { type Point, type Rect, rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { inDisplayOrder, type NestedSpace, nestSpaces, spacesAround } from "../analysis/nesting";
@@ -13,6 +13,8 @@ const BOX_MARGIN = 1e-9;
 export interface ZoneRegion {
   readonly info: ZoneInfo;
   readonly outline: Outline;
+  /** They take their share of an area from it, and give it to no other zone. */
+  readonly cutouts: readonly Outline[];
   readonly area: number;
   readonly box: Rect;
   /** All zones inside it, at any depth. */
@@ -21,7 +23,7 @@ export interface ZoneRegion {
 
 export interface PageZones {
   readonly regions: readonly ZoneRegion[];
-  /** Where the outlines of overlapping zones pass each other. */
+  /** Where the outlines of overlapping zones pass each other, and where cut-outs pass what they meet in their zone. */
   readonly crossings: readonly number[];
 }
 
@@ -41,11 +43,15 @@ export function zoneMap(shapes: readonly SpaceShape[]): ZoneMap {
   for (const [space, region] of regions) for (const outer of spacesAround(space)) below.get(outer)?.add(region);
   const pages = new Map<PageIndex, PageZones>();
   for (const [page, ofPage] of groupBy(usable, ({ shape }) => shape.page)) {
-    const pairs = ofPage.flatMap((one) => one.overlaps.map((other) => [one, other] as const));
-    pages.set(page, {
-      regions: ofPage.map((space) => regions.get(space)!),
-      crossings: [...new Set(pairs.flatMap(([one, other]) => crossingHeights(one.outline, other.outline)))],
+    const crossings = ofPage.flatMap((space) => {
+      const across = space.overlaps.map(({ outline }) => outline);
+      const region = regions.get(space)!;
+      return [
+        ...across.flatMap((outline) => crossingHeights(space.outline, outline)),
+        ...cutoutCrossings(region, across),
+      ];
     });
+    pages.set(page, { regions: ofPage.map((space) => regions.get(space)!), crossings: [...new Set(crossings)] });
   }
   return {
     zones: [...regions.values()].map(({ info }) => info),
@@ -55,10 +61,21 @@ export function zoneMap(shapes: readonly SpaceShape[]): ZoneMap {
   };
 }
 
+function cutoutCrossings({ outline, cutouts, below }: ZoneRegion, across: readonly Outline[]): number[] {
+  if (cutouts.length === 0) return [];
+  const others = [outline, ...cutouts, ...across, ...[...below].map((inner) => inner.outline)];
+  const boxes = others.map(rectFromPoints);
+  return cutouts.flatMap((cutout) => {
+    const box = rectFromPoints(cutout);
+    const near = others.filter((other, index) => other !== cutout && rectsIntersect(boxes[index], box));
+    return near.flatMap((other) => crossingHeights(cutout, other));
+  });
+}
+
 function regionOf({ shape, outline, area, box }: NestedSpace, below: ReadonlySet<ZoneRegion>): ZoneRegion {
   const { id, page, info } = shape;
   const name = `${info.number} ${info.name}`.trim() || "Zone";
-  return { info: { id, page, name }, outline, area, box, below };
+  return { info: { id, page, name }, outline, cutouts: shape.cutouts ?? [], area, box, below };
 }
 
 /** Without those that have another of them inside. */

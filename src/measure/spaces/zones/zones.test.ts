@@ -2,6 +2,7 @@ import { seededRandom } from "@quorvel/annotations/geometry/paths/randomSource";
 import type { Point } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
 import { placeInOutline } from "../analysis/outlines";
+import { prepareSpaces } from "../analysis/prepareSpaces";
 import type { SpaceShape } from "../analysis/types";
 import { type ZoneGeometry, type ZoneItem, zoneShares } from "./zoneShares";
 import { zoneShareText, zoneSummaryCsv, zoneSummaryRows } from "./zoneSummary";
@@ -12,8 +13,8 @@ const box = (x1: number, y1: number, x2: number, y2: number): Point[] => [
   { x: x2, y: y2 },
   { x: x1, y: y2 },
 ];
-const zone = (name: string, polygon: readonly Point[]): SpaceShape => ({
-  ...{ id: name, page: 0, polygon },
+const zone = (name: string, polygon: readonly Point[], ...cutouts: Point[][]): SpaceShape => ({
+  ...{ id: name, page: 0, polygon, cutouts },
   info: { name, number: "" },
 });
 const path = (...coords: readonly (readonly [number, number])[]): ZoneGeometry => ({
@@ -46,6 +47,29 @@ test.each<readonly [what: string, zones: readonly SpaceShape[], geometry: ZoneGe
   const { items, zones: known, limited } = zoneShares(zones, [measured(geometry)]);
   expect(zoneShareText(items[0], known, (value) => String(+value.toFixed(2)))).toBe(text);
   expect(limited).toBe(false);
+});
+
+test("an area over a whole floor gives each zone its net area", () => {
+  const column = [
+    { x: 30, y: 5 },
+    { x: 40, y: 10 },
+    { x: 30, y: 15 },
+  ];
+  const zones = [
+    zone("floor", box(0, 0, 100, 50), box(80, 10, 90, 20)),
+    // One cut-out lies free, one under a room inside, one reaches into that room, and one out of its own.
+    zone("hall", box(0, 0, 60, 50), column, box(12, 32, 16, 36), box(25, 25, 45, 45), box(55, 40, 65, 45)),
+    zone("room", [
+      { x: 10, y: 30 },
+      { x: 30, y: 30 },
+      { x: 40, y: 48 },
+      { x: 10, y: 48 },
+    ]),
+    zone("next door", box(100, 0, 120, 50), box(100, 0, 105, 5)),
+  ];
+  const net = prepareSpaces(zones, []).rows.map(({ id, netPt2 }) => [id, expect.closeTo(netPt2, 6)]);
+  const { items } = zoneShares(zones, [measured(area(box(-10, -10, 130, 60)), 140 * 70)]);
+  expect(items[0].shares.map(({ zoneId, value }) => [zoneId, value])).toEqual(net);
 });
 
 /** A star with its points at random distances. */

@@ -2,7 +2,7 @@ import "../documentTools.css";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
 import { isPdfFile } from "@app/model/pdfFiles";
-import { countText, formatFileSize, shownFileName } from "@app/model/wording";
+import { countText, formatFileSize, shortenName } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";
@@ -56,7 +56,7 @@ export function PortfolioDialog() {
         const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
         added.push({ id: ++lastId.current, name: file.name, size: file.size, type: file.type, bytes, folder });
       } catch {
-        problems.push(`${shownFileName(file.name)} could not be read.`);
+        problems.push(`${shortenName(file.name)} could not be read.`);
       }
     }
     setRows((before) => [...before, ...added]);
@@ -132,7 +132,7 @@ export function PortfolioDialog() {
               disabled={isRunning}
               choices={[
                 { value: 0, label: "Standard cover" },
-                ...pdfs.map(({ id, name }) => ({ value: id, label: shownFileName(name) })),
+                ...pdfs.map(({ id, name }) => ({ value: id, label: shortenName(name) })),
               ]}
               onChange={(id) => setCoverId(id || null)}
             />
@@ -161,7 +161,7 @@ function PortfolioFiles({ rows, disabled, onChange }: PortfolioFilesProps) {
       {rows.map(({ id, name, size, folder }, index) => (
         <li key={id}>
           <span className="fill cut" title={name}>
-            {shownFileName(name)}
+            {shortenName(name)}
           </span>
           <span className="quiet">{formatFileSize(size)}</span>
           <input

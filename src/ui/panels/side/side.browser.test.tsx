@@ -7,6 +7,7 @@ import { pagePanelStore } from "@app/state/panel-stores";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { LeftSidePanel } from "./left-panel";
 import { PagesPanel } from "./pages";
 
 const PAGES = 2000;
@@ -84,4 +85,13 @@ test("pages are selected with the keyboard, and by what is typed", async () => {
   await userEvent.keyboard("{Escape}");
   await expect.element(field).toHaveValue("1998-2000");
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});
+
+test("the stamp is put away with its panel", async () => {
+  appStore.set({ panels: { ...appStore.get().panels, left: "stamps" } });
+  root.render(<LeftSidePanel />);
+  await userEvent.click(page.getByRole("button", { name: "Approved", exact: true }));
+  expect(appStore.get().tool).toBe("stamp");
+  await userEvent.click(page.getByRole("button", { name: "Close stamps panel" }));
+  await vi.waitFor(() => expect(appStore.get().tool).toBe("select"));
 });

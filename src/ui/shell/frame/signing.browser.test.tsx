@@ -73,7 +73,7 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   expect([plan.store.has(picture.id), isUnsaved(plan), downloads.size]).toEqual([true, true, 0]);
 
   expect(await sign({ ...options, target, certify: 3 })).toBeNull();
-  expect([plan.store.all().map(({ type }) => type), isUnsaved(plan)]).toEqual([["square"], false]);
+  expect([plan.store.all().map(({ type }) => type), isUnsaved(plan)]).toEqual([["square"], true]);
   const certified = frontDrawing()!;
   expect(certified.name).toBe("plan (signed).pdf");
   await soon(() => expect(certified.store.all().map(({ type }) => type)).toEqual(["square"]));

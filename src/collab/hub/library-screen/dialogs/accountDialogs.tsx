@@ -1,5 +1,6 @@
 import { closeHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
@@ -8,7 +9,6 @@ import { useCallback, useEffect, useState } from "react";
 import { type CloudConnector, connectorOf } from "../../../cloud/connectors";
 import { type Envelope, voidEnvelope } from "../../../cloud/eSignature";
 import { exportToAccount, type LibraryItem } from "../../../library/store";
-import { shortenName } from "../../../namesAndJoinCodes";
 import { FolderList } from "../../shared/FolderList";
 import { PromptDialog, useDialogWork } from "../../shared/prompts";
 
@@ -58,7 +58,7 @@ export function CopyToAccountDialog({ arg: item }: { readonly arg: LibraryItem }
     </DialogButtons>
   );
   return (
-    <DialogShell title={`Copy ${shortenName(item.name, 60)} to`} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={`Copy ${shortenName(item.name)} to`} onClose={closeHubDialog} footer={buttons}>
       <Field label="Account">
         <Choice
           label="Account"

@@ -1,13 +1,13 @@
 import { closeHubDialog, hubStore, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { countText } from "@app/model/wording";
+import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useMemo, useState } from "react";
 import { type LibraryItem, library, PERSONAL } from "../../../library/store";
-import { itemNameProblem, shortenName } from "../../../namesAndJoinCodes";
+import { itemNameProblem } from "../../../namesAndJoinCodes";
 import { hasMember } from "../../../projects/projectModel";
 import { FolderList } from "../../shared/FolderList";
 import { ConfirmDialog, PromptDialog, useDialogWork } from "../../shared/prompts";
@@ -45,7 +45,7 @@ export function DeleteDialog({ arg: items }: { readonly arg: readonly LibraryIte
   };
   return (
     <ConfirmDialog
-      title={items.length === 1 ? `Delete ${shortenName(items[0]!.name, 60)}?` : `Delete ${items.length} items?`}
+      title={items.length === 1 ? `Delete ${shortenName(items[0]!.name)}?` : `Delete ${items.length} items?`}
       text="Folders are deleted with everything in them. This cannot be undone."
       action="Delete"
       onDone={remove}

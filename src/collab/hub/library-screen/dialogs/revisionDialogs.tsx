@@ -1,6 +1,7 @@
 import { closeHubDialog, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { openBytes } from "@app/drawings/opening";
 import type { Project, Revision } from "@app/model/hub/project";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
@@ -9,7 +10,6 @@ import { Empty, Notice } from "@app/widgets/notices";
 import { type ListColumn, ListTable } from "@app/widgets/table";
 import { useState } from "react";
 import { type LibraryItem, readItemBlob } from "../../../library/store";
-import { shortenName } from "../../../namesAndJoinCodes";
 import { revisionHistory } from "../../../projects/projectModel";
 import { whenText } from "../../../whenText";
 import { useDialogWork } from "../../shared/prompts";
@@ -36,7 +36,7 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
   );
   return (
     <DialogShell
-      title={`Check in ${shortenName(item.name, 60)}`}
+      title={`Check in ${shortenName(item.name)}`}
       onClose={closeHubDialog}
       holdsBackdrop={isBusy}
       footer={buttons}
@@ -82,7 +82,7 @@ export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: Pr
     </>
   );
   return (
-    <DialogShell title={`Revisions of ${shortenName(item.name, 60)}`} onClose={closeHubDialog} wide footer={buttons}>
+    <DialogShell title={`Revisions of ${shortenName(item.name)}`} onClose={closeHubDialog} wide footer={buttons}>
       {error && <Notice tone="error" text={error} />}
       {revisions.length === 0 ? (
         <Empty text="No revisions yet. Check the file out and back in to start its history." />

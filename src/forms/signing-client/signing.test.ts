@@ -1,0 +1,49 @@
+import { appStore } from "@app/state/app-store";
+import { inTurn, isUnsaved, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { expect, test, vi } from "vitest";
+import { type SigningChoices, sign } from "./signing";
+
+const signed = vi.hoisted(() => vi.fn());
+vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed }));
+vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
+vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
+vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
+vi.mock("@app/drawings/opening", () => ({ openBytes: async () => ({}) }));
+
+test("the signed copy has all markups, and the drawing itself is no more saved than before", async () => {
+  const bytes = new Uint8Array(1);
+  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+  const markup = (id: string) =>
+    createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
+  drawing.store.put([markup("note"), markup("mine")]);
+  const written: string[][] = [];
+  setCurrentAdapter(
+    fakeAdapter({
+      lockUpdate: () => null,
+      signedBytes: () => null,
+      takeSavePicture: async () => {
+        const { token, changes, store } = drawing;
+        return { drawing, token, changes, bytes, markups: store.all(), options: {} };
+      },
+      savePdfReport: async ({ picture } = {}) => {
+        written.push(picture!.markups.map(({ id }) => id));
+        return { bytes, breaks: [] };
+      },
+    }),
+  );
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  signed.mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: { auditPage: null }, validation: null });
+  const choices = { target: { kind: "invisible" }, timestampUrl: "", auditPage: true } as SigningChoices;
+
+  expect([await sign(choices), isUnsaved(drawing)]).toEqual([null, false]);
+  expect(appStore.get().toast?.text).toContain("It has no audit trail page");
+  expect(await sign({ ...choices, target: { kind: "placed", id: "mine" } })).toBeNull();
+  expect(written).toEqual([["note", "mine"], ["note"]]);
+  expect([drawing.store.has("mine"), isUnsaved(drawing)]).toEqual([false, true]);
+
+  await sign(choices);
+  expect(isUnsaved(drawing)).toBe(true);
+});
