@@ -178,8 +178,8 @@ test("a version that was drawn on elsewhere is checked in with its markups, and 
   // Broken off after the file was replaced: the first upload must outlast the next try.
   const checkOut = () => updateProject(id, (project) => checkOutFile(project, ANN, file.id, new Date()));
   await checkOut();
-  const upload = vi.spyOn(library(), "upload").mockImplementationOnce(async (...given) => {
-    await library().upload(...given);
+  const upload = vi.spyOn(library(), "replaceFile").mockImplementationOnce(async (...given) => {
+    await library().replaceFile(...given);
     throw new Error("The connection was lost.");
   });
   await expect(send()).rejects.toThrow("The connection was lost.");

@@ -120,7 +120,7 @@ test("markups that somebody else has saved meanwhile come into the drawing", asy
 test("what can't be brought together is saved beside the other", async () => {
   const item = await add("a");
   const drawing = await open(item);
-  await library().upload(PERSONAL, null, "plan.pdf", new Uint8Array([...plan, 10]), undefined, item.id);
+  await library().replaceFile(item.id, new Uint8Array([...plan, 10]));
   drawing.store.add(square("mine"));
   expect(await saveToLibrary()).toBe(
     "The file was saved elsewhere since you opened it. Saved to My documents as plan (2).pdf.",

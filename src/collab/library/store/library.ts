@@ -159,24 +159,9 @@ export class Library {
     });
   }
 
-  /** A name that is taken gets a number, unless the file is to replace another one: then it can change its markups, too. */
-  upload(
-    space: string,
-    parentId: string | null,
-    name: string,
-    bytes: Uint8Array,
-    mime = PDF_TYPE,
-    replaceId?: string,
-    markups?: string,
-  ): Promise<LibraryItem> {
-    return this.#inOrder(space, async () => {
-      this.#refuseTooLarge(bytes);
-      const checked = nameFor(name);
-      await this.checkParent(space, parentId);
-      return replaceId === undefined
-        ? this.#addFile({ space, parentId, name: checked, mime }, bytes, null)
-        : this.#replaceFile(await this.get(replaceId), bytes, mime, markups);
-    });
+  /** A name that is taken gets a number. */
+  upload(space: string, parentId: string | null, name: string, bytes: Uint8Array): Promise<LibraryItem> {
+    return this.addDrawing({ space, parentId, name, mime: PDF_TYPE }, bytes, null);
   }
 
   /** A new drawing with the markups that were made on it. It is there whole or not at all. */
@@ -226,10 +211,14 @@ export class Library {
     throw new LibraryError("That file is larger than the library accepts.", "too-large");
   }
 
-  async #replaceFile(item: LibraryItem, bytes: Uint8Array, mime: string, markups?: string): Promise<LibraryItem> {
-    await this.#writeContents(item.id, bytes, markups);
-    const now = this.stamp();
-    return this.#put({ ...item, size: bytes.length, mime, modified: now, saved: now, replaced: now });
+  /** Puts other contents in a file's place, with other markups or with those that it has. */
+  replaceFile(id: string, bytes: Uint8Array, markups?: string): Promise<LibraryItem> {
+    return this.#change(id, async (item) => {
+      this.#refuseTooLarge(bytes);
+      await this.#writeContents(id, bytes, markups);
+      const now = this.stamp();
+      return this.#put({ ...item, size: bytes.length, modified: now, saved: now, replaced: now });
+    });
   }
 
   /** The copy lies beside the file, with its markups. */

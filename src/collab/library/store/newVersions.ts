@@ -8,10 +8,10 @@ import { library } from "./opened";
  * Puts a new version in a file's place. Markups that it brings along hold, as somebody may have drawn on it elsewhere. Of
  * those that the library keeps beside the file, the ones that it lacks stay.
  */
-export async function replaceWithVersion({ id, space, parentId, name, mime }: LibraryItem, version: Uint8Array) {
+export async function replaceWithVersion({ id }: LibraryItem, version: Uint8Array) {
   const text = await library().readMarkups(id);
   const markups = text === null ? undefined : await markupsBeside(version, text);
-  return library().upload(space, parentId, name, version, mime, id, markups);
+  return library().replaceFile(id, version, markups);
 }
 
 async function markupsBeside(version: Uint8Array, text: string): Promise<string> {
