@@ -1,44 +1,145 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { closeSync, mkdirSync, mkdtempSync, openSync, readlinkSync, readSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openApp } from "../scripts/appDriver.mjs";
+import { setTimeout as wait } from "node:timers/promises";
+import { startUntilKilled } from "../scripts/appDriver.mjs";
+import { serveBareBrowser } from "./bare-browser";
 import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 5;
+/** A new profile takes longer, and browsers keep scripts compiled from the third start on. */
+const WARM_UPS = 3;
+const [WIDTH, HEIGHT] = [1440, 900];
 /** Benches run from dist/bench. */
 const ROOT = join(import.meta.dirname, "..", "..");
-const SHARP = `new Promise((done) => {
-  const look = () => {
-    const isSharp = [...document.querySelectorAll(".page canvas")].some(({ width }) => width > 600);
-    if (isSharp) done([performance.timeOrigin, performance.timeOrigin + performance.now()]);
-    else setTimeout(look, 5);
-  };
-  look();
-})`;
+/** In the middle of the sheet, where nothing else ever lies. */
+const WATCHED = { x: 400, y: 250, width: 640, height: 400 };
+/** The picture is there for good when it has been still for so long. */
+const STILL_MS = 1500;
+const LONGEST_MS = 30_000;
+/** Shares of the watched pixels: the pointer moves, and edges differ by a shade. */
+const SAME = 0.003;
+const PIXEL_BYTES = 4;
 
-/** From the start of the application to the sharp sample plan, against the part in which the browser itself starts. */
-export async function run(): Promise<Result> {
-  const userData = mkdtempSync(join(tmpdir(), "quorvel-bench-"));
+/**
+ * From the command to the sharp sample plan on the screen: the application, against a bare browser that shows the same
+ * sheet as large in a window of the same size. Both have been started before.
+ */
+export async function run(argument?: string): Promise<Result> {
+  const folder = mkdtempSync(join(tmpdir(), "quorvel-bench-"));
+  const drawing = join(ROOT, "samples", "sample-plan.pdf");
+  const screen = await Screen.open(folder);
+  const bare = await serveBareBrowser(ROOT, drawing);
+  const userData = join(folder, "application");
+  mkdirSync(userData);
+  const place = { bounds: { x: 0, y: 0, width: WIDTH, height: HEIGHT }, maximized: false };
+  writeFileSync(join(userData, "window-state.json"), JSON.stringify(place));
+  const application = [process.execPath, join(ROOT, "dist", "desktop", "main.mjs"), drawing];
+  const bareProfile = join(folder, "bare");
+
   const ours: number[] = [];
   const reference: number[] = [];
-  for (let round = 0; round <= ROUNDS; round++) {
-    const files = [join(ROOT, "samples", "sample-plan.pdf")];
-    const app = await openApp({ entry: join(ROOT, "dist", "desktop", "main.mjs"), files, userData });
-    const started = startOf(app.hostId!);
-    const [loading, sharp] = (await app.evaluate(SHARP)) as [number, number];
-    await app.close();
-    if (round === 0) continue; // a new profile takes longer, once
-    reference.push(loading - started);
-    ours.push(sharp - started);
+  for (let round = 1 - WARM_UPS; round <= (Number(argument) || ROUNDS); round++) {
+    const own = await screen.timeToPicture(application, join(userData, "browser"), { QUORVEL_PDF_USER_DATA: userData });
+    const other = await screen.timeToPicture(bare.command(bareProfile, WIDTH, HEIGHT), bareProfile);
+    if (round <= 0) continue;
+    ours.push(own);
+    reference.push(other);
   }
-  await rm(userData, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
-  return { name: "Start with the sample plan", ours: medianOf(ours), reference: medianOf(reference) };
+  bare.close();
+  screen.close();
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
+  return { name: "From the command to the sample plan", ours: medianOf(ours), reference: medianOf(reference) };
 }
 
-/** When a process was started, in milliseconds since 1970. The system counts hundredths of a second since it runs. */
-function startOf(id: number): number {
-  const [uptime] = readFileSync("/proc/uptime", "latin1").split(" ");
-  const fields = readFileSync(`/proc/${id}/stat`, "latin1").split(") ").at(-1)!.split(" ");
-  return Date.now() - (Number(uptime) * 1000 - Number(fields[19]) * 10);
+/** A screen without a monitor, whose pixels lie in a file. */
+class Screen {
+  readonly #process: ChildProcess;
+  readonly #display: string;
+  readonly #file: number;
+  readonly #start: number;
+  readonly #line: number;
+
+  private constructor(process: ChildProcess, display: string, folder: string) {
+    this.#process = process;
+    this.#display = display;
+    this.#file = openSync(join(folder, "Xvfb_screen0"), "r");
+    const head = Buffer.alloc(80);
+    readSync(this.#file, head, 0, head.length, 0);
+    this.#start = head.readUInt32BE(0) + head.readUInt32BE(76) * 12; // the head and its colours
+    this.#line = head.readUInt32BE(48);
+  }
+
+  static async open(folder: string): Promise<Screen> {
+    const size = ["-screen", "0", `${WIDTH}x${HEIGHT}x24`, "-noreset"];
+    const args = ["-displayfd", "3", ...size, "-fbdir", folder, "-nolisten", "tcp"];
+    const process = startUntilKilled("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+    const [number] = await once(process.stdio[3]!, "data");
+    return new Screen(process, `:${String(number).trim()}`, folder);
+  }
+
+  /** Milliseconds from the command until the screen shows what it shows in the end. */
+  async timeToPicture([program, ...args]: string[], profile: string, variables: object = {}): Promise<number> {
+    const begun = performance.now();
+    const env = { ...process.env, DISPLAY: this.#display, ...variables };
+    const started = spawn(program, args, { stdio: "ignore", env });
+    const pictures = [{ time: 0, pixels: this.#look() }];
+    for (let now = 0; now < LONGEST_MS; now = performance.now() - begun) {
+      const pixels = this.#look();
+      const last = pictures[pictures.length - 1];
+      if (!pixels.equals(last.pixels)) pictures.push({ time: now, pixels });
+      else if (isDrawing(pixels) && now - last.time > STILL_MS) break;
+      await wait(4);
+    }
+    started.kill();
+    await once(started, "exit");
+    while (isInUse(profile)) await wait(50);
+    const final = pictures[pictures.length - 1].pixels;
+    return pictures[pictures.findLastIndex(({ pixels }) => difference(pixels, final) > SAME) + 1].time;
+  }
+
+  close(): void {
+    closeSync(this.#file);
+    this.#process.kill();
+  }
+
+  #look(): Buffer {
+    const { x, y, width, height } = WATCHED;
+    const all = Buffer.alloc(this.#line * height);
+    readSync(this.#file, all, 0, all.length, this.#start + y * this.#line);
+    const rows = Array.from({ length: height / 4 }, (_, row) => {
+      const start = row * 4 * this.#line + x * PIXEL_BYTES;
+      return all.subarray(start, start + width * PIXEL_BYTES);
+    });
+    return Buffer.concat(rows);
+  }
+}
+
+/** The browser's lock names its process, and may outlive it. */
+function isInUse(profile: string): boolean {
+  try {
+    const id = readlinkSync(join(profile, "SingletonLock")).split("-").at(-1);
+    process.kill(Number(id), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The share of pixels that differ by more than a shade. */
+function difference(a: Buffer, b: Buffer): number {
+  let differing = 0;
+  for (let at = 0; at < a.length; at += PIXEL_BYTES) if (Math.abs(a[at] - b[at]) > 24) differing++;
+  return (differing * PIXEL_BYTES) / a.length;
+}
+
+/** An empty window has hardly any dark pixels, and an empty screen nothing else. */
+function isDrawing(pixels: Buffer): boolean {
+  let dark = 0;
+  for (let at = 0; at < pixels.length; at += PIXEL_BYTES) if (pixels[at] < 160) dark++;
+  const share = (dark * PIXEL_BYTES) / pixels.length;
+  return share > 0.02 && share < 0.5;
 }

@@ -206,7 +206,7 @@ function familyOf(id) {
 }
 
 /** Starts a program that ends with this process, even when this process is killed. */
-function startUntilKilled(program, args, options) {
+export function startUntilKilled(program, args, options) {
   const setpriv = findProgram("setpriv");
   return setpriv
     ? spawn(setpriv, ["--pdeathsig", "TERM", "--", program, ...args], options)

@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 /** Each file with the modules that ask for it: it holds all that they import at once, and that no earlier file has. */
 const FILES = {
   start: ["src/main.tsx"],
+  drawing: ["src/adapter/documents/lifecycle/bytesAhead.ts"],
   application: ["src/ui/shell/start/startPage.tsx"],
   documents: [
     "packages/annotations/src/pdf/reading/index.ts",

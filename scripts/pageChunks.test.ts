@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 
 const ROOT = join(import.meta.dirname, "..");
 const START = "src/ui/shell/start/startPage.tsx";
+const OPENER = "src/adapter/documents/lifecycle/bytesAhead.ts";
 const LATE = "packages/pdf/src/library/pdfLibrary.ts";
 
 const IMPORT = /^(?:import|export)\s+(?!type\b)(?:([^;"]*?)\sfrom\s+)?"([^"]+)";/gm;
@@ -30,11 +31,24 @@ function moduleAt(path: string): string | undefined {
   return [`${path}.ts`, `${path}.tsx`, `${path}/index.ts`, `${path}/index.tsx`].find(isFile);
 }
 
-test("the first picture doesn't wait for the object library: what needs it is imported when it is used", () => {
-  const ways = new Map([[START, START]]);
+/** All modules that are loaded with one, each with the way that leads to it. */
+function loadedWith(start: string): ReadonlyMap<string, string> {
+  const ways = new Map([[start, start]]);
   for (const [file, way] of ways) {
     for (const next of importsOf(file)) if (!ways.has(next)) ways.set(next, `${way} > ${next}`);
   }
+  return ways;
+}
+
+test("the first picture doesn't wait for the object library: what needs it is imported when it is used", () => {
+  const ways = loadedWith(START);
   expect(ways.size).toBeGreaterThan(500);
   expect(ways.get(LATE)).toBeUndefined();
+});
+
+test("the first drawing is opened without the application's views, and the page begins with next to nothing", () => {
+  const opener = loadedWith(OPENER);
+  expect(opener.size).toBeGreaterThan(100);
+  expect([...opener].filter(([file]) => /\.tsx$|\/engine\/adapter\.ts$/.test(file) || file === LATE)).toEqual([]);
+  expect(loadedWith("src/main.tsx").size).toBeLessThan(20);
 });

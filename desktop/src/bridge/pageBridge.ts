@@ -84,6 +84,11 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
         const isSaved = await Promise.resolve(handler()).catch(() => false);
         send("desktop:save-all-done", id, isSaved);
       }),
+    onDiscardAll: (handler) =>
+      void listen("desktop:discard-all")(async (id) => {
+        await handler().catch(() => {}); // what stays is back at the next start
+        send("desktop:save-all-done", id, true);
+      }),
     signPdf,
     signsEncrypted: true,
     batesIndex: folderIndex("bates"),

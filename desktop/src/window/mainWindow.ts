@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { ShellState } from "@quorvel/core/bridge/shell";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -23,6 +24,7 @@ export const PRODUCT = "Quorvel PDF";
 
 const MAX_NAME = 260;
 const MAX_UNSAVED = 50;
+const MOST_DISCARDING_MS = 2000;
 const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
 /** The page's report of its drawings. */
@@ -93,8 +95,9 @@ export class MainWindow {
 
   async create(theme: ThemePrefs, bridgeScript: string): Promise<void> {
     const { platform, colourScheme } = this.#host;
-    const place = placeWindow(parseWindowState(readJsonSync(this.#stateFile)), await this.#host.workAreas());
-    const shown = effectiveTheme(theme.mode, await colourScheme.isSystemDark());
+    const [workAreas, isDark] = await Promise.all([this.#host.workAreas(), colourScheme.isSystemDark()]);
+    const place = placeWindow(parseWindowState(readJsonSync(this.#stateFile)), workAreas);
+    const shown = effectiveTheme(theme.mode, isDark);
     const window = await this.#host.createWindow({
       bounds: place.bounds,
       minimumSize: MIN_SIZE,
@@ -135,12 +138,16 @@ export class MainWindow {
 
   /** Has the page save every drawing; false when it couldn't, or when there is no page. */
   requestSaveAll(): Promise<boolean> {
+    return this.#request("desktop:save-all");
+  }
+
+  #request(channel: "desktop:save-all" | "desktop:discard-all"): Promise<boolean> {
     if (!this.#window) return Promise.resolve(false);
     const id = ++this.#lastRequest;
     this.#hasReported = false;
     return new Promise((resolve) => {
       this.#requests.set(id, resolve);
-      this.#page.send("desktop:save-all", id);
+      this.#page.send(channel, id);
     });
   }
 
@@ -184,7 +191,10 @@ export class MainWindow {
     if (this.#isClosing || this.#state.unsaved.length === 0) return true;
     const button = await this.#askAboutUnsaved(this.#state.unsaved);
     if (button === 0) void this.#saveAndClose(window);
-    return button === 1;
+    if (button !== 1) return false;
+    // A page that doesn't answer keeps no window open: its drafts are back at the next start.
+    await Promise.race([this.#request("desktop:discard-all"), wait(MOST_DISCARDING_MS)]);
+    return true;
   }
 
   #askAboutUnsaved(names: readonly string[]): Promise<number> {

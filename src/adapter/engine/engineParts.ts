@@ -1,6 +1,7 @@
 import type { EnginePart } from "@app/state/app-store";
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
 import { parseHexColour } from "@quorvel/core/geometry";
+import { messageOf } from "@quorvel/core/messageOf";
 import { parseXml } from "@quorvel/core/xml/guardedXml";
 import { fieldFlagBits } from "@quorvel/forms/fields/fieldFlags";
 import { makeScale, worldPerPoint } from "@quorvel/measure/scales";
@@ -48,7 +49,7 @@ export function checkEngineParts(probes = PROBES): readonly EnginePart[] {
 }
 
 function detailOf(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   return /not implemented/i.test(message) ? "contract only, implementation not integrated yet" : message;
 }
 

@@ -5,7 +5,6 @@ import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
 import { setImageAreaBudgeting } from "@quorvel/viewer/document/page-render";
 import { canvasTextMeasurer } from "@quorvel/viewer/painting";
 import { checkEngineParts } from "./engineParts";
-import { startSpareWorker } from "./spareWorker";
 
 /** Starts the engine, once: from then on commands reach the adapter, and the interface knows which parts are there. */
 export async function startEngine(adapter: MarkupAdapter): Promise<void> {
@@ -13,5 +12,4 @@ export async function startEngine(adapter: MarkupAdapter): Promise<void> {
   if (typeof document !== "undefined") setTextMeasurer(canvasTextMeasurer());
   appStore.set({ engine: { checked: true, parts: checkEngineParts() } });
   setImageAreaBudgeting();
-  await startSpareWorker();
 }

@@ -38,6 +38,7 @@ function fakeDesktop() {
     onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
     onNotSaved: (handler: never) => Object.assign(handlers, { notSaved: handler }),
     onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
+    onDiscardAll: () => {},
     ready: vi.fn(),
   };
   return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };

@@ -5,7 +5,8 @@ import { protectWithPasswords } from "@quorvel/pdf/security/password-protection"
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
-import { looksReadable, readableBytes } from "./fileBytes";
+import { looksReadable } from "./bytesAhead";
+import { readableBytes } from "./fileBytes";
 
 const PLAN = plainFile(SITE_PLAN);
 const textBytes = (text: string) => new TextEncoder().encode(text);

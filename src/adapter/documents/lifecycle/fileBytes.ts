@@ -1,11 +1,10 @@
 import { readFileBytes } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { type BlobLike, tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
 import { openProtectedBytes } from "../protectedOpening";
 
@@ -63,18 +62,6 @@ export async function readableBytes(
     isCutOff: ended !== whole || whole.length < given.length,
     isRebuilt,
   };
-}
-
-/** As much of a file's index as its entries for the whole file are looked for in. */
-const INDEX_HEAD_BYTES = 1024;
-
-/** A first look: whether the end of a file leads to its index, and nothing there says that the file is protected. */
-export function looksReadable(bytes: Uint8Array): boolean {
-  const start = tailStartxref(bytes);
-  if (start === null) return false;
-  const head = latin1Text(bytes.subarray(start, start + INDEX_HEAD_BYTES));
-  const tail = latin1Text(bytes.subarray(-INDEX_HEAD_BYTES));
-  return /^\s*(xref|\d+\s+\d+\s+obj)\b/.test(head) && !(head + tail).includes("/Encrypt");
 }
 
 export function damagedText(name: string): string {

@@ -17,6 +17,7 @@ import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
 import { slicePause } from "../../markups/exchange/incomingMarkups";
 import { publishInPieces } from "../../markups/rows/publishing";
+import { noteSheetRoom } from "./bytesAhead";
 import { readForm } from "./formFields";
 import { followGeoMeasures } from "./geoMeasures";
 import { sheetRecord, sheetRecords } from "./sheets";
@@ -66,6 +67,7 @@ export async function bringToFront(
     throw error;
   }
   requestAnimationFrame(() => setTimeout(releaseRanges));
+  noteSheetRoom(viewer.element);
   // The sheet comes first.
   const painted = awaitFirstPaint(viewer);
   open.formsRead = painted.then(() => readForm(adapter, open));

@@ -4,10 +4,11 @@ import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
-import { looksReadable, type ReadableBytes, readableBytes } from "./fileBytes";
+import { openAhead } from "./bytesAhead";
+import { type ReadableBytes, readableBytes } from "./fileBytes";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropFile, takePreview } from "./previews";
-import { BytesAhead, openShownFile, type ShownFile } from "./shownFile";
+import { openShownFile, type ShownFile } from "./shownFile";
 
 type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "openAhead" | "leaveDrawing" | "open" | "close">;
 
@@ -86,7 +87,7 @@ async function shownBytes(
 ): Promise<{ readonly readable: ReadableBytes; readonly shown: ShownFile }> {
   const { signal, adoptPreview } = options;
   assertShowable(adapter, turn, signal);
-  const ahead = !adoptPreview && looksReadable(given) ? new BytesAhead(given, name, signal) : null;
+  const ahead = adoptPreview ? null : openAhead(given, name, signal);
   try {
     const readable = await readableBytes(given, name, signal);
     assertWanted(turn, signal);

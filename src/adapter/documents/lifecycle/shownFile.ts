@@ -89,33 +89,6 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
   };
 }
 
-/** Bytes that the renderer opens while the page still finds out whether they can be shown as they are. */
-export class BytesAhead {
-  readonly #end = new AbortController();
-  readonly #opening: Promise<ShownFile>;
-  #tellWanted = () => {};
-
-  constructor(bytes: Uint8Array, name: string, signal?: AbortSignal) {
-    const isWanted = new Promise<void>((resolve) => {
-      this.#tellWanted = resolve;
-    });
-    const end = signal ? AbortSignal.any([signal, this.#end.signal]) : this.#end.signal;
-    this.#opening = openShownFile(bytes, { name, signal: end, isWanted });
-    this.#opening.catch(() => {}); // whoever takes it is told
-  }
-
-  take(): Promise<ShownFile> {
-    this.#tellWanted();
-    return this.#opening;
-  }
-
-  /** Leaves nothing open. The caller needn't wait for it. */
-  drop(): void {
-    this.#end.abort();
-    this.#opening.then(({ backend }) => backend.destroy()).catch(() => {}); // it wasn't opened at all
-  }
-}
-
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
 export async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
   const reader = await rangedReader(file);

@@ -3,6 +3,7 @@ import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/mem
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../../engine/adapter";
 import { attachPinchZoom } from "../../viewer-support/pinchZoom";
+import { SHEET_MARGIN } from "./bytesAhead";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
@@ -12,7 +13,7 @@ export function viewerOf(adapter: Adapter): PdfViewer {
   const { state } = adapter;
   if (!state.host) throw new Error("the drawing area is not on screen yet");
   if (state.viewer) return state.viewer;
-  const viewer = new PdfViewer(state.host, { mode: appStore.get().layout, margin: 4 });
+  const viewer = new PdfViewer(state.host, { mode: appStore.get().layout, margin: SHEET_MARGIN });
   viewer.setTouchAction("none");
   attachPinchZoom(viewer);
   state.viewer = viewer;

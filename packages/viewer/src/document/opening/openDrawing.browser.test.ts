@@ -1,19 +1,26 @@
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { loadRenderer, RENDERER_WORKER_SCRIPT, type RendererDocument, rendererWorkerOf } from "../renderer";
+import {
+  loadRenderer,
+  type MainWorker,
+  RENDERER_WORKER_SCRIPT,
+  type RendererDocument,
+  rendererWorkerOf,
+} from "../renderer";
 import { testDrawing } from "../testDrawings";
 import { expectAllEnded, recordWorkers } from "../testWorkers";
 import { cmapBaseUrl, type DocumentOptions, documentOpener, useSharedPdfWorker } from ".";
+import { startFirstWorker } from "./spareWorker";
 
 /** Stands in for the document that is made over the renderer. */
 class OpenDrawing {
-  adopted: unknown[] = [];
+  adopted: MainWorker[] = [];
   recycling = vi.fn();
   constructor(
     readonly renderer: RendererDocument,
     readonly options: DocumentOptions,
   ) {}
-  adoptWorker(worker: unknown) {
+  adoptWorker(worker: MainWorker) {
     this.adopted.push(worker);
   }
   useRendererRecycling = this.recycling;
@@ -158,4 +165,13 @@ test("a worker made ahead serves one drawing, which owns it then", async () => {
   expect(workers).toHaveLength(1);
   const [first, second] = [await open(PLAN, { spareWorker: true }), await open(PLAN, { spareWorker: true })];
   expect([first.adopted.length, second.adopted.length, workers.length]).toEqual([1, 0, 2]);
+});
+
+test("the page's first worker is there before the renderer, and ends with its drawing like any other", async () => {
+  await startFirstWorker()(await loadRenderer());
+  const drawing = await open(PLAN, { spareWorker: true });
+  expect([drawing.adopted.length, workers.length]).toEqual([1, 1]);
+  await drawing.destroy();
+  drawing.adopted[0].destroy();
+  await noWorkerLeft();
 });

@@ -85,6 +85,7 @@ export class EarlyPictures {
   async #tryCoarsely(): Promise<void> {
     const { document, rendererPage, request } = this.#render;
     const { triedCoarsely } = document.renderState;
+    await this.#progress.whenWanted;
     if (triedCoarsely.has(rendererPage) || !this.#isWanted()) return;
     triedCoarsely.add(rendererPage);
     const note = (text: string) => logEvent("__coarseLog", `p${request.page} ${text}`);

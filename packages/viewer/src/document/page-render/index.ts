@@ -3,6 +3,6 @@ export { type DecodedImageSize, decodedImageSizes, drawingListPages } from "./dr
 export { heavyPage } from "./heavyPages";
 export { setImageAreaBudgeting } from "./imageAreas";
 export { listTransferStats, startRecycling } from "./recycling";
-export { render } from "./render";
+export { drawAhead, render } from "./render";
 export { RenderState } from "./renderState";
 export type { DrawnDocument, RenderProgressOptions } from "./types";

@@ -88,6 +88,27 @@ describe("pictures of pages", () => {
     expect(colourAt(await document.render(request()), 10, 10)).toBe(BLUE);
   });
 
+  test("drawn ahead are for whoever asks for the same, and no hindrance to others", async () => {
+    const room = { width: 408, height: 999 };
+    const document = await open(PLAN);
+    document.drawFirstPage(room, 4);
+    const whole = await document.render(request({ zoom: 2 }));
+    expect([whole.width, colourAt(whole, 50, 150), document.renderStats.started]).toEqual([400, RED, 1]);
+
+    const other = await open(PLAN);
+    other.drawFirstPage(room, 4);
+    const smaller = await other.render(request());
+    expect([smaller.width, colourAt(smaller, 25, 75)]).toEqual([200, RED]);
+    expect((await other.render(request({ zoom: 2 }))).width).toBe(400);
+
+    const unseen = await open(HEAVY);
+    unseen.drawFirstPage(room, 4);
+    const aborter = new AbortController();
+    const aborted = unseen.render(request({ zoom: 2 }), aborter.signal);
+    aborter.abort();
+    await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
+  });
+
   test("show a layer that was hidden when the page was drawn last", async () => {
     const layers = "/Resources << /Properties << /L 100 0 R >> >>";
     const bytes = testDrawing([`/OC /L BDC ${SQUARES} EMC`], {

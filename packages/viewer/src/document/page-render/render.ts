@@ -4,6 +4,7 @@ import { logEvent } from "../eventLog";
 import { unlessAborted } from "../unlessAborted";
 import { drawPage, type RecyclerTurn } from "./drawPage";
 import { heavyPage } from "./heavyPages";
+import { PictureAhead } from "./pictureAhead";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 const MAX_ATTEMPTS = 3;
@@ -17,14 +18,21 @@ export async function render(
 ): Promise<RenderResult> {
   if (signal?.aborted) throw new AbortError();
   if (request.role === "backdrop") return renderInTurn(document, request, signal, progress);
-  const { pagePictures } = document.renderState;
-  const drawing = renderInTurn(document, request, signal, progress);
+  const { pagePictures, ahead } = document.renderState;
+  document.renderState.ahead = null;
+  const drawing = ahead?.takeFor(request, signal, progress) ?? renderInTurn(document, request, signal, progress);
   pagePictures.set(request.page, drawing);
   try {
     return await drawing;
   } finally {
     if (pagePictures.get(request.page) === drawing) pagePictures.delete(request.page);
   }
+}
+
+/** Begins to draw the picture of a page that will be asked for first. */
+export function drawAhead(document: DrawnDocument, request: RenderRequest): void {
+  const picture = new PictureAhead(request, (signal, progress) => render(document, request, signal, progress));
+  document.renderState.ahead = picture;
 }
 
 /**

@@ -4,6 +4,7 @@ import type { RendererPage } from "../renderer";
 import { GivenLists } from "./givenLists";
 import { HeavyTurns } from "./heavyTurns";
 import { ImageAreas } from "./imageAreas";
+import type { PictureAhead } from "./pictureAhead";
 import { RecordedBoxes } from "./recordedBoxes";
 
 /** What an open drawing remembers of its renders. Pages are known by the renderer's objects, which edits don't move. */
@@ -20,6 +21,8 @@ export class RenderState {
   readonly triedCoarsely = new WeakSet<RendererPage>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
   readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();
+  /** Until a page's picture is asked for. */
+  ahead: PictureAhead | null = null;
   recycler: RendererRecycler | null = null;
   transfer: OperatorListTransfer | null = null;
 }

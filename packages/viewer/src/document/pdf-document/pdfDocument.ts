@@ -3,8 +3,9 @@ import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
 import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { clampZoom, fitZoom } from "../../layout/fitZoom";
 import { heldPagesLimit } from "../../rendering/memoryBudget";
-import type { RenderRequest, RenderResult } from "../../rendering/planning";
+import { clampPixelRatio, type RenderRequest, type RenderResult } from "../../rendering/planning";
 import type { OperatorListTransfer, RecyclePlan, RendererRecycler, RenderStats } from "../../rendering/recycling";
 import { adoptBytes } from "../opening/adoptBytes";
 import { cMapLoader } from "../opening/dataFolders";
@@ -13,6 +14,7 @@ import { readWholeBytes } from "../opening/wholeBytes";
 import {
   type DecodedImageSize,
   decodedImageSizes,
+  drawAhead,
   drawingListPages,
   heavyPage,
   listTransferStats,
@@ -161,6 +163,15 @@ export class PdfDocument {
   /** Draws a page or a part of it. Fails with `AbortError` when the signal aborts or the drawing closes meanwhile. */
   render(request: RenderRequest, signal?: AbortSignal, progress?: RenderProgressOptions): Promise<RenderResult> {
     return render(this.#state, request, signal, progress);
+  }
+
+  /** Begins to draw the first page before anybody asks for it, in a window that leaves it this much room. */
+  drawFirstPage(room: Size, margin: number): void {
+    const geometry = this.geometry(0);
+    const zoom = clampZoom(fitZoom([geometry], room, 0, margin));
+    const ratio = clampPixelRatio(globalThis.devicePixelRatio);
+    const { rotation } = geometry;
+    drawAhead(this.#state, { page: 0, zoom, rotation, region: null, devicePixelRatio: ratio, role: "page" });
   }
 
   /** Whether a page takes so long to draw that it can't be drawn ahead; false as well while that isn't known. */

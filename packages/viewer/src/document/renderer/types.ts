@@ -7,7 +7,9 @@ export interface RendererLibrary {
   getDocument(options: RendererOptions): LoadingTask;
   readonly GlobalWorkerOptions: WorkerScripts;
   /** Makes a worker ahead of the drawing that will use it. */
-  readonly PDFWorker: new () => MainWorker;
+  readonly PDFWorker: new (options?: {
+    readonly port: Worker;
+  }) => MainWorker;
   readonly PDFDataRangeTransport?: new (length: number, initialData: Uint8Array | null) => RendererRangeTransport;
 }
 

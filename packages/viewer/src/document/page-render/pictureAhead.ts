@@ -1,0 +1,48 @@
+import { freePixels } from "../../rendering/picture-cache";
+import { type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
+import type { RenderProgressOptions } from "./types";
+
+type Draw = (signal: AbortSignal, progress: RenderProgressOptions) => Promise<RenderResult>;
+
+/** The time between pictures of a page that takes long. */
+const EVERY_MS = 1800;
+
+/** A page's picture that is drawn before anybody asks for it. Whoever does gets all that it shows until it is done, too. */
+export class PictureAhead {
+  readonly #request: RenderRequest;
+  readonly #result: Promise<RenderResult>;
+  readonly #end = new AbortController();
+  #progress: RenderProgressOptions | null = null;
+  #tellTaken = () => {};
+
+  constructor(request: RenderRequest, draw: Draw) {
+    this.#request = request;
+    const whenWanted = new Promise<void>((resolve) => {
+      this.#tellTaken = resolve;
+    });
+    this.#result = draw(this.#end.signal, {
+      everyMs: EVERY_MS,
+      whenWanted,
+      wantsPartial: (asked) => this.#progress !== null && this.#progress.wantsPartial?.(asked) !== false,
+      onPartial: (partial) => this.#progress?.onPartial(partial),
+    });
+    this.#result.catch(() => {}); // whoever takes it is told
+  }
+
+  /** Null for any other picture. This one is then given up, but what was parsed for it serves the other. */
+  takeFor(
+    request: RenderRequest,
+    signal?: AbortSignal,
+    progress?: RenderProgressOptions,
+  ): Promise<RenderResult> | null {
+    if (regionKey(request) !== regionKey(this.#request)) {
+      this.#end.abort();
+      this.#result.then(({ pixels }) => freePixels(pixels)).catch(() => {}); // most are given up before they are done
+      return null;
+    }
+    signal?.addEventListener("abort", () => this.#end.abort(), { once: true });
+    this.#progress = progress ?? null;
+    this.#tellTaken();
+    return this.#result;
+  }
+}
