@@ -4,14 +4,13 @@ import {
   pointDistance,
   polygonArea,
   polygonSignedArea,
-  rectArea,
-  rectFromPoints,
   subtractPoints,
 } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { withoutLetters } from "./letters";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
-import { findRoom, largestRoomIn, SMALLEST_ROOM } from "./roomOutline";
+import { findRoom } from "./roomOutline";
+import { isTooLarge, isTooSmall, largestRoomIn } from "./roomSizes";
 
 export type Filling = FoundRing & {
   readonly islands?: readonly Ring[];
@@ -75,7 +74,7 @@ const MOST_ISLANDS = 6;
 const MOST_NOTCHES = 5;
 
 const isFrame = ({ ring, islands }: Outline, lines: readonly WallSegment[]) =>
-  islands.length > MOST_ISLANDS && rectArea(rectFromPoints(ring)) > largestRoomIn(lines);
+  islands.length > MOST_ISLANDS && isTooLarge(ring, largestRoomIn(lines));
 
 function isRagged(ring: Ring): boolean {
   const turn = Math.sign(polygonSignedArea(ring));
@@ -105,6 +104,6 @@ export function findFilling(search: FillSearch, budget: FillBudget): Filling {
   const outline = outlineAmong(segments, point, gap, budget.outline);
   if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
   if (isFrame(outline, lines)) return shape;
-  const isTiny = unitsPerMetre !== null && polygonArea(outline.ring) < SMALLEST_ROOM * unitsPerMetre ** 2;
+  const isTiny = unitsPerMetre !== null && isTooSmall(outline.ring, unitsPerMetre);
   return smallerOf({ ...outline, isDoubtful: isTiny || isRagged(outline.ring) });
 }

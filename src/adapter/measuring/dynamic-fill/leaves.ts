@@ -1,14 +1,19 @@
 import { distanceToSegment, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
 import { Swing } from "./openings";
-import type { WallSegment } from "./rings";
+import type { Ring, WallSegment } from "./rings";
 import { finderOf, isBeside, measureFrom, type Walls } from "./wallLines";
 
 /** Metres. */
 const NARROWEST = 0.5;
 const WIDEST = 1.3;
-export const THICKEST_LEAF = 0.06;
+const THICKEST_LEAF = 0.06;
 /** The arc may begin at either corner of a leaf, so its radius differs by this part of the leaf's width. */
 const UNEVEN = 0.1;
+/** Of the thickest leaf: what stands into a room is a leaf if it is longer, and no wider where it meets the frame. */
+const LEAST_SLENDER = 3;
+const WIDEST_FOOT = 2;
+/** Four of a leaf, and three that are left for the room. */
+const LEAST_CORNERS = 7;
 
 /**
  * The long sides of open doors that are drawn as bars: two lines closer than the faces of a wall, with the arc that they
@@ -55,4 +60,20 @@ function isSwung([from, to]: WallSegment, within: Walls["within"]): boolean {
     for (const swing of swings) swing.add(measure(start), measure(end));
   });
   return swings.some((swing) => swing.isDrawn(1 - UNEVEN, 1 + UNEVEN));
+}
+
+/** A room without the leaves of its open doors, where these are drawn as heavily as the walls. */
+export function withoutLeaves(ring: Ring, metre: number): Ring {
+  if (ring.length < LEAST_CORNERS) return ring;
+  const thickest = THICKEST_LEAF * metre;
+  for (const [index, foot] of ring.entries()) {
+    const [tip, otherTip, otherFoot] = [1, 2, 3].map((step) => ring[(index + step) % ring.length]);
+    const isBar = pointDistance(tip, otherTip) <= thickest && pointDistance(foot, tip) > LEAST_SLENDER * thickest;
+    if (!isBar || pointDistance(foot, otherFoot) > WIDEST_FOOT * thickest) continue;
+    return withoutLeaves(
+      ring.filter((corner) => corner !== tip && corner !== otherTip),
+      metre,
+    );
+  }
+  return ring;
 }

@@ -4,9 +4,11 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   degToRad,
   distanceToSegment,
+  midpoint,
   type Point,
   pointDistance,
   polygonArea,
+  polygonSignedArea,
   rectCentre,
   rectFromPoints,
   rectHeight,
@@ -82,6 +84,25 @@ export function runsThrough(outline: Ring, other: Ring): boolean {
     return Array.from({ length: parts }, (_, part) => part / parts).some((along) =>
       isClearlyWithin({ x: from.x + along * (to.x - from.x), y: from.y + along * (to.y - from.y) }),
     );
+  });
+}
+
+/** In page units. */
+const JUST_BEYOND = 1;
+
+/** Whether a room goes on behind a long edge of its part, and further than what stands at a wall is deep. */
+export function isParted(room: Ring, part: Ring, deepest: number): boolean {
+  const turn = Math.sign(polygonSignedArea(part));
+  return segmentsOfRing(part).some(([from, to]) => {
+    const length = pointDistance(from, to);
+    if (length <= deepest) return false;
+    const middle = midpoint(from, to);
+    const isBeyond = (distance: number) => {
+      const x = middle.x + ((turn * distance) / length) * (to.y - from.y);
+      const y = middle.y - ((turn * distance) / length) * (to.x - from.x);
+      return ringHolds(room, x, y) && !ringHolds(part, x, y);
+    };
+    return isBeyond(JUST_BEYOND) && isBeyond(deepest);
   });
 }
 

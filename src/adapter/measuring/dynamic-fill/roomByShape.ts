@@ -1,21 +1,10 @@
 import { midpoint, type Point, pointDistance, polygonArea, rectFromPoints } from "@quorvel/core/geometry";
-import { type FoundOutline, findClosedOutline } from "./closedOutline";
+import { findClosedOutline } from "./closedOutline";
 import { hatchesAmong } from "./hatches";
-import type { WallSegment } from "./rings";
+import type { Room, RoomSearch } from "./roomSearch";
+import { isRoom } from "./roomSizes";
 import { type Closing, WallCells } from "./wallCells";
 import { measureFrom, STRAY, type Walls } from "./wallLines";
-
-export interface ShapeSearch {
-  /** But for those in dashes. */
-  readonly lines: readonly WallSegment[];
-  /** Finds all lines: some show what fills an opening. */
-  readonly within: Walls["within"];
-  readonly point: Point;
-  /** In page units. */
-  readonly metre: number;
-  /** Gives the milliseconds that are left. */
-  readonly checkTime: () => number;
-}
 
 /** Metres. */
 const WIDEST_DOORWAY = 2;
@@ -29,7 +18,8 @@ const MAX_LINES = 6000;
 const STEPS_BETWEEN_LOOKS = 256;
 
 /** The room round a point by the shapes of its walls alone, for drawings whose pens don't tell them from all else. */
-export function findRoomByShape({ lines, within, point, metre, checkTime }: ShapeSearch): FoundOutline | null {
+export function findRoomByShape(search: RoomSearch): Room | null {
+  const { lines, within, point, metre, checkTime } = search;
   if (lines.length > MAX_LINES) return null;
   let steps = 0;
   const step = () => {
@@ -44,7 +34,7 @@ export function findRoomByShape({ lines, within, point, metre, checkTime }: Shap
   const parting = new WallCells([...walls, ...closings.flat()], metre, step).partingOf(closings);
   const closed = new WallCells([...walls, ...parting.flat()], metre, step).networkLines(LARGEST_FURNITURE);
   const found = findClosedOutline(closed, point.x, point.y, { budgetMs: checkTime() });
-  if (!found.ok) return null;
+  if (!found.ok || !isRoom(found.ring, search)) return null;
   return { ...found, islands: found.islands.filter((island) => polygonArea(island) >= SMALLEST_CORE * metre ** 2) };
 }
 

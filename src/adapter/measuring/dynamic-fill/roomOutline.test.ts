@@ -98,7 +98,7 @@ test.each<[string, readonly WallSegment[], left: number, right: number]>([
     19.44,
   ],
   ["of pieces of wall between openings", [...sheet, ...piecesOfWall], 30.78, 19.44],
-  ["open to each other", [...sheet, ...outerWalls(), ...box(6, 2.6, 6.1, 5.7, WALL)], 50.49, 50.49],
+  ["open to each other", [...sheet, ...outerWalls(), ...box(6, 2.6, 6.1, 5.7, WALL)], 50.45, 50.45],
 ])("finds rooms %s, also turned", (_, lines, left, right) => {
   for (const radians of [0, 0.3]) {
     for (const [x, y, area] of [
@@ -107,7 +107,7 @@ test.each<[string, readonly WallSegment[], left: number, right: number]>([
     ]) {
       const point: Point = rotatePoint({ x: x * METRE, y: y * METRE }, radians);
       const room = findRoom(turned(lines, radians), point, { gap: 2, unitsPerMetre: METRE, budgetMs: 10_000 });
-      expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 1);
+      expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 2);
     }
   }
 });

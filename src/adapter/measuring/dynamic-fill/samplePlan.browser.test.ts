@@ -21,6 +21,7 @@ test("rooms of the sample plan have the areas that stand on the sheet", async ()
     [21.9, 10.25, 18], // machines
     [14, 1.25, 4.9], // glass walls
     [22.4, 8, 2.3], // tiles
+    [18, 2.5, 18.1], // doors as heavy as the walls
     [14, 5.9, 38.6], // up to the walls: the sheet's own 29.5 leaves out the stairs
   ]) {
     const known = appStore.get().markups.length;

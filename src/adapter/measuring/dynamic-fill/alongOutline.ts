@@ -1,0 +1,78 @@
+import {
+  distanceToSegment,
+  type Point,
+  pointDistance,
+  polygonSignedArea,
+  rectFromPoints,
+} from "@quorvel/core/geometry";
+import { type Ring, segmentsOfRing, type WallSegment } from "./rings";
+import { lineInk, measureFrom, STRAY, THINNEST_WALL, type Walls } from "./wallLines";
+import { THICKEST_WALL } from "./wallOutline";
+
+/** How far apart an outline is looked at, in page units: several times on each side of a small room. */
+const LOOK_EVERY = 20;
+/** The other face of a wall may run at this slope to the first one, and be drawn so much lighter or heavier. */
+const BEND = 0.1;
+const SAME_PEN = 0.7;
+
+/** Places all along lines. */
+export function placesOn(lines: readonly WallSegment[]): Point[] {
+  return lines.flatMap(([from, to]) => {
+    const parts = Math.ceil(pointDistance(from, to) / LOOK_EVERY);
+    return Array.from({ length: parts }, (_, part) => {
+      const along = (part + 0.5) / parts;
+      return { x: from.x + along * (to.x - from.x), y: from.y + along * (to.y - from.y) };
+    });
+  });
+}
+
+/**
+ * How much of an outline has the other face of a wall behind it, drawn with the same pen: from 0 to 1. Closed openings
+ * don't count. `within` finds all lines of the drawing.
+ */
+export function backedShare(ring: Ring, within: Walls["within"], metre: number): number {
+  const turn = Math.sign(polygonSignedArea(ring));
+  const [thinnest, thickest] = [THINNEST_WALL * metre, THICKEST_WALL * metre];
+  let [drawn, backed] = [0, 0];
+  for (const side of segmentsOfRing(ring)) {
+    const measure = measureFrom(side[0], side[1]);
+    for (const place of placesOn([side])) {
+      const { along } = measure(place);
+      let face = 0;
+      const behind: number[] = [];
+      within(place.x - thickest, place.y - thickest, place.x + thickest, place.y + thickest, (line) => {
+        const [a, b] = [measure(line[0]), measure(line[1])];
+        if (Math.min(a.along, b.along) > along || Math.max(a.along, b.along) < along) return;
+        if (Math.abs(a.off - b.off) > BEND * Math.abs(a.along - b.along)) return;
+        const off = (-turn * (a.off + b.off)) / 2;
+        if (Math.abs(off) <= STRAY) face = Math.max(face, lineInk(line));
+        else if (off >= thinnest && off <= thickest) behind.push(lineInk(line));
+      });
+      if (face === 0) continue;
+      drawn++;
+      if (behind.some((ink) => ink >= SAME_PEN * face && face >= SAME_PEN * ink)) backed++;
+    }
+  }
+  return drawn === 0 ? 0 : backed / drawn;
+}
+
+/** How heavy the lines under an outline are, place by place, the lightest first. Closed openings don't count. */
+export function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
+  const places = placesOn(segmentsOfRing(ring)).map((place) => ({ ...place, ink: 0 }));
+  const { x1, y1, x2, y2 } = rectFromPoints(ring);
+  for (const line of walls) {
+    const [a, b] = line;
+    const [left, right] = [Math.min(a.x, b.x) - STRAY, Math.max(a.x, b.x) + STRAY];
+    const [bottom, top] = [Math.min(a.y, b.y) - STRAY, Math.max(a.y, b.y) + STRAY];
+    if (left > x2 || right < x1 || bottom > y2 || top < y1) continue;
+    const ink = lineInk(line);
+    for (const place of places) {
+      if (ink <= place.ink || place.x < left || place.x > right || place.y < bottom || place.y > top) continue;
+      if (distanceToSegment(place, a, b) <= STRAY) place.ink = ink;
+    }
+  }
+  return places
+    .map(({ ink }) => ink)
+    .filter((ink) => ink > 0)
+    .sort((a, b) => a - b);
+}

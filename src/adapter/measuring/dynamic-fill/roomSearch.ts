@@ -1,0 +1,33 @@
+import type { Point } from "@quorvel/core/geometry";
+import type { FoundOutline } from "./closedOutline";
+import type { WallSegment } from "./rings";
+import type { Walls } from "./wallLines";
+
+export type Room = Extract<FoundOutline, { ok: true }>;
+
+/** Where a room is looked for, and how. Lengths are in page units. */
+export interface RoomSearch {
+  readonly point: Point;
+  /** But for those in dashes. */
+  readonly lines: readonly WallSegment[];
+  /** Finds all lines: dashes show what lies above or below, which is no wall, but it may span an opening. */
+  readonly within: Walls["within"];
+  readonly metre: number;
+  /** As for any closed outline. */
+  readonly gap?: number;
+  readonly pens: Pens;
+  /** How large the box round a room can be, as an area. */
+  readonly largest: number;
+  /** Gives the milliseconds that are left, and throws `GivenUp` when none are. */
+  readonly checkTime: () => number;
+}
+
+/** How the whole drawing is drawn. */
+export interface Pens {
+  /** The weight of the heaviest lines that stand all round the point. */
+  readonly heavy: number;
+  /** Lighter lines are no walls. */
+  readonly lightest: number;
+}
+
+export class GivenUp extends Error {}
