@@ -52,6 +52,40 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser ends a moment later
   }, 240_000);
 
+  test("changed pages and a drawing that was never saved are there after a crash", async () => {
+    const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));
+    const [plan, userData] = [join(folder, "plan.pdf"), join(folder, "data")];
+    await copyFile(SAMPLE, plan);
+    const app = await openApp({ files: [plan], userData });
+    const run = async (command: string) => {
+      await app.key("ctrl+shift+k");
+      await app.waitFor('document.activeElement.closest("[role=dialog]") !== null', 30_000);
+      await app.type(command);
+      await app.stillPicture();
+      await app.key("Return");
+    };
+    const isKept = 'document.querySelector(".header").textContent.includes("Draft kept")';
+    await app.waitFor('document.querySelector(".page-nav") !== null', 60_000);
+    await app.stillPicture();
+    await run("Rotate page clockwise");
+    await app.waitFor(isKept, 30_000);
+    await run("One long page");
+    await app.waitFor(`(() => {
+      const button = [...document.querySelectorAll("button")].find(({ textContent }) => textContent.startsWith("Stack "));
+      button?.click();
+      return button !== undefined;
+    })()`);
+    const areUnsaved = `[...document.querySelectorAll("[role=tab]:has(.unsaved)")]
+      .map(({ title }) => title).sort().join() === "plan (long page).pdf,plan.pdf"`;
+    await app.waitFor(`${areUnsaved} && ${isKept}`, 60_000);
+    await app.crash();
+
+    const next = await openApp({ userData });
+    await next.waitFor(areUnsaved, 60_000);
+    await next.close();
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  }, 240_000);
+
   test("a page that means harm gets refusals, and nothing is read or written", async () => {
     const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));
     const plan = join(folder, "plan.pdf");

@@ -1,6 +1,6 @@
 import { reportEngineFailure } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { listKeptFiles, openKeptFile } from "./drafts";
+import { type KeptFileMeta, listKeptFiles, openKeptFile } from "./drafts";
 import { tabsInstalled } from "./tabs";
 
 const UNSAVED = "quorvel-markup.unsaved";
@@ -16,8 +16,16 @@ export async function bringBackLostDrawings(): Promise<void> {
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
   if (lost.length === 0) return;
-  const kept = await listKeptFiles();
-  for (const { id } of kept.filter(({ name }) => lost.includes(name))) {
+  await openKept(({ name }) => lost.includes(name));
+}
+
+/** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */
+export async function bringBackNewDrawings(): Promise<void> {
+  await openKept(({ isNew }) => isNew === true);
+}
+
+async function openKept(isWanted: (file: KeptFileMeta) => boolean): Promise<void> {
+  for (const { id } of (await listKeptFiles()).filter(isWanted)) {
     await openKeptFile(id).catch((error) => reportEngineFailure("Opening the drawing", error));
   }
 }

@@ -28,7 +28,11 @@ test("drawings that were unsaved when the application died are opened again, and
   expect(noted()).toEqual([a]);
   host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
   host.dialogs.answers.push(1); // Don't save
-  await window.close();
+  const closing = window.close();
+  await vi.waitFor(() => expect(received("desktop:discard-all")).toBe(1)); // or the drafts would be back, too
+  expect(window.isOpen).toBe(true);
+  host.send("desktop:save-all-done", [1, true]);
+  await closing;
   expect(noted()).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
 export { DraftStorage, draftStorage, type StoredDrafts } from "./draftStorage";
 export { DraftTexts, isSameMarkup, type KeptWork, readKeptWork } from "./draftTexts";
 export {
+  dropLeftCopies,
   forgetKeptFile,
   keepCopyOf,
   keepDrawingCopy,

@@ -1,4 +1,5 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
 
 const STORES = ["journal", "drafts", "files"] as const;
@@ -6,6 +7,8 @@ type StoreName = (typeof STORES)[number];
 /** Sorts behind every character that a key has. */
 const LAST = "\uffff";
 const SEQ_DIGITS = 16;
+const PIECE_BYTES = 4 * 1024 * 1024;
+const SLICE_MS = 4;
 
 /** A blob, or the plain bytes where the browser can't store blobs. */
 type StoredFile = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | { readonly bytes: Uint8Array });
@@ -60,7 +63,7 @@ export class IndexedDbStore implements DurableStore {
   async putFile(meta: KeptFileMeta, bytes: Uint8Array): Promise<void> {
     const put = (file: StoredFile) => this.#write(["files"], ({ files }) => void files.put(file, meta.id), "default");
     try {
-      await put({ meta, blob: new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "application/pdf" }) });
+      await put({ meta, blob: await blobOf(bytes) });
     } catch (error) {
       if (error instanceof Error && error.name === "QuotaExceededError") throw error;
       await put({ meta, bytes });
@@ -111,6 +114,17 @@ export class IndexedDbStore implements DurableStore {
   open(): Promise<IDBDatabase> {
     return this.#database.open();
   }
+}
+
+/** Making a blob copies the bytes: the page answers between the pieces. */
+async function blobOf(bytes: Uint8Array): Promise<Blob> {
+  const pause = pauseEvery(SLICE_MS);
+  const pieces: Blob[] = [];
+  for (let at = 0; at < bytes.length; at += PIECE_BYTES) {
+    pieces.push(new Blob([bytes.subarray(at, at + PIECE_BYTES) as Uint8Array<ArrayBuffer>]));
+    await pause();
+  }
+  return new Blob(pieces, { type: "application/pdf" });
 }
 
 /** The zeros make a journal sort by its numbers. */

@@ -6,7 +6,7 @@ import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
 import type { DurableStore, KeptFileMeta } from "./records";
 
-/** The ids of copies begin so that hold changed pages. They belong to their drafts, and are no drawings by themselves. */
+/** The ids of copies begin so that `PageKeeper` makes. But for new drawings they belong to the drafts of a file. */
 export const PAGES_COPY = "pages ";
 
 const MIB = 1024 * 1024;
@@ -88,25 +88,51 @@ export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id:
   return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
 }
 
-/** The newest first; none when the browser's storage fails. */
+/** Drawings that can be opened from their copies, the newest first; none when the browser's storage fails. */
 export async function listKeptFiles(): Promise<readonly KeptFileMeta[]> {
   const durable = await draftStorage().durable;
-  const files = await copiesIn(durable).catch(() => []);
-  return files.toSorted((a, b) => b.at - a.at);
+  const files = await durable.listFiles().catch(() => []);
+  return files.filter((file) => file.isNew || !isOfPages(file)).toSorted((a, b) => b.at - a.at);
+}
+
+/** A copy may lie there for a moment before its drafts tell of it, and so may another window's. */
+const LEFT_AFTER_MS = 24 * 60 * 60 * 1000;
+
+/** Deletes copies of changed pages that no draft tells of, as when the application ended while they were written. */
+export async function dropLeftCopies(): Promise<void> {
+  const durable = await draftStorage().durable;
+  const isOld = ({ at }: KeptFileMeta) => at < Date.now() - LEFT_AFTER_MS;
+  const left = (await durable.listFiles()).filter((file) => isOfPages(file) && !file.isNew && isOld(file));
+  if (left.length === 0) return;
+  const told = new Set<string | undefined>();
+  for (const key of await durable.keysWithDrafts("")) told.add((await durable.getDraft(key))?.changedPages?.file);
+  for (const { id } of left) {
+    if (told.has(id)) continue;
+    await durable.deleteFile(id);
+    await draftStorage().drop(id);
+  }
 }
 
 /** Keys of drawings that are being opened from their kept copy: the person wants what was drawn on them. */
 const openedFromCopy = new Set<string>();
 
 async function copiesIn(store: DurableStore): Promise<readonly KeptFileMeta[]> {
-  return (await store.listFiles()).filter(({ id }) => !id.startsWith(PAGES_COPY));
+  return (await store.listFiles()).filter((file) => !isOfPages(file));
+}
+
+function isOfPages({ id }: KeptFileMeta): boolean {
+  return id.startsWith(PAGES_COPY);
 }
 
 /** Fails when the copy is gone. */
 export async function openKeptFile(id: string): Promise<void> {
   const file = await (await draftStorage().durable).getFile(id);
   if (!file) throw new Error("The kept drawing is no longer in this browser.");
-  const { name } = file.meta;
+  const { name, isNew } = file.meta;
+  if (isNew) {
+    await pageActions().openBytes(file.bytes, name, { newCopy: id });
+    return;
+  }
   const key = draftKey(name, [file.bytes]);
   openedFromCopy.add(key);
   let drawing: Drawing | null = null;
@@ -129,10 +155,13 @@ export async function forgetKeptFile(id: string): Promise<void> {
   const durable = await storage.durable;
   const local = browserStorage();
   await durable.deleteFile(id).catch(() => {});
+  await storage.drop(id).catch(() => {}); // of a new drawing
   const stored = await durable.keysWithDrafts("").catch(() => []);
   for (const key of new Set([...stored, ...localDraftKeys(local)])) {
     const draft = readLocalDraft(local, key) ?? (await durable.getDraft(key).catch(() => null));
-    if (draft?.file === id) await storage.drop(key).catch(() => {});
+    if (draft?.file !== id) continue;
+    if (draft.changedPages) await durable.deleteFile(draft.changedPages.file).catch(() => {});
+    await storage.drop(key).catch(() => {});
   }
 }
 

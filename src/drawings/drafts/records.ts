@@ -26,10 +26,8 @@ export interface DraftRecord {
 
 /** A copy of a drawing that has its pages as they were changed. */
 export interface ChangedPages {
-  /** The copy's id. */
+  /** The copy's id. Its own drafts lie under it, too. */
   readonly file: string;
-  /** Under which its own drafts lie. */
-  readonly key: string;
   /** For each of its pages, which one of the file on the disk that was; -1 for a new one. */
   readonly pages: readonly number[];
   /** The file on the disk, as copies of drawings are named. */
@@ -56,6 +54,8 @@ export interface KeptFileMeta {
   readonly size: number;
   /** When it was kept, in ms since 1970. */
   readonly at: number;
+  /** The drawing was made here and never saved. Its drafts lie under the copy's id. */
+  readonly isNew?: true;
 }
 
 /**

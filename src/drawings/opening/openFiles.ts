@@ -5,6 +5,7 @@ import {
   currentAdapter,
   desktopHooks,
   needsPasswordText,
+  type OpenOptions,
   type Preview,
   reportEngineFailure,
 } from "@app/state/engine-access";
@@ -12,7 +13,7 @@ import { MAX_TABS } from "@app/state/viewer-store";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts";
-import { draftKeyForOpening } from "../save-state";
+import { draftKeyForOpening, openWithChangedPages } from "../save-state";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 
 /** From this size on a file's pages are shown before it has been read. */
@@ -75,8 +76,17 @@ export async function openFrom(
   if (file.size > MAX_WHOLE_BYTES) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);
   const bytes =
     (preview && (await restOf(preview, signal))) ?? (await unlessGivenUp(readFileBytes(file), signal, UNREAD));
+  return openWhole(bytes, name, turn, { ...known, adoptPreview: preview !== null });
+}
+
+/** With the pages as they were last changed, if those were kept. */
+export async function openWhole(bytes: Uint8Array, name: string, turn: Turn, options: OpenOptions): Promise<Drawing> {
+  const adapter = currentAdapter();
   const draftKey = await draftKeyForOpening(name, bytes);
-  return adapter.open(bytes, name, turn, { ...known, draftKey, adoptPreview: preview !== null });
+  const changed = await openWithChangedPages(bytes, draftKey, Boolean(options.token), (copy, key) =>
+    adapter.open(copy, name, turn, { ...options, draftKey: key, adoptPreview: false }),
+  );
+  return changed ?? adapter.open(bytes, name, turn, { ...options, draftKey });
 }
 
 const UNREAD = "The file could not be read.";

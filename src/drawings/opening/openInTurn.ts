@@ -13,6 +13,8 @@ export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> 
   readonly within?: Turn;
   /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
   readonly hasDrafts?: boolean;
+  /** The bytes are this copy of a drawing that was never saved. */
+  readonly newCopy?: string;
 }
 
 /** The error that the page shows in place of a drawing that could not be opened. */

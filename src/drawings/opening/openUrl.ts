@@ -3,7 +3,7 @@ import type { Drawing, Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { draftKeyForOpening } from "../save-state";
-import { openFrom, restOf, showPreview, unlessGivenUp } from "./openFiles";
+import { openFrom, openWhole, restOf, showPreview, unlessGivenUp } from "./openFiles";
 import { openInTurn, refuseToOpen } from "./openInTurn";
 
 /** From this size on the pages are shown before the drawing has been downloaded. */
@@ -30,8 +30,7 @@ export async function openPdfUrl(address: string): Promise<Drawing | null> {
 
     const rest = preview && (await restOf(preview, signal));
     const bytes = rest ?? new Uint8Array(await (await download(url.href, signal)).arrayBuffer());
-    const draftKey = await draftKeyForOpening(name, bytes);
-    return adapter.open(bytes, name, turn, { draftKey, signal, adoptPreview: preview !== null });
+    return openWhole(bytes, name, turn, { signal, adoptPreview: preview !== null });
   });
 }
 

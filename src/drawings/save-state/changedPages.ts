@@ -20,9 +20,13 @@ export async function openWithChangedPages(
   if (!copy || !changed) return null;
   // In a browser another file may have the same name and ends.
   if (!wasOpenedFromCopy(draftKey) && !isKnownFile && changed.of !== keptFileId(file)) return null;
-  wantDrafts(changed.key);
-  const drawing = await open(copy.bytes, changed.key).catch((error) => {
+  wantDrafts(changed.file);
+  const drawing = await open(copy.bytes, changed.file).catch((error) => {
     console.warn("The changed pages could not be opened:", error);
+    showToast(
+      `The changed pages of ${copy.meta.name} could not be opened. The drawing is as it was last saved.`,
+      "error",
+    );
     return null;
   });
   if (!drawing) return null;
@@ -31,8 +35,28 @@ export async function openWithChangedPages(
   const pageIds = Array.from({ length: count }, (_, page) => drawing.pageIds[pages.indexOf(page)] ?? newPageIds(1)[0]);
   drawing.disk = isAfresh ? null : { bytes: file, plain: file, from: file };
   drawing.drafts = [{ key: draftKey, pageIds }, place];
-  if (drawing.bytes) keeperOf(drawing).tookUpPages(changed.file, drawing.bytes, place);
+  keeperOf(drawing).tookUpPages(place);
   noteChange(drawing);
   showToast(`The changed pages of ${drawing.name} are back. Save to keep them.`);
   return drawing;
+}
+
+/** Opens a drawing that was made here and never saved, from the copy that was last kept of it. */
+export async function openNewAgain(copy: string, open: (draftKey: string) => Promise<Drawing>): Promise<Drawing> {
+  wantDrafts(copy);
+  const drawing = await open(copy);
+  drawing.disk = null;
+  const keeper = keeperOf(drawing);
+  keeper.isNew();
+  keeper.tookUpPages(drawing.drafts[0]);
+  noteChange(drawing);
+  showToast(`${drawing.name} was never saved, and is back. Save to keep it.`);
+  return drawing;
+}
+
+/** For a drawing that was made here: it is unsaved, so that it can't be closed by mistake, and kept until it is saved, if it may be. */
+export function noteNewDrawing(drawing: Drawing, mayBeKept: boolean): void {
+  drawing.disk = null;
+  if (mayBeKept) keeperOf(drawing).isNew();
+  noteChange(drawing);
 }

@@ -96,7 +96,9 @@ export class DraftKeeper {
     this.#pages = new PageKeeper(drawing, {
       keepWhole: () => this.keepWhole(),
       areWanted: () => !isInSession(drawing) && saveTargetOf(drawing) !== "library",
-      failed: (message) => this.tell({ state: { kind: "error", message } }),
+      tried: () => {
+        if (isUnsaved(drawing) && saveTargetOf(drawing) !== "library") void this.#keep();
+      },
     });
     this.#unanswered = drawing.drafts[0] ?? null;
     this.#wholePages = drawing.pageIds;
@@ -242,7 +244,10 @@ export class DraftKeeper {
     try {
       await this.keepWhole();
       if (saveBack) await saveBack(this.drawing);
-      else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
+      else if (this.#pages.isWaiting) {
+        this.tell({ state: { kind: "pending" } });
+        return false;
+      } else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
       else if (this.#pages.hindrance) throw new Error(this.#pages.hindrance);
     } catch (error) {
       this.tell({ state: { kind: "error", message: messageOf(error) } });
@@ -420,9 +425,14 @@ export class DraftKeeper {
     return true;
   }
 
-  /** It was opened with its pages as they were changed, from this copy. */
-  tookUpPages(copy: string, bytes: Uint8Array, place: DraftPlace): void {
-    this.#pages.tookUp(copy, bytes, place);
+  /** It was opened with its pages as they were changed, from the copy whose drafts lie there. */
+  tookUpPages(place: DraftPlace): void {
+    this.#pages.tookUp(place);
+  }
+
+  /** The drawing was made here, and no file on the disk has it: it is kept whole until it is saved. */
+  isNew(): void {
+    this.#pages.isNew();
   }
 
   // ---- Saves
@@ -448,13 +458,7 @@ export class DraftKeeper {
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
     if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.#unanswered));
-    if (typeof this.#copy === "object") {
-      const { id } = this.#copy;
-      void draftStorage()
-        .durable.then((durable) => durable.deleteFile(id))
-        .catch(() => {}); // left over at worst
-    }
-    this.#copy = "none";
+    this.#dropCopy();
     if (isClean) clearTimeout(this.#timer);
     else this.#schedule(QUIET_MS);
     this.tell({ state: { kind: isClean ? "idle" : "pending" }, keepNote: null });
@@ -467,6 +471,7 @@ export class DraftKeeper {
     this.drawing.drafts = [];
     if (this.#pages.isPlaceOfCopy(this.#unanswered)) return;
     await this.#drop(drafts.filter((place) => place !== this.#unanswered));
+    if (!this.#unanswered) this.#dropCopy();
     await this.#pages.done();
   }
 
@@ -478,6 +483,16 @@ export class DraftKeeper {
           .drop(key)
           .catch(() => {});
     });
+  }
+
+  #dropCopy(): void {
+    if (typeof this.#copy === "object") {
+      const { id } = this.#copy;
+      void draftStorage()
+        .durable.then((durable) => durable.deleteFile(id))
+        .catch(() => {}); // left over at worst
+    }
+    this.#copy = "none";
   }
 
   /** Once for each file, when the first change is made. A drawing from the disk can be opened again from there. */

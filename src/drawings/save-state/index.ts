@@ -1,5 +1,5 @@
 // The React hook stands in ./useSaveState, which brings in the component framework.
-export { openWithChangedPages } from "./changedPages";
+export { noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 export { draftKeyForOpening, keepRedactionMarks } from "./draftPlaces";
 export { type AnnounceFile, onSaved, runSave, type SavedFile, type SaveWriter } from "./runSave";
 export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";
@@ -12,6 +12,7 @@ export {
 } from "./saveState";
 export {
   discardDraft,
+  dropAllDrafts,
   dropDrafts,
   installSaveWatch,
   isDraftOffered,

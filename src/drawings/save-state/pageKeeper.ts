@@ -2,10 +2,13 @@ import { type DraftPlace, type Drawing, inTurn } from "@app/state/drawing";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type ChangedPages, draftStorage, keptFileId, PAGES_COPY } from "../drafts";
-import { newDraftKey } from "./draftPlaces";
 
 /** Many pages are often changed one after the other, and each copy holds the whole drawing. */
 const QUIET_MS = 2000;
+/** A copy that took long is followed by a rest of so many times as long. */
+const REST = 10;
+/** Who never pauses gets a copy after so many rests. */
+const MOST_RESTS = 5;
 
 /** Bigger drawings are read by ranges from the disk. */
 const MAX_BYTES = 128 * 1024 ** 2;
@@ -13,23 +16,33 @@ const NOT_KEPT = "its changed pages are kept nowhere else";
 
 /** A copy of the drawing as it was at one moment, with drafts of its own. */
 interface PagesCopy {
-  readonly id: string;
   readonly bytes: Uint8Array;
+  /** The copy's id is the key of its drafts. */
   readonly place: DraftPlace;
   /** The name of the drawing's file on the disk. */
   readonly of: string | null;
 }
 
 /**
- * Keeps a drawing whose pages have changed: its file has them only when it is saved, and drafts hold no more than markups.
- * Nothing of a protected drawing is kept, nor what follows a redaction.
+ * Keeps a drawing whose pages have changed, or that was made here and never saved: its file has them only when it is saved,
+ * and drafts hold no more than markups. Nothing of a protected drawing is kept, nor what follows a redaction.
  */
 export class PageKeeper {
   #copy: PagesCopy | null = null;
+  /** Those before it, while drafts may still name them. */
+  #former: readonly PagesCopy[] = [];
   /** What of the drawing lies on the disk. */
   #saved: Drawing["bytes"] | Drawing["file"];
+  /** No file on the disk has the drawing. */
+  #isNew = false;
   #failure: string | null = null;
+
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** What the timer waits for, and when it ends at the latest. */
+  #awaited: Drawing["bytes"] = null;
+  #latest = 0;
+  #isCopying = false;
+  #copyingMs = 0;
 
   constructor(
     private readonly drawing: Drawing,
@@ -38,7 +51,8 @@ export class PageKeeper {
       readonly keepWhole: () => Promise<void>;
       /** False for a drawing that is kept elsewhere. */
       readonly areWanted: () => boolean;
-      readonly failed: (message: string) => void;
+      /** The pages are kept, or `hindrance` tells why not. */
+      readonly tried: () => void;
     },
   ) {
     this.#saved = this.#content;
@@ -54,7 +68,13 @@ export class PageKeeper {
 
   /** Why only a save keeps the pages. */
   get hindrance(): string | null {
-    return this.#areChanged && !this.#canKeep ? NOT_KEPT : this.#failure;
+    if (!this.#areChanged) return null;
+    return this.#canKeep ? this.#failure : NOT_KEPT;
+  }
+
+  /** Changed pages will be kept in a moment. */
+  get isWaiting(): boolean {
+    return this.#areChanged && (this.#timer !== undefined || this.#isCopying);
   }
 
   get #canKeep(): boolean {
@@ -64,54 +84,82 @@ export class PageKeeper {
 
   /** To be called after each change of the drawing. */
   noted(): void {
-    if (this.#timer !== undefined || !this.#isDue()) return;
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      this.#keep().catch((error) => {
-        this.#failure = `${NOT_KEPT} (${messageOf(error)})`;
-        this.drafts.failed(this.#failure);
-      });
-    }, QUIET_MS);
+    const { bytes } = this.drawing;
+    const isRunning = this.#timer !== undefined;
+    if (this.#isCopying || (isRunning && bytes === this.#awaited) || !this.#isDue()) return;
+    const rest = Math.max(QUIET_MS, REST * this.#copyingMs);
+    const now = Date.now();
+    if (!isRunning) this.#latest = now + MOST_RESTS * rest;
+    this.#awaited = bytes;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#keep(), Math.min(rest, Math.max(0, this.#latest - now)));
   }
 
   #isDue(): boolean {
     const { bytes, drafts } = this.drawing;
     if (bytes === this.#copy?.bytes) return false;
     if (!this.#areChanged) return this.#copy !== null;
-    return this.#canKeep && drafts.length > 0 && this.drafts.areWanted();
+    return this.#canKeep && (this.#isNew || drafts.length > 0) && this.drafts.areWanted();
   }
 
   async #keep(): Promise<void> {
+    this.#timer = undefined;
+    this.#isCopying = true;
+    this.#failure = null;
+    try {
+      await this.#renewCopy();
+    } catch (error) {
+      this.#failure = `${NOT_KEPT} (${messageOf(error)})`;
+    }
+    this.#isCopying = false;
+    if (!this.#failure) this.noted(); // the pages may have changed meanwhile
+    this.drafts.tried();
+  }
+
+  async #renewCopy(): Promise<void> {
     const { drawing } = this;
     // While pages change, the drawing's bytes can be older than its order.
     const { bytes, pageIds } = await inTurn(async () => ({ bytes: drawing.bytes, pageIds: drawing.pageIds }));
-    if (!bytes || !this.#isDue()) return;
-    const before = this.#copy;
-    if (this.#areChanged) {
-      const { name } = drawing;
-      const id = PAGES_COPY + newId();
-      const durable = await draftStorage().durable;
-      await durable.putFile({ id, name, size: bytes.length, at: Date.now() }, bytes);
-      const takeKey = await newDraftKey(name, [bytes]);
+    if (!this.#isDue()) return;
+    let copy: PagesCopy | null = null;
+    if (this.#areChanged && bytes) {
+      const key = PAGES_COPY + newId();
+      await this.#write(key, bytes);
       if (drawing.bytes !== bytes || !this.#isDue()) {
-        await durable.deleteFile(id);
-        this.noted();
+        await (await draftStorage().durable).deleteFile(key);
         return;
       }
-      const place = { key: takeKey(), pageIds };
-      drawing.drafts = [...drawing.drafts, place];
-      this.#copy = { id, bytes, place, of: drawing.disk && keptFileId(drawing.disk.bytes) };
-    } else this.#copy = null;
-    await this.drafts.keepWhole(); // the one before counts until the new one does
-    if (before) await this.#drop(before);
-    this.#failure = null;
+      copy = { bytes, place: { key, pageIds }, of: drawing.disk && keptFileId(drawing.disk.bytes) };
+      drawing.drafts = [...drawing.drafts, copy.place];
+    }
+    if (this.#copy) this.#former = [...this.#former, this.#copy];
+    this.#copy = copy;
+    // The one before counts until the new one does. Whoever looks after the drafts tells why they can't be written.
+    await this.drafts.keepWhole().then(
+      () => this.#dropFormer(),
+      () => {},
+    );
   }
 
-  async #drop({ id, place }: PagesCopy): Promise<void> {
-    this.drawing.drafts = this.drawing.drafts.filter((other) => other !== place);
+  async #write(id: string, bytes: Uint8Array): Promise<void> {
+    const start = Date.now();
+    const meta = { id, name: this.drawing.name, size: bytes.length, at: start };
+    try {
+      await (await draftStorage().durable).putFile(this.#isNew ? { ...meta, isNew: true } : meta, bytes);
+    } finally {
+      this.#copyingMs = Date.now() - start;
+    }
+  }
+
+  async #dropFormer(): Promise<void> {
+    const places = this.#former.map(({ place }) => place);
+    this.#former = [];
+    this.drawing.drafts = this.drawing.drafts.filter((place) => !places.includes(place));
     const storage = draftStorage();
-    await storage.drop(place.key).catch(() => {}); // left over at worst
-    await (await storage.durable).deleteFile(id).catch(() => {});
+    for (const { key } of places) {
+      await (await storage.durable).deleteFile(key).catch(() => {}); // left over at worst
+      await storage.drop(key).catch(() => {});
+    }
   }
 
   /** What the draft in another place tells of the copy. */
@@ -119,27 +167,26 @@ export class PageKeeper {
     const copy = this.#copy;
     if (!copy || copy.place === file) return null;
     const { pageIds } = file;
-    const { id, place, of } = copy;
+    const { place, of } = copy;
     const pages = place.pageIds.map((page) => pageIds.indexOf(page));
-    return {
-      file: id,
-      key: place.key,
-      pages,
-      of,
-      count: pageIds.length,
-      ...(!this.drawing.disk && { isAfresh: true }),
-    };
+    return { file: place.key, pages, of, count: pageIds.length, ...(!this.drawing.disk && { isAfresh: true }) };
   }
 
-  /** Whether these are the copy's own drafts. */
+  /** Whether these are the copy's own drafts, and a file on the disk has the drawing, too. */
   isPlaceOfCopy(place: DraftPlace | null): boolean {
-    return place !== null && place === this.#copy?.place;
+    return place !== null && place === this.#copy?.place && !this.#isNew;
   }
 
-  /** The drawing was opened from this copy, which its file on the disk doesn't have. */
-  tookUp(id: string, bytes: Uint8Array, place: DraftPlace): void {
-    const { disk } = this.drawing;
-    this.#copy = { id, bytes, place, of: disk && keptFileId(disk.bytes) };
+  /** The drawing was opened from the copy whose drafts lie there. Its file on the disk doesn't have that. */
+  tookUp(place: DraftPlace): void {
+    const { bytes, disk } = this.drawing;
+    if (bytes) this.#copy = { bytes, place, of: disk && keptFileId(disk.bytes) };
+    this.#saved = null;
+  }
+
+  /** No file on the disk has the drawing. */
+  isNew(): void {
+    this.#isNew = true;
     this.#saved = null;
   }
 
@@ -148,9 +195,10 @@ export class PageKeeper {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#saved = this.#content;
+    this.#isNew = false;
     this.#failure = null;
-    const copy = this.#copy;
+    if (this.#copy) this.#former = [...this.#former, this.#copy];
     this.#copy = null;
-    if (copy) await this.#drop(copy);
+    await this.#dropFormer();
   }
 }

@@ -23,13 +23,20 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { quadFromRect } from "@quorvel/core/geometry";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { draftStorage } from "../drafts";
-import { openWithChangedPages } from "./changedPages";
+import { draftStorage, listKeptFiles } from "../drafts";
+import { noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
-import { discardDraft, installSaveWatch, isDraftOffered, refreshSaveTarget, restoreDraft } from "./saveWatch";
+import {
+  discardDraft,
+  dropDrafts,
+  installSaveWatch,
+  isDraftOffered,
+  refreshSaveTarget,
+  restoreDraft,
+} from "./saveWatch";
 
 const KEY = "plan.pdf|1|a";
 const markup = (id: string) =>
@@ -141,6 +148,57 @@ test("changed pages are kept with all that lies on them, until they are saved", 
   });
   await rest();
   expect([await reopened(true), await (await draftStorage().durable).listFiles()]).toEqual([null, []]);
+});
+
+test("pages that change quickly are copied once, and a full disk is told", async () => {
+  await openDrawing();
+  const durable = await draftStorage().durable;
+  const put = vi.spyOn(durable, "putFile");
+  const turn = async (byte: number) => {
+    drawing.bytes = new Uint8Array([byte, byte]);
+    noteChange(drawing);
+    await vi.advanceTimersByTimeAsync(1900);
+  };
+  for (const byte of [1, 2, 3]) await turn(byte);
+  expect([put.mock.calls.length, state().kind]).toEqual([0, "pending"]);
+  await rest();
+  expect([put.mock.calls.length, state().kind]).toEqual([1, "saved"]);
+
+  put.mockRejectedValueOnce(new Error("the disk is full"));
+  await turn(4);
+  await rest();
+  expect(state()).toEqual({ kind: "error", message: "its changed pages are kept nowhere else (the disk is full)" });
+  await turn(5);
+  await rest();
+  expect([state().kind, (await durable.listFiles()).length]).toEqual(["saved", 1]);
+  await dropDrafts(drawing);
+  expect(await durable.listFiles()).toEqual([]);
+});
+
+test("a drawing that was made here is kept until it is saved", async () => {
+  drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  await show(drawing);
+  noteNewDrawing(drawing, true);
+  draw("a");
+  await rest();
+  await rest();
+  const [{ id, name, isNew }, ...others] = await listKeptFiles();
+  expect([name, isNew, others, state().kind]).toEqual(["plan.pdf", true, [], "saved"]);
+
+  const { pageIds, bytes } = drawing;
+  await show(null);
+  drawing = await openNewAgain(id, async (key) =>
+    makeDrawing({ name, bytes: bytes!.slice(), pageIds, drafts: [{ key, pageIds }] }),
+  );
+  await show(drawing);
+  await openDrawing();
+  expect([ids(), isUnsaved(drawing), isDraftOffered(), drawing.disk]).toEqual([["a"], true, false, null]);
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1])]);
+    return { ok: true };
+  });
+  await rest();
+  expect(await listKeptFiles()).toEqual([]);
 });
 
 test("a protected drawing whose pages have changed says that only a save keeps them", async () => {

@@ -1,8 +1,12 @@
-import { type Drawing, frontDrawing, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
+import { type Drawing, frontDrawing, isUnsaved, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
 import { draftHooks } from "@app/state/engine-access";
-import { draftStorage } from "../drafts";
+import { viewerStore } from "@app/state/viewer-store";
+import { draftStorage, dropLeftCopies } from "../drafts";
 import { keeperOf } from "./draftKeeper";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
+
+/** The first drawings come before the tidying. */
+const LEFT_COPIES_MS = 60_000;
 
 let isInstalled = false;
 
@@ -21,6 +25,7 @@ export function installSaveWatch(): void {
   });
   onDrawingChange((drawing) => keeperOf(drawing).noted());
   onTakenBack((drawing) => keeperOf(drawing).saved(null));
+  setTimeout(() => dropLeftCopies().catch(() => {}), LEFT_COPIES_MS); // the next start tries again
 
   const flushFront = () => {
     const drawing = frontDrawing();
@@ -57,6 +62,12 @@ export async function restoreDraft(): Promise<void> {
 export function discardDraft(): void {
   const drawing = frontDrawing();
   if (drawing) keeperOf(drawing).discardOffer();
+}
+
+/** The person closes the window, and wants nothing of what isn't saved. */
+export async function dropAllDrafts(): Promise<void> {
+  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+  await Promise.all(drawings.filter(isUnsaved).map(dropDrafts));
 }
 
 /** For a drawing whose tab has closed without its changes, because the person said so. */

@@ -10,7 +10,7 @@ export interface PageActions {
   downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
   goTo(pageNumber: PageNumber): void;
   /** Null when the drawing could not be opened, which the page shows. */
-  openBytes(bytes: Uint8Array, name: string): Promise<Drawing | null>;
+  openBytes(bytes: Uint8Array, name: string, options?: { readonly newCopy?: string }): Promise<Drawing | null>;
 }
 
 let actions: PageActions | null = null;

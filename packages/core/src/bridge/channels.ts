@@ -119,6 +119,8 @@ export interface ShellMessages {
   "desktop:recent": [files: RecentFile[]];
   "desktop:open": [file: OpenedFile];
   "desktop:save-all": [id: number];
+  /** Answered like `save-all`. */
+  "desktop:discard-all": [id: number];
   "desktop:command": [command: MenuCommand];
   "desktop:update": [status: UpdateStatus];
   "desktop:lock-request": [callId: string, unsigned: Uint8Array];

@@ -27,6 +27,8 @@ export interface QuorvelDesktop extends PageCalls {
   tokenOf(file: File, setMember?: string): Promise<FileToken | null>;
   /** The handler saves everything; the shell closes the window only when it resolves to true. */
   onSaveAll(handler: () => Promise<boolean>): void;
+  /** The window closes without saving: the handler drops what is kept for a crash. */
+  onDiscardAll(handler: () => Promise<void>): void;
   /** `lock` encrypts the update of an encrypted drawing, since only the page holds the file's key. */
   signPdf(request: SignRequest, lock?: LockUpdate): Promise<SignResult>;
   readonly signsEncrypted: true;

@@ -14,6 +14,7 @@ import { dateLocale } from "@app/model/stamps/dateLocale";
 import { shortenName } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { browserStorage } from "@app/state/browserStorage";
+import type { Drawing } from "@app/state/drawing";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { Button } from "@app/widgets/button";
@@ -59,7 +60,8 @@ export function KeptDrawings() {
   const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
   // An open drawing has its markups, and needs its copy until they are saved.
   const refresh = useCallback(async () => {
-    const open = new Set(tabs.map(({ drawing }) => drawing.disk && keptFileId(drawing.disk.bytes)));
+    const idsOf = ({ disk, drafts }: Drawing) => [disk && keptFileId(disk.bytes), ...drafts.map(({ key }) => key)];
+    const open = new Set(tabs.flatMap(({ drawing }) => idsOf(drawing)));
     setFiles((await listKeptFiles()).filter(({ id }) => !open.has(id)));
   }, [tabs]);
   useEffect(() => void refresh(), [refresh]);

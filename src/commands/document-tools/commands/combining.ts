@@ -95,7 +95,8 @@ interface Combined {
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
   const { bytes, renamed } = await joinFiles(entriesOf(sources, options.signal), options);
-  if (!(await openNewFile(bytes, RESULT_NAME))) return null; // the page shows why
+  const isProtected = sources.some(({ content }) => content instanceof Uint8Array);
+  if (!(await openNewFile(bytes, RESULT_NAME, !isProtected))) return null; // the page shows why
   return { place: "", renamed: renamed.length };
 }
 

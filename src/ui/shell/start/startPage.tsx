@@ -11,7 +11,7 @@ import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
-import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
+import { goTo, hiddenMarkupHooks, type PageActions, setPageActions } from "@app/state/engine-access";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { startAccessibility } from "@app/state/interface-options";
 import { tellOfToolsKeptAside } from "@app/state/savedToolsNotice";
@@ -38,7 +38,8 @@ import { signTokenFromUrl } from "./signToken";
 
 /** Drawings that the application itself hands over take no other one's place. */
 function offerPageActions(): void {
-  const openNext = (bytes: Uint8Array, name: string) => openBytes(bytes, name, { isQueued: true });
+  const openNext: PageActions["openBytes"] = (bytes, name, options) =>
+    openBytes(bytes, name, { ...options, isQueued: true });
   setPageActions({ copyOfOpenPdf, downloadBlob, goTo, openBytes: openNext });
   hiddenMarkupHooks.askXfdf = () => openFileToolDialog({ kind: "xfdf" });
 }
