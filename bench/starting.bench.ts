@@ -19,6 +19,8 @@ const ROOT = join(import.meta.dirname, "..", "..");
 const WATCHED = { x: 400, y: 250, width: 640, height: 400 };
 /** The picture is there for good when it has been still for so long. */
 const STILL_MS = 1500;
+/** The browser writes down what the page stores after 5 s, and the application is ended without a word. */
+const STORED_MS = 6500;
 const LONGEST_MS = 30_000;
 /** Shares of the watched pixels: the pointer moves, and edges differ by a shade. */
 const SAME = 0.003;
@@ -43,7 +45,9 @@ export async function run(argument?: string): Promise<Result> {
   const ours: number[] = [];
   const reference: number[] = [];
   for (let round = 1 - WARM_UPS; round <= (Number(argument) || ROUNDS); round++) {
-    const own = await screen.timeToPicture(application, join(userData, "browser"), { QUORVEL_PDF_USER_DATA: userData });
+    const variables = { QUORVEL_PDF_USER_DATA: userData };
+    const stillMs = round <= 0 ? STORED_MS : STILL_MS;
+    const own = await screen.timeToPicture(application, join(userData, "browser"), variables, stillMs);
     const other = await screen.timeToPicture(bare.command(bareProfile, WIDTH, HEIGHT), bareProfile);
     if (round <= 0) continue;
     ours.push(own);
@@ -82,7 +86,12 @@ class Screen {
   }
 
   /** Milliseconds from the command until the screen shows what it shows in the end. */
-  async timeToPicture([program, ...args]: string[], profile: string, variables: object = {}): Promise<number> {
+  async timeToPicture(
+    [program, ...args]: string[],
+    profile: string,
+    variables: object = {},
+    stillMs = STILL_MS,
+  ): Promise<number> {
     const begun = performance.now();
     const env = { ...process.env, DISPLAY: this.#display, ...variables };
     const started = spawn(program, args, { stdio: "ignore", env });
@@ -91,7 +100,7 @@ class Screen {
       const pixels = this.#look();
       const last = pictures[pictures.length - 1];
       if (!pixels.equals(last.pixels)) pictures.push({ time: now, pixels });
-      else if (isDrawing(pixels) && now - last.time > STILL_MS) break;
+      else if (isDrawing(pixels) && now - last.time > stillMs) break;
       await wait(4);
     }
     started.kill();
