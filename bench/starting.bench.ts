@@ -5,7 +5,8 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { startUntilKilled } from "../scripts/appDriver.mjs";
+import { startScreen } from "../scripts/appDriver.mjs";
+import { screenLayout } from "../scripts/screenPicture.mjs";
 import { serveBareBrowser } from "./bare-browser";
 import { medianOf, type Result } from "./timing";
 
@@ -73,16 +74,14 @@ class Screen {
     this.#file = openSync(join(folder, "Xvfb_screen0"), "r");
     const head = Buffer.alloc(80);
     readSync(this.#file, head, 0, head.length, 0);
-    this.#start = head.readUInt32BE(0) + head.readUInt32BE(76) * 12; // the head and its colours
-    this.#line = head.readUInt32BE(48);
+    const { start, bytesPerLine } = screenLayout(head);
+    this.#start = start;
+    this.#line = bytesPerLine;
   }
 
   static async open(folder: string): Promise<Screen> {
-    const size = ["-screen", "0", `${WIDTH}x${HEIGHT}x24`, "-noreset"];
-    const args = ["-displayfd", "3", ...size, "-fbdir", folder, "-nolisten", "tcp"];
-    const process = startUntilKilled("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
-    const [number] = await once(process.stdio[3]!, "data");
-    return new Screen(process, `:${String(number).trim()}`, folder);
+    const { screen, display } = await startScreen(folder, WIDTH, HEIGHT);
+    return new Screen(screen, display, folder);
   }
 
   /** Milliseconds from the command until the screen shows what it shows in the end. */

@@ -38,13 +38,7 @@ export function missingForDriver() {
  */
 export async function openApp({ entry = HOST, files = [], width = 1440, height = 900, userData } = {}) {
   const folder = await mkdtemp(join(tmpdir(), "quorvel-app-"));
-  const screen = startUntilKilled(
-    "Xvfb",
-    ["-displayfd", "3", "-screen", "0", `${width}x${height}x24`, "-fbdir", folder, "-nolisten", "tcp"],
-    { stdio: ["ignore", "ignore", "ignore", "pipe"] },
-  );
-  const [number] = await once(screen.stdio[3], "data");
-  const display = `:${String(number).trim()}`;
+  const { screen, display } = await startScreen(folder, width, height);
   const host = spawn(process.execPath, [entry, ...files], {
     stdio: ["ignore", "inherit", "inherit", "ipc"],
     env: { ...process.env, DISPLAY: display, QUORVEL_PDF_USER_DATA: userData ?? join(folder, "data") },
@@ -61,6 +55,15 @@ export async function openApp({ entry = HOST, files = [], width = 1440, height =
     await app.close();
     throw error;
   }
+}
+
+/** Starts a screen without a monitor, whose pixels lie in the folder's file `Xvfb_screen0`. */
+export async function startScreen(folder, width, height) {
+  const size = ["-screen", "0", `${width}x${height}x24`, "-noreset"];
+  const args = ["-displayfd", "3", ...size, "-fbdir", folder, "-nolisten", "tcp"];
+  const screen = startUntilKilled("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+  const [number] = await once(screen.stdio[3], "data");
+  return { screen, display: `:${String(number).trim()}` };
 }
 
 class App {
@@ -206,7 +209,7 @@ function familyOf(id) {
 }
 
 /** Starts a program that ends with this process, even when this process is killed. */
-export function startUntilKilled(program, args, options) {
+function startUntilKilled(program, args, options) {
   const setpriv = findProgram("setpriv");
   return setpriv
     ? spawn(setpriv, ["--pdeathsig", "TERM", "--", program, ...args], options)

@@ -5,10 +5,15 @@ import { crc32, deflateSync } from "node:zlib";
 const HEADER = { size: 0, width: 4, height: 5, bytesPerLine: 12, colours: 19 };
 const COLOUR_BYTES = 12;
 
-export function readScreen(file) {
-  const field = (name) => file.readUInt32BE(HEADER[name] * 4);
-  const [width, height, bytesPerLine] = [field("width"), field("height"), field("bytesPerLine")];
+/** How the pixels lie in a file that begins like this. */
+export function screenLayout(head) {
+  const field = (name) => head.readUInt32BE(HEADER[name] * 4);
   const start = field("size") + field("colours") * COLOUR_BYTES;
+  return { start, width: field("width"), height: field("height"), bytesPerLine: field("bytesPerLine") };
+}
+
+export function readScreen(file) {
+  const { start, width, height, bytesPerLine } = screenLayout(file);
   const pixels = Buffer.alloc(width * height * 3);
   let target = 0;
   for (let y = 0; y < height; y++) {

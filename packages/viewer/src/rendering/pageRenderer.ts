@@ -1,6 +1,7 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { RenderProgressOptions } from "../document/page-render";
 import type { PdfDocument } from "../document/pdf-document";
+import { PARTIAL_EVERY_MS } from "./coarse-pass";
 import { freePixels, PictureCache } from "./picture-cache";
 import { coverageFraction, covers, type RenderRequest, type RenderResult, regionKey, requestKey } from "./planning";
 
@@ -90,7 +91,7 @@ export class PageRenderer {
   #disposed = false;
 
   constructor(document: Pick<PdfDocument, "render">, options: PageRendererOptions = {}) {
-    const { startDelayMs = 80, keepOverlap = 0.7, progressiveMs = 1800, timers = PAGE_TIMERS } = options;
+    const { startDelayMs = 80, keepOverlap = 0.7, progressiveMs = PARTIAL_EVERY_MS, timers = PAGE_TIMERS } = options;
     this.#document = document;
     this.#startDelayMs = Math.max(startDelayMs, 0);
     this.#keepOverlap = keepOverlap;

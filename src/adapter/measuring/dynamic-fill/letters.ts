@@ -1,4 +1,5 @@
 import { crossProduct, pointDistance, type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { nearItems } from "./nearItems";
 import type { WallSegment } from "./rings";
 import { boxOf, countEnds, shapesOf, THINNEST_WALL } from "./wallLines";
 
@@ -49,30 +50,16 @@ function isLetter(shape: readonly WallSegment[], size: number, thinnestWall: num
 
 /** Letters such as O and I are known by those beside them. */
 function addWholeWords(signs: readonly Sign[]): void {
-  const squares = new Map<string, Sign[]>();
-  const reach = APART * LARGEST;
-  const squareOf = ({ box }: Sign) => {
-    const { x, y } = rectCentre(box);
-    return [Math.floor(x / reach), Math.floor(y / reach)];
-  };
-  for (const sign of signs) {
-    const key = squareOf(sign).join(" ");
-    const known = squares.get(key);
-    if (known) known.push(sign);
-    else squares.set(key, [sign]);
-  }
+  const signsNear = nearItems(signs, APART * LARGEST, ({ box }) => rectCentre(box));
   const letters = signs.filter((sign) => sign.isLetter);
   for (const letter of letters) {
-    const [column, row] = squareOf(letter);
     const { x, y } = rectCentre(letter.box);
-    for (let square = 0; square < 9; square++) {
-      for (const sign of squares.get(`${column - 1 + (square % 3)} ${row - 1 + Math.floor(square / 3)}`) ?? []) {
-        if (sign.isLetter || sign.size > LARGER * letter.size) continue;
-        const centre = rectCentre(sign.box);
-        if (Math.hypot(centre.x - x, centre.y - y) > APART * letter.size) continue;
-        sign.isLetter = true;
-        letters.push(sign);
-      }
+    for (const sign of signsNear(letter)) {
+      if (sign.isLetter || sign.size > LARGER * letter.size) continue;
+      const centre = rectCentre(sign.box);
+      if (Math.hypot(centre.x - x, centre.y - y) > APART * letter.size) continue;
+      sign.isLetter = true;
+      letters.push(sign);
     }
   }
 }

@@ -1,4 +1,5 @@
 import { clamp, midpoint, type Point, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import { nearItems } from "./nearItems";
 import type { WallSegment } from "./rings";
 import { countEnds, type Measured, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
 
@@ -66,26 +67,9 @@ export function isOpening(opening: Opening, walls: Walls, within: Walls["within"
 
 /** Tells whether there is an opening on the other face of the same wall. */
 function otherFacesAmong(openings: readonly Opening[], thickestWall: number): (opening: Opening) => boolean {
-  /** Openings by the place of their middles, in squares so large that the other face is in the next one at most. */
-  const squares = new Map<string, Opening[]>();
-  const squareOf = ([from, to]: Opening) => {
-    const { x, y } = midpoint(from, to);
-    return [x, y].map((place) => Math.floor(place / (1.2 * thickestWall)));
-  };
-  for (const opening of openings) {
-    const key = squareOf(opening).join(" ");
-    const known = squares.get(key);
-    if (known) known.push(opening);
-    else squares.set(key, [opening]);
-  }
-  return (opening) => {
-    const [column, row] = squareOf(opening);
-    for (let square = 0; square < 9; square++) {
-      const near = squares.get(`${column - 1 + (square % 3)} ${row - 1 + Math.floor(square / 3)}`) ?? [];
-      if (near.some((other) => other !== opening && areFaces(opening, other, thickestWall))) return true;
-    }
-    return false;
-  };
+  const openingsNear = nearItems(openings, 1.2 * thickestWall, ([from, to]) => midpoint(from, to));
+  return (opening) =>
+    openingsNear(opening).some((other) => other !== opening && areFaces(opening, other, thickestWall));
 }
 
 /** Where the line of a wall meets the next one beyond its end; null where the wall goes on at once. */

@@ -1,4 +1,5 @@
 import { midpoint, type Point, pointDistance, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { graphAmong } from "./closedOutline";
 import { Groups } from "./groups";
 import type { LineGraph } from "./lineGraph";
@@ -313,17 +314,13 @@ export class WallCells {
       const [one, other] = [this.#outlineOf[edge], this.#outlineOf[this.#twin[edge]]];
       if (this.#isWall[one] && this.#isWall[other]) networks.join(one, other);
     }
-    const lines = new Map<number, WallSegment[]>();
-    for (const edge of this.#lines) {
+    const edges = groupBy(this.#lines, (edge) => {
       const outline = [edge, this.#twin[edge]].map((side) => this.#outlineOf[side]).find((side) => this.#isWall[side]);
-      if (outline === undefined) continue;
-      const network = networks.rootOf(outline);
-      const line: WallSegment = [this.#pointOf(this.#from[edge]), this.#pointOf(this.#to[edge])];
-      const known = lines.get(network);
-      if (known) known.push(line);
-      else lines.set(network, [line]);
-    }
-    return [...lines.values()]
+      return outline === undefined ? null : networks.rootOf(outline);
+    });
+    const lineOf = (edge: number): WallSegment => [this.#pointOf(this.#from[edge]), this.#pointOf(this.#to[edge])];
+    return [...edges.values()]
+      .map((network) => network.map(lineOf))
       .filter((network) => {
         const box = boxOf(network);
         return Math.min(rectWidth(box), rectHeight(box)) * PLACES_PER_UNIT > smallest * this.#metre;

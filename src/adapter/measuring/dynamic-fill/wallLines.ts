@@ -6,6 +6,7 @@ import {
   rectFromPoints,
   segmentsIntersect,
 } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { Groups } from "./groups";
 import { LineGrid, PLACES_PER_UNIT, wholeLinesOf } from "./lineGrid";
 import type { WallSegment } from "./rings";
@@ -311,19 +312,8 @@ export function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
     return places.size - 1;
   };
   const groups = new Groups(2 * lines.length);
-  const starts = lines.map(([from, to]) => {
-    const start = placeOf(from);
-    groups.join(start, placeOf(to));
-    return start;
-  });
-  const shapes = new Map<number, WallSegment[]>();
-  for (const [index, line] of lines.entries()) {
-    const root = groups.rootOf(starts[index]);
-    const shape = shapes.get(root);
-    if (shape) shape.push(line);
-    else shapes.set(root, [line]);
-  }
-  return [...shapes.values()];
+  for (const [from, to] of lines) groups.join(placeOf(from), placeOf(to));
+  return [...groupBy(lines, ([from]) => groups.rootOf(placeOf(from))).values()];
 }
 
 function isFree(shape: readonly WallSegment[], point: Point, largest: number, within: Walls["within"]): boolean {

@@ -1,7 +1,7 @@
-import { shortenName } from "@app/model/wording";
 import "./libraryScreen.css";
 import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";

@@ -122,9 +122,11 @@ test("what can't be brought together is saved beside the other", async () => {
   const drawing = await open(item);
   await library().replaceFile(item.id, new Uint8Array([...plan, 10]));
   drawing.store.add(square("mine"));
+  const saving = vi.spyOn(library(), "saveFile").mockClear();
   expect(await saveToLibrary()).toBe(
     "The file was saved elsewhere since you opened it. Saved to My documents as plan (2).pdf.",
   );
+  expect(saving).toHaveBeenCalledOnce();
   expect([await keptIds(item.id), await names()]).toEqual([["a"], ["plan (2).pdf", "plan.pdf"]]);
 
   const { id } = (await library().list(PERSONAL, null))[0]!;

@@ -16,25 +16,27 @@ interface OthersChanges {
 /**
  * Several people can have the same file of the library open. Before one of them saves it, their drawing takes over the
  * markups that others have saved. Where both have changed the same markup, or somebody the pages, nothing is taken over:
- * then the save finds the file changed, and makes a new one.
+ * then the save finds the file changed, and makes a new one. Gives whether the drawing has all that others have saved.
  */
-export async function takeOthersMarkups(drawing: Drawing): Promise<void> {
+export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
   const file = libraryFileOf(drawing);
-  if (!file || file.pageIds !== drawing.pageIds) return;
+  if (!file || file.pageIds !== drawing.pageIds) return false;
   const item = await library()
     .newest(file.id)
     .catch(() => null); // the save itself tells what is wrong
-  if (!item || item.saved === file.saved || item.replaced !== file.replaced) return;
+  if (!item || item.saved === file.saved) return true;
+  if (item.replaced !== file.replaced) return false;
   const markups = await library().readMarkups(file.id);
-  if (markups === null || file.markups === null || frontDrawing() !== drawing) return;
+  if (markups === null || file.markups === null || frontDrawing() !== drawing) return false;
   const changes = othersChanges(file.markups, markups);
-  if (!changes) return;
+  if (!changes) return false;
   const { put, removed } = changes;
   // None are put when the drawing is left meanwhile.
-  if (put.length > 0 && (await currentAdapter().importXfdf(writeXfdf(put))) === 0) return;
+  if (put.length > 0 && (await currentAdapter().importXfdf(writeXfdf(put))) === 0) return false;
   drawing.store.remove(removed, { origin: "import", source: "import" });
   recordLibraryFile(drawing, item, { markups, from: file.from });
   if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
+  return true;
 }
 
 /** Null when theirs and those of the drawing in front don't go together. */

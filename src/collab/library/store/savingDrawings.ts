@@ -78,8 +78,8 @@ const MOST_TRIES = 4;
 /** Null when it was not saved, which the person was told. */
 async function keep(drawing: Drawing, mayAsk: boolean, within?: Turn): Promise<Kept | null> {
   for (let tries = 1; ; tries++) {
-    await takeOthersMarkups(drawing);
-    const kept = await keepOnce(drawing, { mayAsk, mayCopy: tries === MOST_TRIES }, within);
+    const isTogether = await takeOthersMarkups(drawing);
+    const kept = await keepOnce(drawing, { mayAsk, mayCopy: !isTogether || tries === MOST_TRIES }, within);
     if (kept !== "overtaken") return kept;
   }
 }

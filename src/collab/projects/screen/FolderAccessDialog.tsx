@@ -1,6 +1,6 @@
-import { shortenName } from "@app/model/wording";
 import "./projects.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
+import { shortenName } from "@app/model/wording";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Choice } from "@app/widgets/field";

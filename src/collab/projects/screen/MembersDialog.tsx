@@ -1,7 +1,7 @@
-import { shortenName } from "@app/model/wording";
 import "./projects.css";
 import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";

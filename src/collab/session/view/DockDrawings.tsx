@@ -1,11 +1,9 @@
-import { showToast } from "@app/state/app-store";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { Icon } from "@app/widgets/icon";
 import { Section } from "@app/widgets/panel";
 import { Pill } from "@app/widgets/status";
-import { messageOf } from "@quorvel/core/messageOf";
 import { useState } from "react";
-import { tellFailure } from "../../tellFailure";
+import { showFailure, tellFailure } from "../../tellFailure";
 import type { LiveSessionClient, LiveView } from "../client";
 import type { RevitSheet } from "../protocol";
 import type { SessionFacts } from "../shared-markups";
@@ -26,7 +24,7 @@ export function DockDrawings({ client, view, session, isOver }: DockPartProps) {
     try {
       await client.addDocument(file!.name, await drawingOfFile(file!).read());
     } catch (error) {
-      showToast(messageOf(error), "error");
+      showFailure(error);
     } finally {
       setIsAdding(false);
     }

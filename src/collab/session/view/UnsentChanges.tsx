@@ -2,9 +2,8 @@ import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
-import { messageOf } from "@quorvel/core/messageOf";
 import { useCallback, useEffect, useState } from "react";
-import { tellFailure } from "../../tellFailure";
+import { showFailure, tellFailure } from "../../tellFailure";
 import { useLiveView } from "../client";
 import { outbox } from "../outbox";
 import type { SessionRow } from "../protocol";
@@ -58,7 +57,7 @@ function Unsent({ session, count, row, onChange }: UnsentProps) {
         showToast("Your markups were saved as a file. Load it into a copy of the drawing.");
       } else showToast("Your changes are in a copy of your own. Save it to keep them.");
     } catch (error) {
-      showToast(messageOf(error), "error");
+      showFailure(error);
     } finally {
       setIsBusy(false);
     }

@@ -1,9 +1,8 @@
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { messageOf } from "@quorvel/core/messageOf";
 import { neededJoinCode } from "../../namesAndJoinCodes";
+import { showFailure } from "../../tellFailure";
 import { LiveSessionClient, liveStore } from "../client";
 import { SessionServerApi } from "../protocol";
 
@@ -37,7 +36,7 @@ export async function joinSession(id: string): Promise<void> {
     const first = isHere() ? liveStore.get()?.snapshot?.documents[0] : null;
     if (first) await client.openDocument(first.id);
   } catch (error) {
-    showToast(messageOf(error), "error");
+    showFailure(error);
   }
 }
 

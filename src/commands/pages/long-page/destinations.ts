@@ -1,10 +1,10 @@
 import { type Matrix, transformPoint, transformRect } from "@quorvel/core/geometry";
+import { isView } from "@quorvel/editing/pages/navigation/destinations";
 import type { PageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import {
   PDFArray,
   PDFDict,
   type PDFDocument,
-  PDFName,
   PDFNumber,
   type PDFObject,
   PDFRef,
@@ -15,8 +15,6 @@ interface Place {
   readonly info: PageInfo;
   readonly way: Matrix;
 }
-
-const VIEWS = ["XYZ", "Fit", "FitH", "FitV", "FitR", "FitB", "FitBH", "FitBV"];
 
 /** Leads every link, bookmark and named place that leads to one of these pages to where that is on the long page now. */
 export function leadDestinations(document: PDFDocument, places: ReadonlyMap<PDFRef, Place>, longPage: PDFRef): void {
@@ -41,7 +39,7 @@ function leadDestination(
   const page = list.get(0);
   const place = page instanceof PDFRef && places.get(page);
   const view = list.get(1);
-  if (!place || !(view instanceof PDFName) || !VIEWS.includes(view.decodeText())) return false;
+  if (!place || !isView(view)) return false;
   const rest = Array.from({ length: list.size() - 2 }, (_, index) => numberAt(list, index + 2));
   const led = destinationOn(place, view.decodeText(), rest);
   while (list.size() > 0) list.remove(list.size() - 1);

@@ -1,5 +1,6 @@
 import {
   dictValue,
+  explicitDestination,
   isDict,
   isName,
   type NamedDestinations,
@@ -9,7 +10,7 @@ import {
   refValue,
   resolveValue,
 } from "@quorvel/pdf/files/page-copy";
-import { isNameValue, isStringValue, latin1Text, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 
 /**
  * Reads a file as if its links and bookmarks gave their pages themselves, not by name or number: copied pages leave the
@@ -59,11 +60,8 @@ class OwnLinks {
 
   /** Null for a destination that can stay as it is. */
   #placeOf(destination: PdfValue | undefined): PdfValue | null {
-    const name = isNameValue(destination) ? destination.name : null;
-    const key = isStringValue(destination) ? latin1Text(destination.bytes) : name;
-    const found = key === null ? destination : this.named?.get(key);
-    const place = isDict(found) ? found.entries.get("D") : found;
-    if (!Array.isArray(place)) return null;
+    const place = explicitDestination(destination, this.named);
+    if (!place) return null;
     const page = typeof place[0] === "number" ? this.pages[place[0]] : undefined;
     if (page) return [refValue(page.num, page.gen), ...place.slice(1)];
     return place === destination ? null : place;

@@ -1,4 +1,3 @@
-import { messageOf } from "@quorvel/core/messageOf";
 import "./documentDialogs.css";
 import { appStore, requireDocumentBytes } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -9,6 +8,7 @@ import { countText, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup";
+import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DestinationChange,
   type DestinationEdit,

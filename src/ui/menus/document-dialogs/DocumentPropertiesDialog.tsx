@@ -1,4 +1,3 @@
-import { messageOf } from "@quorvel/core/messageOf";
 import "./documentDialogs.css";
 import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
 import { requireDocumentBytes } from "@app/state/app-store";
@@ -10,6 +9,7 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DocProps,
   type EditableProps,

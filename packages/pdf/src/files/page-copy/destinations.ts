@@ -29,13 +29,21 @@ export function destinationPage(
   destination: PdfValue | undefined,
   named: NamedDestinations | null,
 ): PdfValue | undefined {
+  return explicitDestination(destination, named)?.[0];
+}
+
+/** The list that a destination stands for: its page, and how that is shown. Null when it leads nowhere. */
+export function explicitDestination(
+  destination: PdfValue | undefined,
+  named: NamedDestinations | null,
+): PdfValue[] | null {
   let target = destination;
   for (let step = 0; step < MAX_STEPS && !Array.isArray(target); step++) {
     const name = nameText(target);
     if (isDictValue(target)) target = target.entries.get("D");
     else target = name === null ? undefined : named?.get(name);
   }
-  return Array.isArray(target) ? target[0] : undefined;
+  return Array.isArray(target) ? target : null;
 }
 
 /** The destination of an outline item or an annotation: its own, or that of its GoTo action. */

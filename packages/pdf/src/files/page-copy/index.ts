@@ -12,6 +12,7 @@ export { copyPages, type PageCopyOptions, type PageCopyResult } from "./copyPage
 export {
   destinationPage,
   destinationPageNum,
+  explicitDestination,
   itemDestination,
   itemDestinationPage,
   type NamedDestinations,

@@ -1,6 +1,6 @@
 /** Evens out the paper that was painted into a patch, until it can't be told from the scan round it. */
 import { clamp } from "@quorvel/core/geometry";
-import { luminanceAt, rgbLuminanceAt, type ScanPixels, upperMedian } from "../pixels";
+import { rgbLuminanceAt, type ScanPixels, upperMedian } from "../pixels";
 import type { LocalPaper, MaskedPatch } from "./localPaper";
 import { paperThirds } from "./wordChecks";
 
@@ -43,7 +43,7 @@ export function matchPaperRound(patch: MaskedPatch, scan: ScanPixels, paper: Loc
   for (let round = 0; round < ROUNDS; round++) {
     shift(patch, (pixel) => Math.min(0, paper.tone - rgbLuminanceAt(patch.rgb, pixel)));
     levelThirds(patch, scan, inkLevel);
-    matchBorders(patch, scan, paper, inkLevel);
+    matchBorders(patch, paper, inkLevel);
   }
 }
 
@@ -76,14 +76,13 @@ const FEWEST = 6;
 const MOST_AT_BORDER = 12;
 const BORDER_REACH = 9;
 
-function matchBorders(patch: MaskedPatch, scan: ScanPixels, paper: LocalPaper, inkLevel: number): void {
+function matchBorders(patch: MaskedPatch, paper: LocalPaper, inkLevel: number): void {
   const { box, width, height, rgb } = patch;
   const offset = (inside: readonly [number, number, number, number], outside: typeof inside) => {
     const levels = levelsOf(inside, (x, y) => rgbLuminanceAt(rgb, y * width + x)).filter((level) => level >= inkLevel);
-    const around = levelsOf(outside, (x, y) => {
-      const [column, row] = [x + box.x1, y + box.y1];
-      return paper.cleanLevel(column, row) === null ? -1 : luminanceAt(scan, row * scan.width + column);
-    }).filter((level) => level >= inkLevel);
+    const around = levelsOf(outside, (x, y) => paper.cleanLevel(x + box.x1, y + box.y1) ?? -1).filter(
+      (level) => level >= inkLevel,
+    );
     if (levels.length < FEWEST || around.length < FEWEST) return 0;
     return clamp(upperMedian(around) - upperMedian(levels), -MOST_AT_BORDER, MOST_AT_BORDER);
   };

@@ -11,7 +11,7 @@ import {
 import { inkMapOf } from "../inkMap";
 import { roomToRight } from "../letters/word-pictures";
 import { withoutLines } from "../paper/pixelMaps";
-import { clipBox, hasPixels, isEmptyBox, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
+import { clipBox, hasPixels, isEmptyBox, isFiniteBox, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
 
 const MOST_PIXELS = 4_000_000;
 
@@ -19,14 +19,7 @@ export function isScanPicture(scan: ScanPicture | undefined): scan is ScanPictur
   if (!scan) return false;
   const { width, height, rect } = scan;
   const isWhole = Number.isInteger(width) && Number.isInteger(height) && width * height <= MOST_PIXELS;
-  return (
-    isWhole &&
-    hasPixels(scan) &&
-    Number.isFinite(rectWidth(rect)) &&
-    Number.isFinite(rectHeight(rect)) &&
-    rect.x2 > rect.x1 &&
-    rect.y2 > rect.y1
-  );
+  return isWhole && hasPixels(scan) && isFiniteBox(rect) && !isEmptyBox(rect);
 }
 
 const MOST_ROWS = 4000;

@@ -18,6 +18,7 @@ import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/con
 import { contentBytes } from "@quorvel/editing/pages/content/streams";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { TextBlock } from "../../editing/text-blocks";
+import { isEmptyBox, isFiniteBox } from "../pixels";
 import { levelText, turnedContent } from "./levelText";
 import { addPagePicture, type PlacedPicture, WORD_PICTURE } from "./scanPictures";
 import { requireScanText } from "./scanWords";
@@ -77,9 +78,7 @@ function pictureFault(picture: WordPicture, { runs }: TextBlock): string | null 
   const { id, rect, reach = 0, width, height, rgb, alpha, text } = picture;
   const run = runs.find((candidate) => candidate.id === id);
   if (!run) return NOT_THERE;
-  if (![rect.x1, rect.y1, rect.x2, rect.y2].every(Number.isFinite) || !(rect.x2 > rect.x1 && rect.y2 > rect.y1)) {
-    return "A word picture has no box.";
-  }
+  if (!isFiniteBox(rect) || isEmptyBox(rect)) return "A word picture has no box.";
   const word = rectFromQuad(run.quad);
   const wordHeight = Math.max(1, rectHeight(word));
   const room = inflateRect(word, SLACK.across * wordHeight, SLACK.down * wordHeight);

@@ -19,6 +19,7 @@ import {
   subtractPoints,
   unitVector,
 } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { encodeForStandardFace, standardFaceTextWidth } from "@quorvel/editing/content/fonts/standardFaces";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextBlock } from "../../editing/text-blocks";
@@ -229,9 +230,7 @@ class TypedEditPlanner {
 
   /** Old words, line by line. */
   #linesOf(from: number, to: number): WordInLine[][] {
-    const lines = new Map<number, WordInLine[]>();
-    for (const word of this.words.slice(from, to)) lines.set(word.line, [...(lines.get(word.line) ?? []), word]);
-    return [...lines.values()];
+    return [...groupBy(this.words.slice(from, to), ({ line }) => line).values()];
   }
 
   #endOf(run: TextObject): number {

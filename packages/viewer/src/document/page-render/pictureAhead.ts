@@ -1,11 +1,9 @@
+import { PARTIAL_EVERY_MS } from "../../rendering/coarse-pass";
 import { freePixels } from "../../rendering/picture-cache";
 import { type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
 import type { RenderProgressOptions } from "./types";
 
 type Draw = (signal: AbortSignal, progress: RenderProgressOptions) => Promise<RenderResult>;
-
-/** The time between pictures of a page that takes long. */
-const EVERY_MS = 1800;
 
 /** A page's picture that is drawn before anybody asks for it. Whoever does gets all that it shows until it is done, too. */
 export class PictureAhead {
@@ -21,7 +19,7 @@ export class PictureAhead {
       this.#tellTaken = resolve;
     });
     this.#result = draw(this.#end.signal, {
-      everyMs: EVERY_MS,
+      everyMs: PARTIAL_EVERY_MS,
       whenWanted,
       wantsPartial: (asked) => this.#progress !== null && this.#progress.wantsPartial?.(asked) !== false,
       onPartial: (partial) => this.#progress?.onPartial(partial),

@@ -7,5 +7,5 @@ export {
   type WalkerBudgets,
 } from "./pageContentWalker";
 export { contentSize } from "./pageStreams";
-export { startPartialCopies } from "./partialCopies";
+export { PARTIAL_EVERY_MS, startPartialCopies } from "./partialCopies";
 export { runCoarsePass } from "./runCoarsePass";

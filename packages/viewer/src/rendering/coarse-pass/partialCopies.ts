@@ -1,3 +1,6 @@
+/** The usual time between the pictures of a page that takes long. */
+export const PARTIAL_EVERY_MS = 1800;
+
 export interface PartialCopyOptions {
   /** Until the first copy is made, and between the first ones until `everyMs` have passed. */
   readonly firstMs?: number;

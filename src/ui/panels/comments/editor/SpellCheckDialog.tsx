@@ -1,4 +1,3 @@
-import { messageOf } from "@quorvel/core/messageOf";
 import "./editor.css";
 import { selectMarkups } from "@app/commands/markup-and-view";
 import { selectFields } from "@app/forms/design/designStore";
@@ -15,6 +14,7 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field, type FieldChoice } from "@app/widgets/field";
 import { Empty, Notice, Progress } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import {
   FIRST_PLACE,

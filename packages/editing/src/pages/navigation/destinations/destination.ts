@@ -100,7 +100,7 @@ export function destinationList(document: PDFDocument, destination: Destination)
   return document.context.obj([page, fit, ...numbers]);
 }
 
-export function isView(value: PDFObject | undefined): boolean {
+export function isView(value: PDFObject | undefined): value is PDFName {
   return value instanceof PDFName && Object.hasOwn(VIEWS, value.decodeText());
 }
 

@@ -3,6 +3,7 @@ export {
   DestinationLookup,
   destinationList,
   destinationName,
+  isView,
   listWithView,
   resolveDest,
   storedView,

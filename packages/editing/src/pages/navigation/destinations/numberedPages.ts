@@ -5,7 +5,6 @@ import {
   PDFName,
   PDFNumber,
   type PDFObject,
-  PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry } from "../../frame";
@@ -27,7 +26,7 @@ export function settleNumberedPages(document: PDFDocument): number {
   const visited = new Set<PDFObject>();
   const pending: PDFObject[] = Root ? [Root] : [];
   for (let value = pending.pop(); value; value = pending.pop()) {
-    const object = value instanceof PDFRef ? context.lookup(value) : value;
+    const object = context.lookup(value);
     const parts = object instanceof PDFStream ? object.dict : object;
     if (!(parts instanceof PDFDict || parts instanceof PDFArray) || visited.has(parts)) continue;
     visited.add(parts);

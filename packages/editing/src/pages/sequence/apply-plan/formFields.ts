@@ -48,3 +48,10 @@ export function settleCopiedFields(pages: Iterable<PDFDict>): void {
   }
   for (const list of lists) pruneFields(list);
 }
+
+export function withFieldsBelow(fields: readonly PDFDict[]): Set<PDFDict> {
+  const found = new Set(fields);
+  // What is added to a set while it is gone through gets its turn as well.
+  for (const field of found) for (const kid of dictsEntry(field, "Kids")) found.add(kid);
+  return found;
+}

@@ -3,7 +3,8 @@ import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
 import { ContentComparison } from "@quorvel/annotations/pdf/writing/objectGraph";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax";
-import { bytesString, dictEntry, dictsEntry, entryOf } from "../../frame";
+import { bytesString, dictEntry, entryOf } from "../../frame";
+import { withFieldsBelow } from "./formFields";
 
 type NewNames = ReadonlyMap<PDFName, PDFName>;
 
@@ -45,10 +46,7 @@ export function freeFontNames(form: PDFDict, taken: ReadonlySet<string>): NewNam
 /** Lets fields and all below them name their fonts by the new names. */
 export function renameFonts(fields: readonly PDFDict[], newNames: NewNames): void {
   if (newNames.size === 0) return;
-  const seen = new Set(fields);
-  for (const field of seen) {
-    // What is added to a set while it is gone through gets its turn as well.
-    for (const kid of dictsEntry(field, "Kids")) seen.add(kid);
+  for (const field of withFieldsBelow(fields)) {
     const appearance = entryOf(field, "DA");
     if (!isString(appearance)) continue;
     const text = latin1Text(appearance.asBytes());

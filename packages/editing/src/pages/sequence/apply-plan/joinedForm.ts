@@ -21,6 +21,7 @@ import {
   textEntry,
   textString,
 } from "../../frame";
+import { withFieldsBelow } from "./formFields";
 import { freeFontNames, joinFonts, renameFonts } from "./formFonts";
 
 const MAX_ANCESTORS = 32;
@@ -207,10 +208,7 @@ function needsAppearances(form: PDFDict): boolean {
 }
 
 function widgetsBelow(fields: readonly PDFDict[]): PDFDict[] {
-  const found = new Set(fields);
-  // What is added to a set while it is gone through gets its turn as well.
-  for (const field of found) for (const kid of dictsEntry(field, "Kids")) found.add(kid);
-  return [...found].filter((field) => nameEntry(field, "Subtype") === "Widget");
+  return [...withFieldsBelow(fields)].filter((field) => nameEntry(field, "Subtype") === "Widget");
 }
 
 function listOf(form: PDFDict, key: string) {

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import {
   PDFArray,
   type PDFContext,
@@ -54,7 +55,7 @@ export function inkPalette(
   let inks = "";
   for (let at = 0; at < 3 * (highest.asNumber() + 1); at += 3) {
     const entry = converter.rgbToCmyk(colours[at] / 255, colours[at + 1] / 255, colours[at + 2] / 255);
-    for (const ink of entry) inks += inkByte(ink).toString(16).padStart(2, "0");
+    inks += hexText(entry.map(inkByte));
   }
   return context.obj([PDFName.of("Indexed"), PDFName.of("DeviceCMYK"), highest, PDFHexString.of(inks)]);
 }
