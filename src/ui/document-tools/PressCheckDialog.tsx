@@ -17,7 +17,7 @@ import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { useState } from "react";
 import { ConversionButtons } from "./pdfa-and-sanitise/ConversionButtons";
-import { brokenAgainText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
+import { brokenAgainText, type ListedRule, notYetText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
 import { SignedCheck, useSignedChangeGuard } from "./stamps/signedChangeGuard";
 
 const close = () => openPressDialog(null);
@@ -62,9 +62,10 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
     setIsFlat(true);
     await convert();
   };
-  const isDone = outcome?.ok === true;
-  const hasMarkupsInPrint = isDone && outcome.check?.rules.some(({ id, pass }) => id === "markups" && !pass);
-  const isHopeless = report !== null && !report.pass;
+  const isConverted = outcome?.ok === true;
+  const isDone = isConverted && keepsStandard(outcome);
+  const hasMarkupsInPrint = isConverted && outcome.check?.rules.some(({ id, pass }) => id === "markups" && !pass);
+  const isHopeless = report !== null && !report.pass && !isConverted;
   return (
     <DialogShell
       wide
@@ -82,10 +83,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
     >
       <div className="document-tool">
         {outcome ? (
-          <Notice
-            tone={isDone && outcome.report.clean && outcome.check?.pass !== false ? "info" : "warn"}
-            text={outcomeText(outcome, part)}
-          />
+          <Notice tone={isDone ? "info" : "warn"} text={outcomeText(outcome, part)} />
         ) : (
           <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
         )}
@@ -103,16 +101,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
           </>
         )}
         {problem && <Notice tone="error" text={problem} />}
-        {report && (
-          <RuleList
-            label={standardName(part)}
-            rules={report.rules.map((rule) => ({
-              ...rule,
-              mark: rule.pass ? "pass" : "fail",
-              note: rule.fixable ? "fixed by Convert" : "cannot be fixed",
-            }))}
-          />
-        )}
+        {report && <RuleList label={standardName(part)} rules={listedRules(report, outcome)} />}
         {report?.notes.map((note) => (
           <p key={note} className="quiet">
             {note}
@@ -124,6 +113,22 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
   );
 }
 
+type Converted = PdfXOutcome & { readonly ok: true };
+
+const keepsStandard = ({ report, check }: Converted) => report.clean && check?.pass !== false;
+
+/** Of a drawing that was converted, what its finished file still breaks. */
+function listedRules(report: PdfXReport, outcome: PdfXOutcome | null): ListedRule[] {
+  const broken = (outcome?.ok && outcome.check?.rules.filter(({ pass }) => !pass)) || [];
+  if (broken.length > 0) return broken.map((rule) => ({ ...rule, mark: markOf(rule), note: "", objects: rule.detail }));
+  return report.rules.map((rule) => {
+    const note = outcome?.ok ? "" : rule.fixable ? "fixed by Convert" : "cannot be fixed";
+    return { ...rule, mark: markOf(rule), note };
+  });
+}
+
+const markOf = ({ pass }: { readonly pass: boolean }) => (pass ? "pass" : "fail");
+
 function outcomeText(outcome: PdfXOutcome, part: PdfXPart): string {
   if (!outcome.ok) return `Not converted. ${countText(outcome.reasons.length, "rule")} cannot be fixed here.`;
   const { fixed, check } = outcome;
@@ -133,6 +138,7 @@ function outcomeText(outcome: PdfXOutcome, part: PdfXPart): string {
     .map(({ label, detail }) => `${label} (${detail.join(", ")})`);
   const result = problems?.length ? `found problems: ${problems.join("; ")}` : "passed";
   const checked = check ? ` Our own check ${result} (not an ISO-certified validator).` : "";
-  const state = problems?.length ? "Not yet" : "Now";
-  return `${state} ${standardName(part)}.${changed}${checked}${brokenAgainText(outcome.report.rules)}`;
+  const name = standardName(part);
+  const state = keepsStandard(outcome) ? `Now ${name}.` : notYetText(name);
+  return `${state}${changed}${checked}${problems?.length ? "" : brokenAgainText(outcome.report.rules)}`;
 }

@@ -134,9 +134,14 @@ test("a converted drawing keeps to the standard when it is saved, unless hidden 
   drawing.store.remove(["undrawn"]);
   const outcome = await pdfaOpenDrawing("2b", false);
   expect([outcome?.ok, outcome && broken(outcome.report)]).toEqual([true, ["annot-flags"]]);
+  const savedFaults = async () => {
+    const { bytes } = await adapter.savePdfReport();
+    return broken(await preflight(bytes, "2b", { fonts: await standardFonts() }));
+  };
+  expect(await savedFaults()).toEqual(["metadata", "output-intent", "annot-flags"]);
   drawing.store.remove(["hidden"]);
-  const { bytes } = await adapter.savePdfReport();
-  expect(broken(await preflight(bytes, "2b", { fonts: await standardFonts() }))).toEqual([]);
+  expect((await pdfaOpenDrawing("2b", false))?.report.pass).toBe(true);
+  expect(await savedFaults()).toEqual([]);
 });
 
 test("stamps are added, replaced and removed", async () => {

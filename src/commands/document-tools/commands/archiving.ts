@@ -2,7 +2,7 @@ import { sess } from "@app/commands/pages/command-frame";
 import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
 import { recordStep } from "../action-lists";
-import { changeDrawing } from "./changeDrawing";
+import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { standardFonts } from "./standardFonts";
 
 export type PdfAOutcome =
@@ -14,12 +14,22 @@ const written = () => sess().savePlainPdf();
 
 /**
  * Converts the drawing in front. Null when it was refused or failed, which the person is told. The report is on what a save
- * writes now: markups are written as they are, and hidden ones break the standard again.
+ * writes now: markups are written as they are, and hidden ones break the standard again. Then the file doesn't say that it
+ * keeps to it.
  */
 export async function pdfaOpenDrawing(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
   const outcome = await convert(part, allowSigned);
   if (outcome?.ok) recordStep("pdfa", { part, allowSigned });
-  return outcome?.ok ? { ...outcome, report: await pdfaCheckOpenDrawing(part).catch(() => outcome.report) } : outcome;
+  return outcome;
+}
+
+async function review(outcome: ToolOutcome<PdfAOutcome>, part: PdfAPart): Promise<ToolOutcome<PdfAOutcome>> {
+  const { bytes, result } = outcome;
+  const report = await pdfaCheckOpenDrawing(part);
+  const reviewed = { ...result, report };
+  if (report.pass) return { bytes, result: reviewed };
+  const { withoutClaims } = await import("@quorvel/editing/pages/standards/conversion/claims");
+  return { bytes: await withoutClaims(bytes), result: reviewed };
 }
 
 function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
@@ -35,7 +45,7 @@ function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | nu
         return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
       }
     },
-    { read: written, startsAfresh: true },
+    { read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
   );
 }
 

@@ -11,11 +11,13 @@ export interface ToolOutcome<Result> {
   readonly xfdf?: string;
 }
 
-export interface ChangeOptions {
+export interface ChangeOptions<Result> {
   /** Gives the file that the tool works on, in place of the drawing's own bytes. */
   readonly read?: () => Promise<Uint8Array>;
   /** The next save writes the file anew: added to a signed one, the change would leave all that was there before. */
   readonly startsAfresh?: boolean;
+  /** Looks at what a save writes of the changed drawing, and may correct its file and the result. */
+  readonly review?: (outcome: ToolOutcome<Result>) => Promise<ToolOutcome<Result>>;
 }
 
 /**
@@ -25,19 +27,24 @@ export interface ChangeOptions {
 export async function changeDrawing<Result>(
   label: string,
   work: (bytes: Uint8Array) => Promise<ToolOutcome<Result>>,
-  { read = bytesForEdit, startsAfresh = false }: ChangeOptions = {},
+  { read = bytesForEdit, startsAfresh = false, review }: ChangeOptions<Result> = {},
 ): Promise<Result | null> {
   if (sessionRefuses("saveCopy")) return null;
   const results: Result[] = [];
   const isDone = await op(label, async () => {
     const before = await read();
-    const { bytes, result, xfdf } = await work(before);
-    if (bytes !== before) {
-      await reopenWith(label, bytes, null, xfdf);
-      const drawing = frontDrawing();
-      if (drawing && startsAfresh) drawing.disk = null;
+    const outcome = await work(before);
+    const { bytes, result, xfdf } = outcome;
+    if (bytes === before) {
+      results.push(result);
+      return;
     }
-    results.push(result);
+    await reopenWith(label, bytes, null, xfdf);
+    const drawing = frontDrawing();
+    if (drawing && startsAfresh) drawing.disk = null;
+    const reviewed = (await review?.(outcome)) ?? outcome;
+    if (reviewed.bytes !== bytes) sess().setDocumentBytes(reviewed.bytes);
+    results.push(reviewed.result);
   });
   return isDone ? results[0] : null;
 }

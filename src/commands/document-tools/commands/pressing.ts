@@ -2,7 +2,7 @@ import { sess } from "@app/commands/pages/command-frame";
 import type { PdfXCheck, PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { recordStep } from "../action-lists";
-import { changeDrawing } from "./changeDrawing";
+import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
 
@@ -21,12 +21,28 @@ const written = () => sess().savePlainPdf();
 
 /**
  * Makes the drawing in front a file for the press. Null when it was refused or failed, which the person is told. The report
- * is on what a save writes now: markups are written as they are, and may break the standard again.
+ * is on what a save writes now: markups are written as they are, and may break the standard again. Then the file doesn't say
+ * that it keeps to it.
  */
 export async function pdfxOpenDrawing(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {
   const outcome = await convert(part, allowSigned);
   if (outcome?.ok) recordStep("pdfx", { part, allowSigned });
-  return outcome?.ok ? { ...outcome, report: await pdfxCheckOpenDrawing(part).catch(() => outcome.report) } : outcome;
+  return outcome;
+}
+
+async function review(outcome: ToolOutcome<PdfXOutcome>, part: PdfXPart): Promise<ToolOutcome<PdfXOutcome>> {
+  const { bytes, result } = outcome;
+  if (!result.ok || !result.report.pass) return outcome;
+  const [{ checkPdfX, preflightX }, { withoutClaims }] = await Promise.all([
+    import("@quorvel/editing/pages/standards/pdfXChecks"),
+    import("@quorvel/editing/pages/standards/conversion/claims"),
+  ]);
+  const saved = await written();
+  const report = await preflightX(saved, part, await standardFonts());
+  const check = part === "e1" ? undefined : await checkPdfX(saved, part);
+  const reviewed = { ...result, report, ...(check && { check }) };
+  const isKept = report.clean && check?.pass !== false;
+  return { bytes: isKept ? bytes : await withoutClaims(bytes), result: reviewed };
 }
 
 function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {
@@ -44,7 +60,7 @@ function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | nu
         return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
       }
     },
-    { read: written, startsAfresh: true },
+    { read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
   );
 }
 

@@ -214,7 +214,7 @@ const pdfa: Run = async (before, choices) => {
 };
 
 const pdfx: Run = async (before, choices) => {
-  const [{ PdfXError, toPdfX }, { pressProfile }] = await Promise.all([
+  const [{ brokenPressRules, PdfXError, toPdfX }, { pressProfile }] = await Promise.all([
     import("@quorvel/editing/pages/standards/pdfX"),
     import("../commands/pressProfile"),
   ]);
@@ -222,13 +222,16 @@ const pdfx: Run = async (before, choices) => {
   const profile = part === "e1" ? undefined : await pressProfile();
   const { allowSigned } = choices;
   try {
-    const { bytes } = await toPdfX(before, { part, allowSigned, profile, fonts: await standardFonts() });
-    return { bytes, status: "done", note: `Converted to ${standardName(part)}` };
+    const made = await toPdfX(before, { part, allowSigned, profile, fonts: await standardFonts() });
+    if (!made.report.pass) throw notMade(part, brokenPressRules(made));
+    return { bytes: made.bytes, status: "done", note: `Converted to ${standardName(part)}` };
   } catch (error) {
-    if (!(error instanceof PdfXError)) throw error;
-    throw new Error(`Cannot be made ${standardName(part)}: ${error.reasons.slice(0, SHOWN_REASONS).join("; ")}`);
+    throw error instanceof PdfXError ? notMade(part, error.reasons) : error;
   }
 };
+
+const notMade = (part: PdfXPart, reasons: readonly string[]) =>
+  new Error(`Cannot be made ${standardName(part)}: ${reasons.slice(0, SHOWN_REASONS).join("; ")}`);
 
 const RUNS: Readonly<Record<StepKind, Run>> = {
   flatten,

@@ -63,7 +63,7 @@ export function PdfADialog() {
     setOutcome(converted);
     setReport(converted.report);
   };
-  const isDone = outcome?.ok === true;
+  const isDone = outcome?.ok === true && outcome.report.pass;
   return (
     <DialogShell
       wide
@@ -90,9 +90,7 @@ export function PdfADialog() {
           ]}
           onChange={choose}
         />
-        {outcome && (
-          <Notice tone={outcome.ok && outcome.report.pass ? "info" : "warn"} text={outcomeText(outcome, part)} />
-        )}
+        {outcome && <Notice tone={isDone ? "info" : "warn"} text={outcomeText(outcome, part)} />}
         {problem && <Notice tone="error" text={problem} />}
         {report ? (
           <RuleList
@@ -100,7 +98,7 @@ export function PdfADialog() {
             rules={report.rules.map((rule) => ({
               ...rule,
               mark: rule.pass ? "pass" : "fail",
-              note: rule.fixable ? "fixed by Convert" : "cannot be fixed",
+              note: outcome?.ok ? "" : rule.fixable ? "fixed by Convert" : "cannot be fixed",
             }))}
           />
         ) : (
@@ -122,17 +120,20 @@ function outcomeText(outcome: PdfAOutcome, part: PdfAPart): string {
   const broken = outcome.report.rules.filter(({ pass }) => !pass);
   if (!outcome.ok) return `Not converted. ${countText(broken.length, "rule")} cannot be fixed here.`;
   const fixed = outcome.fixed.length > 0 ? ` Fixed: ${outcome.fixed.join(", ")}.` : "";
-  return `Now PDF/A-${part}.${fixed}${brokenAgainText(outcome.report.rules)}`;
+  const state = broken.length === 0 ? `Now PDF/A-${part}.` : notYetText(`PDF/A-${part}`);
+  return `${state}${fixed}${brokenAgainText(outcome.report.rules)}`;
 }
+
+export const notYetText = (standard: string) => `Not yet ${standard}, and the file does not say that it is.`;
 
 /** What to do where a save writes markups as no file of the standard may hold them; empty when it doesn't. */
 export function brokenAgainText(rules: readonly { readonly pass: boolean; readonly label: string }[]): string {
   const broken = rules.filter(({ pass }) => !pass).map(({ label }) => label);
   if (broken.length === 0) return "";
-  return ` Its markups break the standard again when you save. Change them first: ${broken.join(", ")}.`;
+  return ` Its markups break the standard when you save. Change them, then convert again: ${broken.join(", ")}.`;
 }
 
-interface ListedRule {
+export interface ListedRule {
   readonly id: string;
   readonly label: string;
   readonly mark: "pass" | "fail" | "note";
@@ -143,13 +144,15 @@ interface ListedRule {
 const MARKS = { pass: "check", fail: "close", note: "info" } as const;
 const FIRST_OBJECTS = 3;
 
-/** The rules of a standard, each with what breaks it. */
+/** The rules of a standard, each with what breaks it. Broken ones come first: the list may be longer than its place. */
 export function RuleList({ label, rules }: { readonly label: string; readonly rules: readonly ListedRule[] }) {
+  const isBroken = ({ mark }: ListedRule) => mark !== "pass";
+  const sorted = [...rules.filter(isBroken), ...rules.filter((rule) => !isBroken(rule))];
   return (
     <section>
       <h3>{label}</h3>
       <ul className="rules" aria-label={label}>
-        {rules.map(({ id, label: text, mark, note, objects }) => {
+        {sorted.map(({ id, label: text, mark, note, objects }) => {
           const named = objects.slice(0, FIRST_OBJECTS).join(", ") + (objects.length > FIRST_OBJECTS ? ", ..." : "");
           return (
             <li key={id} className={mark} title={objects.join(", ") || undefined}>

@@ -23,7 +23,15 @@ export {
   validPageSize,
 } from "./pageSizes";
 export { PagesError, type PagesErrorCode } from "./pagesError";
-export { annotationsOf, blankPage, ensureContents, pageNode, setPages, settleInheritedAttributes } from "./pageTree";
+export {
+  annotationsOf,
+  blankPage,
+  ensureContents,
+  pageNode,
+  pageTreeFaults,
+  setPages,
+  settleInheritedAttributes,
+} from "./pageTree";
 export { collectGarbage, severReferences } from "./references";
 export { clearSignatures, hasSignatureObjects, isSignatureField, isSignedPdf } from "./signatures";
 export {

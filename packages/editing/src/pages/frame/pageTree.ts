@@ -11,7 +11,7 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, holderOf } from "./values";
+import { arrayEntry, holderOf, numberEntry } from "./values";
 
 /** What a page takes from the nodes of the page tree above it. */
 const INHERITED_KEYS = ["Resources", "MediaBox", "CropBox", "Rotate"];
@@ -113,4 +113,32 @@ export function setParents({ catalog, context }: PDFDocument): void {
       if (child instanceof PDFPageTree) pending.push(kid);
     }
   }
+}
+
+export interface PageTreeFaults {
+  /** Entries of the tree that lead to no page. */
+  readonly lost: number;
+  /** Whether some node tells another number of pages than it has: some readers then show none. */
+  readonly isMiscounted: boolean;
+}
+
+export function pageTreeFaults({ catalog, context }: PDFDocument): PageTreeFaults {
+  let [lost, isMiscounted] = [0, false];
+  const seen = new Set<PDFObject>();
+  const count = (value: PDFObject | undefined): number => {
+    const node = context.lookup(value);
+    const isNew = node !== undefined && !seen.has(node);
+    if (isNew) seen.add(node);
+    if (isNew && node instanceof PDFPageLeaf) return 1;
+    const kids = isNew && node instanceof PDFDict ? node.lookup(KIDS) : undefined;
+    if (!(node instanceof PDFDict && kids instanceof PDFArray)) {
+      lost++;
+      return 0;
+    }
+    const pages = kids.asArray().reduce((sum, kid) => sum + count(kid), 0);
+    if (numberEntry(node, "Count") !== pages) isMiscounted = true;
+    return pages;
+  };
+  const pages = count(catalog.get(PAGES));
+  return { lost: pages === 0 ? Math.max(1, lost) : lost, isMiscounted };
 }

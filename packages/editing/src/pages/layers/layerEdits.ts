@@ -159,6 +159,16 @@ export async function flattenLayers(
   setHiddenLayers(defaults, layerGroups(properties), (layer) => hiddenIds.has(layerIdOf(layer)));
   // These would show and hide layers by themselves, whatever was chosen.
   defaults.delete(PDFName.of("AS"));
+  const removed = flattenLayersIn(document);
+  collectGarbage(document);
+  return { bytes: await savePdf(document), removed };
+}
+
+/**
+ * Does so in a document that is being changed, with the layers that are hidden when it opens, and gives the number of these.
+ * Garbage is left.
+ */
+export function flattenLayersIn(document: PDFDocument): number {
   const dead = new Set<PDFRef>();
   const { removed, unread } = removeHiddenLayers(document, dead, true);
   if (unread > 0) {
@@ -177,8 +187,7 @@ export async function flattenLayers(
   document.catalog.delete(PDFName.of("OCProperties"));
   removeTextsOf(document, dead);
   severReferences(document, dead);
-  collectGarbage(document);
-  return { bytes: await savePdf(document), removed };
+  return removed;
 }
 
 function isLayerMark({ context }: PDFDocument, value: PDFObject): boolean {

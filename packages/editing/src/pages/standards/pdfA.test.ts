@@ -152,3 +152,31 @@ test("a font that can't be mended is named", async () => {
   const damaged = lettered("(A) Tj", "/Encoding /WinAnsiEncoding", 32, "junk");
   expect(await reasonsOf(damaged)).toEqual(["Letters as the embedded fonts have them: Face (not readable)"]);
 });
+
+test("every reader finds all pages; a file that lacks some isn't converted", async () => {
+  const { document } = await converted(testPdf({ 2: "<< /Type /Pages /Kids [3 0 R] /Count (x) >>", 3: testPage() }));
+  expect(textOf(document.catalog.Pages())).toContain("/Count 1");
+  const torn = testPdf({ 2: "<< /Type /Pages /Kids [3 0 R 9 0 R] /Count 2 >>", 3: testPage() });
+  await expect(toPdfA(torn, { part: "2b" })).rejects.toThrow("Some pages of the drawing cannot be read");
+});
+
+test("what the standard wants to be told of colours, fonts and pictures is told", async () => {
+  const resources = "/Resources << /ColorSpace << /S [/DeviceN [/Gold /Black] /DeviceRGB 6 0 R] >> >>";
+  const { document, report } = await converted(
+    testPdf(
+      {
+        3: testPage(`/Contents 5 0 R ${resources}`),
+        4: "<< /GTS_PDFXVersion (PDF/X-3:2002) >>",
+        5: testStream("BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a\nEI"),
+        6: testStream("{ 1 exch sub exch pop dup dup }", "/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]"),
+      },
+      "",
+      "/Info 4 0 R",
+    ),
+  );
+  expect(report.pass).toBe(true);
+  const [{ node }] = document.getPages();
+  expect(textOf(node.Resources())).toMatch(/\/Colorants << \/Gold \[ \/Separation \/Gold \/DeviceRGB/);
+  expect(contentText(decodedStreamBytes(node.lookup(PDFName.of("Contents")) as PDFStream, 999)!)).not.toContain("true");
+  expect(textOf(document.context.lookup(document.context.trailerInfo.Info))).not.toContain("GTS_PDFX");
+});

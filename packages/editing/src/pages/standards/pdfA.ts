@@ -9,6 +9,7 @@ import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
 import { writeFileIdentifier } from "./conversion/fileIdentifier";
 import { setHeaderVersion } from "./conversion/fileVersion";
 import { Fixes } from "./conversion/fixes";
+import { settlePages } from "./conversion/readablePages";
 import { describedBy, xmpElement } from "./document-properties";
 
 export interface PdfAOptions {
@@ -46,6 +47,7 @@ export async function toPdfA(bytes: Uint8Array, options: PdfAOptions): Promise<P
   if (part !== "2b" && part !== "3b") throw new PagesError("range", "PDF/A part must be 2b or 3b.");
   refuseLargeInput(bytes);
   const document = await loadPdfToChange(bytes, allowSigned);
+  settlePages(document);
   const fixes = new Fixes();
   cleanForArchive(document, part, fixes);
   const embedded = embedStandardFonts(document, fonts);

@@ -1,7 +1,9 @@
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
+import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { contentText, decodedStreamBytes } from "../content/streams";
 import { loadPdf } from "../frame";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { srgbProfile } from "./colour-profiles";
@@ -32,7 +34,7 @@ const drawing = testPdf({
 
 test.each(["x1a", "x3"] as const)("%s: all colours are inks, in a file of the old kind", async (part) => {
   const { bytes, report, check, fixed, text, page } = await converted(drawing, part);
-  expect([report.pass, report.clean, check?.pass, text.slice(0, 8)]).toEqual([true, true, true, "%PDF-1.4"]);
+  expect([report.pass, report.clean, check?.pass, text.slice(0, 8)]).toEqual([true, true, true, "%PDF-1.3"]);
   expect(fixed).toEqual([
     "Sound, video and 3D removed (2)",
     "Trim box set (2)",
@@ -112,25 +114,56 @@ test("a file that only says it is for the press doesn't pass", async () => {
   });
 });
 
-test("what a press would leave out, or print by mistake, is told", async () => {
+test("a file that a press would print otherwise than it looks doesn't say that it is for it", async () => {
   const square = "<< /Type /Annot /Subtype /Square /Rect [1 1 9 9] /F 4 /AP << /N 5 0 R >> >>";
   const outside = square.replace("1 1 9 9", "150 50 160 60");
+  const file = testPdf({
+    3: testPage("/TrimBox [0 0 100 100] /Annots [6 0 R 7 0 R]"),
+    5: testStream("", "/Subtype /Form /BBox [0 0 9 9] /Group << /S /Transparency >>"),
+    6: square,
+    7: outside,
+  });
+  const { report, check, fixed, text } = await converted(file, "x1a");
+  const details = check?.rules.filter(({ pass }) => !pass).map(({ id, detail }) => [id, detail]);
+  expect([report.pass, details, fixed]).toEqual([false, [["markups", ["page 1: 1"]]], ["Title set"]]);
+  expect(text).not.toMatch(/Transparency|GTS_PDFX|OutputIntent/);
+  expect((await converted(file, "x4")).text).not.toMatch(/GTS_PDFX|pdfxid/);
+});
+
+test("layers become part of the pages, and hidden ones are gone", async () => {
+  const layers = "/Resources << /Properties << /A 8 0 R /B 9 0 R >> >>";
   const file = testPdf(
     {
-      3: testPage("/TrimBox [0 0 100 100] /Annots [6 0 R 7 0 R]"),
-      5: testStream("", "/Subtype /Form /BBox [0 0 9 9] /Group << /S /Transparency >>"),
-      6: square,
-      7: outside,
+      3: testPage(`/Contents 4 0 R ${layers} /Group << /S /Transparency >>`),
+      4: testStream("/OC /A BDC 0 0 9 9 re f EMC /OC /B BDC 0 0 7 7 re f EMC"),
       8: "<< /Type /OCG /Name (Walls) >>",
+      9: "<< /Type /OCG /Name (Secret) >>",
     },
-    "/OCProperties << /OCGs [8 0 R] /D << /Name (A) >> >>",
+    "/OCProperties << /OCGs [8 0 R 9 0 R] /D << /Name (A) /OFF [9 0 R] >> >>",
   );
-  const { report, check, text } = await converted(file, "x1a");
-  const details = check?.rules.filter(({ pass }) => !pass).map(({ id, detail }) => [id, detail]);
-  expect(report.pass).toBe(false);
-  expect(details).toEqual([
-    ["markups", ["page 1: 1"]],
-    ["pdf-version", ["layers"]],
-  ]);
-  expect(text).not.toContain("/Transparency");
+  const before = (await preflightX(file, "x1a")).rules.find(({ id }) => id === "layers");
+  expect([before?.objects, before?.fixable]).toEqual([["Walls", "Secret"], true]);
+  const { bytes, report, fixed, text } = await converted(file, "x1a");
+  expect([report.pass, ...fixed.slice(0, 2)]).toEqual([true, "Layers made part of the pages", "Hidden layers removed"]);
+  expect(text).not.toMatch(/Type \/OCG|Secret|OCProperties/);
+  const [{ node }] = (await loadPdf(bytes)).getPages();
+  const content = contentText(decodedStreamBytes(node.lookup(PDFName.of("Contents")) as PDFStream, 999)!);
+  expect(content.trim()).toBe("0 0 9 9 re f");
+});
+
+test("bookmarks lead to their pages without an action, and links go", async () => {
+  const file = testPdf(
+    {
+      3: testPage("/Annots [6 0 R 7 0 R]"),
+      4: "<< /First 5 0 R /Last 5 0 R /Count 1 >>",
+      5: "<< /Title (Plan) /Parent 4 0 R /A << /S /GoTo /D [3 0 R /Fit] >> >>",
+      6: "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] /A << /S /URI /URI (https://a.example) >> >>",
+      7: "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] /F 4 /Border [0 0 0] /Dest [3 0 R /Fit] >>",
+    },
+    "/Outlines 4 0 R /OpenAction << /S /GoTo /D [3 0 R /Fit] >>",
+  );
+  const { report, fixed, text } = await converted(file, "x3");
+  expect([report.pass, fixed[0]]).toEqual([true, "Links removed (2)"]);
+  expect(text.replace(/\s+/g, " ")).toMatch(/\/Title \(Plan\)[^>]*\/Dest \[ 3 0 R \/Fit \]/);
+  expect(text).not.toMatch(/GoTo|a\.example/);
 });

@@ -4,6 +4,7 @@ import { embedStandardFonts, type StandardFontFiles } from "../content/fonts";
 import { brokenRules } from "../files/document-facts/checkReport";
 import {
   collectGarbage,
+  dictEntry,
   literalString,
   loadPdfToChange,
   PagesError,
@@ -12,14 +13,20 @@ import {
   textEntry,
   textString,
 } from "../frame";
-import { type InkConverter, scanRgbColours } from "./cmykColours";
+import { layerGroups } from "../layers/groupLists";
+import { flattenLayersIn } from "../layers/layerEdits";
+import { dropInkProfiles, type InkConverter, scanRgbColours } from "./cmykColours";
 import { cmykProfileInfo, makeCmm, writePressIntent } from "./colour-profiles";
 import { cleanForArchive } from "./conversion/archiveCleaning";
+import { withdrawClaims } from "./conversion/claims";
 import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
 import { writeFileIdentifier } from "./conversion/fileIdentifier";
 import { headerVersion, setHeaderVersion } from "./conversion/fileVersion";
 import { Fixes } from "./conversion/fixes";
+import { settleActions } from "./conversion/pressActions";
+import { unwrapOpenTypeFonts } from "./conversion/pressFonts";
 import { dropOpaqueGroups, removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
+import { settlePages } from "./conversion/readablePages";
 import { describedBy, xmpElement } from "./document-properties";
 import { checkPdfX, type PdfXCheck, type PdfXReport, preflightXDoc } from "./pdfXChecks";
 import { blockedRule, reportOf, unknownStandard } from "./pdfXChecks/preflightX";
@@ -42,7 +49,7 @@ export interface PdfXResult {
   /** What was mended, for people. */
   readonly fixed: readonly string[];
   readonly report: PdfXReport;
-  /** Of the finished file, where there are rules for it. */
+  /** Of the finished file, where there are rules for it. One that breaks them doesn't say that it keeps to the standard. */
   readonly check?: PdfXCheck;
 }
 
@@ -59,28 +66,61 @@ export class PdfXError extends Error {
   }
 }
 
+/** One text for each rule that a converted file still breaks. */
+export function brokenPressRules({ check, report }: Pick<PdfXResult, "check" | "report">): string[] {
+  const found = check?.rules.filter(({ pass }) => !pass) ?? [];
+  return found.length > 0
+    ? found.map(({ label, detail }) => `${label}: ${detail.join(", ")}`)
+    : brokenRules(report.rules);
+}
+
 /** Makes a file for a printer or for other engineers, or refuses. */
 export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<PdfXResult> {
   const { part, allowSigned, fonts, now = new Date() } = options;
   const profile = checkedProfile(bytes, options);
   const converter = isInkOnly(part) && profile ? makeCmm(profile) : null;
   const document = await loadPdfToChange(bytes, allowSigned);
+  settlePages(document);
   const fixes = new Fixes();
+  if (isInkOnly(part)) flattenForPress(document, fixes);
+  if (part !== "e1") settleActions(document, fixes);
   cleanForArchive(document, "2b", fixes);
   fixes.note("Fonts embedded", embedStandardFonts(document, fonts).length);
   removeMultimedia(document, multimediaKinds(part), fixes);
   const blocked = part === "e1" ? [] : settleColours(document, converter, fixes);
   if (part !== "e1") writePressIntent(document, profile);
-  if (isInkOnly(part) && findTransparency(document).length === 0) dropOpaqueGroups(document);
+  if (isInkOnly(part)) settleForInks(document, part);
   collectGarbage(document);
   declare(document, part, now, fixes);
   writeFileIdentifier(document, bytes);
   const report = reportWith(preflightXDoc(document, part, fonts), blocked);
   if (!report.pass) throw new PdfXError(report);
   const result = await saved(document, part);
-  if (part === "e1") return { bytes: result, part, fixed: fixes.list(), report };
-  const check = await checkPdfX(result, part);
-  return { bytes: result, part, fixed: fixes.list(), report: { ...report, pass: check.pass }, check };
+  const check = part === "e1" ? undefined : await checkPdfX(result, part);
+  const outcome = { part, ...(check && { check }) };
+  if (report.clean && check?.pass !== false) {
+    fixes.note(`Declared ${standardName(part)}`);
+    return { ...outcome, bytes: result, fixed: fixes.list(), report };
+  }
+  withdrawClaims(document);
+  const unclaimed = await saved(document, part);
+  return { ...outcome, bytes: unclaimed, fixed: fixes.list(), report: { ...report, pass: false } };
+}
+
+/** Presses that know no layers would print the hidden ones, too. */
+function flattenForPress(document: PDFDocument, fixes: Fixes): void {
+  const properties = dictEntry(document.catalog, "OCProperties");
+  const layers = properties ? layerGroups(properties).length : 0;
+  const hidden = flattenLayersIn(document);
+  fixes.note("Layers made part of the pages", layers - hidden);
+  fixes.note("Hidden layers removed", hidden);
+}
+
+function settleForInks(document: PDFDocument, part: PdfXPart): void {
+  collectGarbage(document); // nothing shows through what isn't drawn
+  if (findTransparency(document, false).length === 0) dropOpaqueGroups(document);
+  if (part === "x1a") dropInkProfiles(document);
+  unwrapOpenTypeFonts(document);
 }
 
 function checkedProfile(bytes: Uint8Array, { part, profile }: PdfXOptions): Uint8Array | null {
@@ -119,7 +159,8 @@ async function saved(document: PDFDocument, part: PdfXPart): Promise<Uint8Array>
     return packed;
   }
   const bytes = await savePlainPdf(document);
-  if ((headerVersion(bytes) ?? "") > "1.4") setHeaderVersion(bytes, "1.4");
+  // Both standards are of 2001 and 2002, when there was nothing newer.
+  if ((headerVersion(bytes) ?? "") > "1.3") setHeaderVersion(bytes, "1.3");
   return bytes;
 }
 
@@ -137,7 +178,6 @@ function declare(document: PDFDocument, part: PdfXPart, now: Date, fixes: Fixes)
     last: describedBy(["xmpMM"], "", [identifiers.join("")]),
     ...(part !== "e1" && { trapped: false }),
   });
-  fixes.note(`Declared ${standardName(part)}`);
 }
 
 function declareInInfo(info: PDFDict, part: Exclude<PdfXPart, "e1">, fixes: Fixes): void {
@@ -146,9 +186,9 @@ function declareInInfo(info: PDFDict, part: Exclude<PdfXPart, "e1">, fixes: Fixe
     fixes.note("Title set");
   }
   const { version, conformance } = PRESS_STANDARDS[part];
+  if (!textEntry(info, "Creator")) info.set(PDFName.of("Creator"), textString("Quorvel"));
   info.set(PDFName.of("GTS_PDFXVersion"), literalString(version));
   if (conformance) info.set(PDFName.of("GTS_PDFXConformance"), literalString(conformance));
-  else info.delete(PDFName.of("GTS_PDFXConformance"));
   info.set(PDFName.of("Trapped"), PDFName.of("False"));
 }
 

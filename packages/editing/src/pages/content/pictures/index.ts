@@ -7,3 +7,5 @@ export type { DownsampleOptions, ImageDetail, ImageResult, LargestImage } from "
 export { downsample, psnr } from "./pixels";
 export { colourFamily, type PlainColours, plainColoursOf } from "./plainColours";
 export { clampedDpi, clampedQuality } from "./recompression";
+export { interpolationCuts } from "./smoothedImages";
+export { findSpotSpaces, isSingleSpot, SPOT_PLACES, spotNames, undescribedSpots } from "./spotColours";

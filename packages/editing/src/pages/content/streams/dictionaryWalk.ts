@@ -10,6 +10,9 @@ import {
 const MAX_VISITS = 2_000_000;
 const MAX_DEPTH = 64;
 
+/** The reference is given for objects of their own. */
+export type ObjectVisitor = (value: PDFDict | PDFArray | PDFStream, ref?: PDFRef) => void;
+
 /** The reference is given for objects of their own, the stream for the dictionaries of streams. */
 export type DictionaryVisitor = (dict: PDFDict, ref?: PDFRef, stream?: PDFStream) => void;
 
@@ -18,6 +21,15 @@ export type DictionaryVisitor = (dict: PDFDict, ref?: PDFRef, stream?: PDFStream
  * silently at its limits.
  */
 export function forEachDictionary(document: PDFDocument, visit: DictionaryVisitor, maxVisits = MAX_VISITS): boolean {
+  const visitObject: ObjectVisitor = (value, ref) => {
+    if (value instanceof PDFStream) visit(value.dict, ref, value);
+    else if (value instanceof PDFDict) visit(value, ref);
+  };
+  return forEachObject(document, visitObject, maxVisits);
+}
+
+/** The same with all lists. */
+export function forEachObject(document: PDFDocument, visit: ObjectVisitor, maxVisits = MAX_VISITS): boolean {
   let visits = 0;
   let isWhole = true;
   const walk = (value: PDFObject, depth: number, ref?: PDFRef): void => {
@@ -27,14 +39,9 @@ export function forEachDictionary(document: PDFDocument, visit: DictionaryVisito
       return;
     }
     visits++;
-    if (value instanceof PDFArray) {
-      for (const item of value.asArray()) walk(item, depth + 1);
-      return;
-    }
-    const stream = value instanceof PDFStream ? value : undefined;
-    const dict = value instanceof PDFStream ? value.dict : value;
-    visit(dict, ref, stream);
-    for (const entry of dict.values()) walk(entry, depth + 1);
+    visit(value, ref);
+    const holder = value instanceof PDFStream ? value.dict : value;
+    for (const entry of holder instanceof PDFArray ? holder.asArray() : holder.values()) walk(entry, depth + 1);
   };
   for (const [ref, object] of document.context.enumerateIndirectObjects()) walk(object, 0, ref);
   return isWhole;

@@ -1,6 +1,6 @@
 /** What files that are kept for good may not hold. The check finds it, the conversion takes it out. */
 import { PDFArray, PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, nameEntry } from "../../frame";
+import { entryOf, nameEntry, numberEntry } from "../../frame";
 
 const FORBIDDEN_ACTIONS = new Set([
   "Launch",
@@ -48,6 +48,14 @@ export function isTransferFunction(state: PDFDict, key: "TR" | "TR2"): boolean {
   if (key === "TR2" && value === PDFName.of("Default")) return false;
   // The function of a soft mask belongs to the drawing.
   return !["Luminosity", "Alpha"].includes(nameEntry(state, "S") ?? "") && isFunction(value);
+}
+
+/** Whether a graphics state asks for printing dots of a kind, or by a name, that another device may not have. */
+export function isOddHalftone(state: PDFDict): boolean {
+  const value = entryOf(state, "HT");
+  const halftone = value instanceof PDFStream ? value.dict : value;
+  if (!(halftone instanceof PDFDict) || !halftone.has(PDFName.of("HalftoneType"))) return false;
+  return ![1, 5].includes(numberEntry(halftone, "HalftoneType") ?? 0) || halftone.has(PDFName.of("HalftoneName"));
 }
 
 function isFunction(value: PDFObject | undefined): boolean {

@@ -1,4 +1,5 @@
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { interpolationCuts } from "../../content/pictures";
 import type { ContentPart } from "../../content/rewriting";
 import {
   contentOps,
@@ -18,7 +19,7 @@ const MAX_STREAM_BYTES = 256 * 1024 * 1024;
 /** A colour set by inks stands as a "k" by itself, or names its colour space. */
 const MAY_HOLD_INKS = /(?<![^\s\])>])[kK](?![^\s[(</%])|CMYK/;
 
-/** Finds the pages, forms and patterns whose content sets colours by inks. What wasn't read is named as well. */
+/** Finds the pages, forms and patterns whose content sets colours by inks, or has pictures that are smoothed. What wasn't read is named as well. */
 export function findInks(document: PDFDocument, parts: readonly ContentPart[], findings: Findings): void {
   let left = MAX_SCANNED_BYTES;
   for (const part of parts) {
@@ -26,7 +27,9 @@ export function findInks(document: PDFDocument, parts: readonly ContentPart[], f
     for (const stream of streamsOf(document, part)) {
       const bytes = decodedStreamBytes(stream, Math.min(left, MAX_STREAM_BYTES));
       left -= bytes?.length ?? 0;
-      const found = bytes ? setsInks(contentText(bytes)) : "unread";
+      const text = bytes && contentText(bytes);
+      if (text && interpolationCuts(text).length > 0) findings.add("images", `${label} (inline)`);
+      const found = text === null ? "unread" : setsInks(text);
       if (found) findings.add("colour", found === "unread" ? `${label} (not read)` : label);
     }
   }

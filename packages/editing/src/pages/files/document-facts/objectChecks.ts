@@ -4,12 +4,14 @@ import {
   type PDFDocument,
   PDFName,
   type PDFObject,
+  PDFRawStream,
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { filtersOf, forEachDictionary } from "../../content/streams";
 import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry } from "../../frame";
-import { FLAGS, hasTriggers, isForbiddenAction, isTransferFunction } from "./archiveRules";
+import { FLAGS, hasTriggers, isForbiddenAction, isOddHalftone, isTransferFunction } from "./archiveRules";
 import type { Findings, PdfAPart } from "./checkReport";
 
 const ALLOWED_MARKUPS = new Set(
@@ -42,6 +44,8 @@ export class ObjectChecks {
     return forEachDictionary(this.document, (dict, ref, stream) => {
       this.#ref = ref;
       if (stream) this.#checkStream(dict);
+      if (stream && isBareJpeg2000(stream))
+        this.findings.add("streams", `JPEG 2000 picture without its header (${ref})`);
       else this.#checkDictionary(dict);
       if (!this.checkedFor.hasInks) this.#checkColours(dict);
     });
@@ -61,7 +65,8 @@ export class ObjectChecks {
     else if (type !== "Catalog" && hasTriggers(dict))
       this.#found("actions", type === "Page" ? "page /AA" : "field /AA");
     if (entryOf(dict, "EF") !== undefined) this.#checkAttachment(dict);
-    if (isTransferFunction(dict, "TR") || isTransferFunction(dict, "TR2")) this.#found("transfer", "graphics state");
+    const changesInk = isTransferFunction(dict, "TR") || isTransferFunction(dict, "TR2") || isOddHalftone(dict);
+    if (changesInk) this.#found("transfer", "graphics state");
   }
 
   #checkMarkup(markup: PDFDict, subtype: string | null): void {
@@ -113,6 +118,15 @@ export class ObjectChecks {
       if (isInkSpace(named!.lookup(key))) this.findings.add("colour", `colour space ${key.decodeText()}`);
     }
   }
+}
+
+const JPEG_2000_START = "jP  ";
+
+/** Whether a picture lacks what tells other programs how to read its colours. */
+function isBareJpeg2000(stream: PDFStream): boolean {
+  const filters = filtersOf(stream.dict);
+  if (filters.length !== 1 || filters[0] !== "JPXDecode" || !(stream instanceof PDFRawStream)) return false;
+  return latin1Text(stream.contents.subarray(4, 8)) !== JPEG_2000_START;
 }
 
 function isWithoutExtent(rect: PDFArray | null): boolean {

@@ -1,7 +1,8 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFontFiles } from "../../content/fonts";
+import { findSpotSpaces, undescribedSpots } from "../../content/pictures";
 import { pageParts, streamParts } from "../../content/rewriting";
-import { loadPdf, MAX_CHECK_BYTES, PagesError, refuseLargeInput } from "../../frame";
+import { loadPdf, MAX_CHECK_BYTES, PagesError, pageTreeFaults, refuseLargeInput } from "../../frame";
 import { type CheckRule, Findings, type PdfAPart } from "./checkReport";
 import { checkDocument } from "./documentChecks";
 import { checkFonts, checkLetters } from "./fontChecks";
@@ -29,6 +30,7 @@ interface Rule {
 
 const RULES: readonly Rule[] = [
   { id: "encryption", label: "Not encrypted", fixable: false },
+  { id: "pages", label: "Every page can be read", fixable: false },
   { id: "file-id", label: "File identifier present", fixable: true },
   { id: "metadata", label: "XMP metadata declares the PDF/A part", fixable: true },
   { id: "output-intent", label: "Output intent with an embedded ICC profile", fixable: true },
@@ -44,6 +46,7 @@ const RULES: readonly Rule[] = [
   { id: "images", label: "Images without interpolation, alternates or OPI", fixable: true },
   { id: "streams", label: "No external, LZW or PostScript streams", fixable: false },
   { id: "colour", label: "No CMYK colour without a CMYK output intent", fixable: false },
+  { id: "spots", label: "Spot colours described", fixable: true },
   { id: "transfer", label: "No transfer functions", fixable: true },
   { id: "layers", label: "Layer configurations named", fixable: true },
 ];
@@ -84,12 +87,21 @@ export function preflightDoc(document: PDFDocument, part: PdfAPart, { fonts }: P
   const objects = new ObjectChecks(document, { part, hasInks }, findings);
   if (!objects.run()) for (const rule of OBJECT_RULES) findings.add(rule, "objects that were not read");
   const parts = [...streamParts(document), ...pageParts(document)];
+  checkPages(document, findings);
+  for (const space of findSpotSpaces(document)) {
+    for (const name of undescribedSpots(space)) findings.add("spots", name);
+  }
   const fixable = {
     fonts: checkFonts(parts, fonts, findings),
     "font-letters": checkLetters(document, parts, findings),
   };
   if (!hasInks) findInks(document, parts, findings);
   return reportOf(findings, part, fixable);
+}
+
+function checkPages(document: PDFDocument, findings: Findings): void {
+  const { lost } = pageTreeFaults(document);
+  if (lost > 0) findings.add("pages", `${lost} unreadable`);
 }
 
 /** Whether the rules on fonts can be met depends on the fonts. */

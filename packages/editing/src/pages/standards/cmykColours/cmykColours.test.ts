@@ -1,4 +1,4 @@
-import { PDFName, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { contentText, decodedStreamBytes } from "../../content/streams";
@@ -6,7 +6,10 @@ import { loadPdf, savePdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { scanRgbColours } from ".";
 
-const INKS = { rgbToCmyk: (red: number, green: number, blue: number) => [1 - red, 1 - green, 1 - blue, 0] };
+const INKS = {
+  rgbToCmyk: (red: number, green: number, blue: number) => [1 - red, 1 - green, 1 - blue, 0],
+  labToCmyk: (lightness: number) => [0, 0, 0, 1 - lightness / 100],
+};
 
 const RESOURCES =
   "/Resources << /ColorSpace << /C [/CalRGB << /WhitePoint [1 1 1] >>] /P [/Pattern /DeviceRGB] /DefaultRGB 9 0 R " +
@@ -114,4 +117,33 @@ test.each([
   const { result, spaces } = await converted(objects);
   expect(result.blocked).toEqual([reason]);
   if (reason.startsWith("page")) expect(spaces).toContain("/CalRGB");
+});
+
+test("spot colours fall back on inks, and gradients of any function are sampled", async () => {
+  const { before, result, left, document } = await converted({
+    5: "<< /ShadingType 2 /ColorSpace [/Separation /Gold /DeviceRGB 6 0 R] /Coords [0 0 1 0] >>",
+    6: "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 1] /C1 [1 0 0] >>",
+    7: "<< /ShadingType 2 /ColorSpace /DeviceRGB /Coords [0 0 1 0] /Function [8 0 R 8 0 R 11 0 R] >>",
+    8: "<< /FunctionType 2 /Domain [0 1] /N 1 >>",
+    11: "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0] /C1 [0] >>",
+    12: "[/DeviceN [/A /B] /DeviceRGB 13 0 R]",
+    13: testStream(
+      "{ 0.5 gt exch 0.5 gt ne { 1 } { 0 } ifelse dup dup }",
+      "/FunctionType 4 /Domain [0 1 0 1] /Range [0 1 0 1 0 1]",
+    ),
+  });
+  expect(before.rgb).toEqual(expect.arrayContaining(["spot colour Gold", "shading 7 0 R", "spot colour A, B"]));
+  expect([result.blocked, left.rgb]).toEqual([["spot colour A, B: cannot be converted"], ["spot colour A, B"]]);
+  const endOf = (dict: PDFDict, key: string | number) => {
+    const holder =
+      typeof key === "string"
+        ? dict.lookup(PDFName.of(key))
+        : dict.lookup(PDFName.of("ColorSpace"), PDFArray).lookup(key);
+    return [...decodedStreamBytes(holder as PDFStream, 9999)!.subarray(-4)];
+  };
+  const [spot, gradient] = [5, 7].map((num) => document.context.lookup(PDFRef.of(num), PDFDict));
+  expect([endOf(spot, 3), endOf(gradient, "Function")]).toEqual([
+    [0, 255, 255, 0],
+    [0, 0, 255, 0],
+  ]);
 });

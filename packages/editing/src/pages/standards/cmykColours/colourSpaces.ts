@@ -9,9 +9,11 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { colourFamily, type PlainColours, pictureBytes, plainColoursOf } from "../../content/pictures";
 
-/** Turns red, green and blue into inks. All components are 0 to 1. */
+/** Turns colours into inks. Components are 0 to 1. */
 export interface InkConverter {
   rgbToCmyk(red: number, green: number, blue: number): readonly number[];
+  /** Lightness is 0 to 100. */
+  labToCmyk(lightness: number, a: number, b: number): readonly number[];
 }
 
 export type ColourClass = PlainColours | "other";

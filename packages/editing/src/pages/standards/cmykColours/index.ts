@@ -1,2 +1,3 @@
 export type { InkConverter } from "./colourSpaces";
+export { dropInkProfiles } from "./plainInks";
 export { type RgbColours, scanRgbColours } from "./scanRgbColours";

@@ -6,6 +6,7 @@ import { colourClass, type InkConverter, inkPalette, isPalette, isRgbPattern } f
 import { convertContent } from "./contentColours";
 import { PictureConverter } from "./pictureColours";
 import { convertShading } from "./shadingColours";
+import { convertTints } from "./tintColours";
 
 const INKS = PDFName.of("DeviceCMYK");
 
@@ -25,11 +26,8 @@ export function scanRgbColours(document: PDFDocument, converter: InkConverter | 
   const keptSpaces = convertContents(document, converter, content);
   // The content was read by what the names stood for until now.
   const spaces = convertSpaces(parts, keptSpaces, converter);
-  const others = convertObjects(document, converter);
-  return {
-    rgb: [...spaces.rgb, ...content.rgb, ...others.rgb],
-    blocked: [...spaces.blocked, ...content.blocked, ...others.blocked],
-  };
+  const lists = [spaces, content, convertObjects(document, converter), convertTints(document, converter)];
+  return { rgb: lists.flatMap(({ rgb }) => rgb), blocked: lists.flatMap(({ blocked }) => blocked) };
 }
 
 /** Gives the lists of named colour spaces that some content goes on to use as they are. */
@@ -100,7 +98,8 @@ function convertObjects(document: PDFDocument, converter: InkConverter | null): 
     if (colourClass(dict.context, dict.get(PDFName.of("ColorSpace"))) !== "rgb") return;
     const label = ref ? `shading ${ref}` : "a shading";
     found.rgb.push(label);
-    if (!convertShading(dict, converter)) found.blocked.push(`${label}: a shading this version cannot convert`);
+    if (!convertShading(document, dict, converter))
+      found.blocked.push(`${label}: a shading this version cannot convert`);
   });
   if (!isWhole) found.blocked.push("the document: too large to be read whole");
   const pictures = new PictureConverter(document, converter);

@@ -26,6 +26,7 @@ export function makeCmm(profile: Uint8Array): InkConverter {
       if (red === green && green === blue) return [0, 0, 0, clamped(1 - red)];
       return inksAt(table, labOf(red, green, blue));
     },
+    labToCmyk: (...colour) => inksAt(table, colour),
   };
 }
 

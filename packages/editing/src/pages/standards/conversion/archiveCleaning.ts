@@ -7,12 +7,15 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { interpolationCuts } from "../../content/pictures";
+import { applyCuts, rewriteContent } from "../../content/rewriting";
 import { forEachDictionary } from "../../content/streams";
 import type { PdfAPart } from "../../files/document-facts";
 import {
   FLAGS,
   hasTriggers,
   isForbiddenAction,
+  isOddHalftone,
   isTransferFunction,
   unlistedLayers,
 } from "../../files/document-facts/archiveRules";
@@ -32,6 +35,7 @@ import { layerConfigurations } from "../../layers/groupLists";
 import { settleFont } from "./archiveFonts";
 import { describeAttachments } from "./attachmentDescriptions";
 import type { Fixes } from "./fixes";
+import { describeSpots } from "./spotDescriptions";
 
 /** Takes out what files for keeping may not hold, as far as nothing looks different without it. */
 export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fixes): void {
@@ -44,6 +48,8 @@ export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fi
     if (stream) cleanStream(dict);
     else cleanDictionary(dict, fixes);
   });
+  rewriteContent(document, (text) => applyCuts(text, interpolationCuts(text)));
+  describeSpots(document, fixes);
   if (part === "3b") describeAttachments(document, fixes);
 }
 
@@ -57,7 +63,8 @@ function cleanCatalog(catalog: PDFDict, fixes: Fixes): void {
     fixes.note("Opening script removed");
   }
   if (drop(dictEntry(catalog, "Names"), "JavaScript")) fixes.note("Document scripts removed");
-  drop(catalog, "NeedsRendering");
+  for (const key of ["NeedsRendering", "Requirements"]) drop(catalog, key);
+  drop(dictEntry(catalog, "Names"), "AlternatePresentations");
   drop(catalog, "Version"); // the start of the file tells it
   const form = dictEntry(catalog, "AcroForm");
   if (drop(form, "XFA")) fixes.note("XFA form data removed");
@@ -149,14 +156,19 @@ function cleanActions(dict: PDFDict, fixes: Fixes): void {
   fixes.note("Forbidden actions removed", removeActionsWhere(dict, isUnwanted));
 }
 
+const INTENTS = ["AbsoluteColorimetric", "RelativeColorimetric", "Saturation", "Perceptual", null];
+
 function cleanStream(dict: PDFDict): void {
   const subtype = nameEntry(dict, "Subtype");
+  if (subtype === "Image" && !INTENTS.includes(nameEntry(dict, "Intent"))) drop(dict, "Intent");
   if (subtype === "Image") for (const key of ["Interpolate", "Alternates", "OPI"]) drop(dict, key);
-  if (subtype === "Form") drop(dict, "OPI");
+  if (subtype === "Form") for (const key of ["OPI", "Ref"]) drop(dict, key);
 }
 
 function cleanDictionary(dict: PDFDict, fixes: Fixes): void {
   if (isTransferFunction(dict, "TR") && drop(dict, "TR")) fixes.note("Transfer functions removed");
   if (isTransferFunction(dict, "TR2")) dict.set(PDFName.of("TR2"), PDFName.of("Default"));
+  if (isOddHalftone(dict) && drop(dict, "HT")) fixes.note("Halftones removed");
+  drop(dict, "HTP");
   settleFont(dict);
 }

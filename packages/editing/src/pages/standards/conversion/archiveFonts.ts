@@ -11,6 +11,7 @@ const [SYSTEM, GLYPH_MAP] = names("CIDSystemInfo", "CIDToGIDMap");
 const LISTS = names("CIDSet", "CharSet");
 
 export function settleFont(dict: PDFDict): void {
+  for (const key of FONT_NAMES) settleName(dict, key);
   if (dict.has(PDFName.of("FontName")) && dict.has(PDFName.of("Flags"))) settleDescription(dict);
   const subtype = nameEntry(dict, "Subtype");
   if (subtype === "Type0") settleCollection(dict);
@@ -26,6 +27,22 @@ export function settleFont(dict: PDFDict): void {
   const hasLetters = ["WinAnsiEncoding", "MacRomanEncoding"].includes(nameEntry(dict, "Encoding") ?? "");
   if (subtype === "TrueType" && hasLetters) setSymbolic(dict, false);
 }
+
+const FONT_NAMES = names("BaseFont", "FontName");
+
+/** Names are Unicode texts. Those in the letters of some old system can't be told from each other anyway. */
+function settleName(dict: PDFDict, key: PDFName): void {
+  const name = dict.lookup(key);
+  if (!(name instanceof PDFName)) return;
+  const bytes = name.asBytes();
+  try {
+    new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    dict.set(key, PDFName.of(String.fromCharCode(...bytes.map((byte) => (byte < 128 ? byte : UNKNOWN)))));
+  }
+}
+
+const UNKNOWN = "_".charCodeAt(0);
 
 function settleDescription(descriptor: PDFDict): void {
   descriptor.set(TYPE, PDFName.of("FontDescriptor"));

@@ -14,10 +14,12 @@ import {
 } from "../document-properties";
 
 const [PRODUCER, CREATED, MODIFIED] = ["Producer", "CreationDate", "ModDate"].map((key) => PDFName.of(key));
+const PRESS_KEYS = ["GTS_PDFXVersion", "GTS_PDFXConformance"].map((key) => PDFName.of(key));
 
 /** The entries of a document that is being converted, with its dates in order. */
 export function settledInfo(document: PDFDocument, now: Date, needsCreation = false): PDFDict {
   const info = infoDict(document) ?? addInfo(document);
+  dropPressKeys(info);
   info.set(PRODUCER, textString("Quorvel"));
   info.set(MODIFIED, literalString(pdfDateText(now)));
   if (!createdDate(info)) {
@@ -25,6 +27,11 @@ export function settledInfo(document: PDFDocument, now: Date, needsCreation = fa
     else info.delete(CREATED);
   }
   return info;
+}
+
+/** What the file said of a press standard, which it may no longer keep to. */
+export function dropPressKeys(info: PDFDict): void {
+  for (const key of PRESS_KEYS) info.delete(key);
 }
 
 /** Null for one that is missing or no date at all. */

@@ -8,6 +8,6 @@ export function headerVersion(bytes: Uint8Array): string | null {
 }
 
 /** Writes another version into the start of a file that was just saved. */
-export function setHeaderVersion(bytes: Uint8Array, version: "1.4" | "1.6" | "1.7"): void {
+export function setHeaderVersion(bytes: Uint8Array, version: "1.3" | "1.6" | "1.7"): void {
   if (headerVersion(bytes)) bytes.set(contentBytes(version), START.length);
 }

@@ -25,8 +25,12 @@ export function removeMultimedia(document: PDFDocument, kinds: readonly string[]
 /** Below it two boxes are the same, in points. */
 const LEAST_CUT = 0.001;
 
+const AREAS = ["ViewArea", "ViewClip", "PrintArea", "PrintClip"];
+
 /** Every page gets a box to be trimmed to, inside what there is of it. */
 export function settlePageBoxes(document: PDFDocument, fixes: Fixes): void {
+  const preferences = dictEntry(document.catalog, "ViewerPreferences");
+  for (const area of AREAS) preferences?.delete(PDFName.of(area));
   for (const { node } of document.getPages()) {
     const media = inheritedBox(node, "MediaBox");
     if (media) settleTrimBox(node, media, fixes);
@@ -35,16 +39,24 @@ export function settlePageBoxes(document: PDFDocument, fixes: Fixes): void {
 
 function settleTrimBox(page: PDFDict, media: Rect, fixes: Fixes): void {
   const [ownTrim, art] = [ownBox(page, "TrimBox"), ownBox(page, "ArtBox")];
-  if (!ownTrim && art) return; // it stands for the other
+  if (!ownTrim && art) {
+    settleBleedBox(page, media, art, fixes); // it stands for the other
+    return;
+  }
   if (!ownTrim) fixes.note("Trim box set");
   const wanted = ownTrim ?? inheritedBox(page, "CropBox") ?? media;
   const trim = rectIntersection(wanted, media) ?? media;
   if (!rectsEqual(trim, wanted, LEAST_CUT)) fixes.note("Trim box set");
   setBox(page, "TrimBox", trim);
   if (page.delete(PDFName.of("ArtBox"))) fixes.note("Art box removed");
+  settleBleedBox(page, media, trim, fixes);
+}
+
+function settleBleedBox(page: PDFDict, media: Rect, trim: Rect, fixes: Fixes): void {
   const bleed = ownBox(page, "BleedBox");
-  if (!bleed || holds(bleed, trim)) return;
-  setBox(page, "BleedBox", trim);
+  if (!bleed || (holds(bleed, trim) && holds(media, bleed))) return;
+  const inside = rectIntersection(bleed, media);
+  setBox(page, "BleedBox", inside && holds(inside, trim) ? inside : trim);
   fixes.note("Bleed box set");
 }
 
@@ -53,13 +65,14 @@ function setBox(page: PDFDict, name: string, { x1, y1, x2, y2 }: Rect): void {
 }
 
 /**
- * Forms may be mixed as groups before they are laid on the page. Where nothing shows through anything the page looks the
- * same without, and presses that know no transparency refuse them.
+ * Pages and forms may be mixed as groups. Where nothing shows through anything they look the same without, and presses that
+ * know no transparency refuse them.
  */
 export function dropOpaqueGroups(document: PDFDocument): void {
-  for (const part of streamParts(document)) {
-    const group = dictEntry(part.stream.dict, "Group");
-    if (group && nameEntry(group, "S") === "Transparency") part.stream.dict.delete(PDFName.of("Group"));
+  const parts = [...pageParts(document), ...streamParts(document)];
+  for (const dict of parts.map((part) => (part.kind === "page" ? part.page : part.stream.dict))) {
+    const group = dictEntry(dict, "Group");
+    if (group && nameEntry(group, "S") === "Transparency") dict.delete(PDFName.of("Group"));
   }
 }
 

@@ -1,17 +1,18 @@
 import { rectIntersection } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { boxEntry } from "../../content/pictures";
-import { decodedStreamBytes, filtersOf, forEachDictionary } from "../../content/streams";
+import { boxEntry, colourFamily } from "../../content/pictures";
+import { decodedStreamBytes, filtersOf, forEachObject } from "../../content/streams";
 import { preflightDoc } from "../../files/document-facts";
 import { loadUnlocked } from "../../files/document-facts/preflight";
 import { dictsEntry, entryOf, MAX_CHECK_BYTES, nameEntry, numberEntry, refuseLargeInput, textEntry } from "../../frame";
 import { scanRgbColours } from "../cmykColours";
 import { isProfile, profileSpace } from "../colour-profiles";
-import { holds, inheritedBox } from "../pageBoxes";
+import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import { isInkOnly, PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
 import { findTransparency } from "../transparency";
 import { infoFaults, packetValue } from "./declared";
+import { findActions } from "./pressActions";
 
 export interface PdfXCheckRule {
   readonly id: string;
@@ -60,7 +61,7 @@ export function checkPdfXDoc(
     rule("file-id", "File identifier present", found("file-id")),
     rule("encryption", "Not encrypted", document.context.trailerInfo.Encrypt ? ["/Encrypt"] : []),
     rule("fonts", "Every font embedded", missingFonts),
-    rule("actions", "No JavaScript or other forbidden actions", found("actions")),
+    rule("actions", "No JavaScript or other forbidden actions", [...found("actions"), ...findActions(document)]),
     rule("streams", "No external, LZW or PostScript streams", found("streams")),
     ...(isInkOnly(part) ? inkRules(document, header, part) : []),
   ]);
@@ -121,9 +122,12 @@ function boxFaults(document: PDFDocument): string[] {
     ];
     if (!trim && !art) return [`${label}: no TrimBox or ArtBox`];
     if (node.has(PDFName.of("TrimBox")) && node.has(PDFName.of("ArtBox"))) return [`${label}: both TrimBox and ArtBox`];
+    const bleed = ownBox(node, "BleedBox");
     return [
       media && trim && !holds(media, trim) ? `${label}: TrimBox outside MediaBox` : "",
       media && art && !holds(media, art) ? `${label}: ArtBox outside MediaBox` : "",
+      media && bleed && !holds(media, bleed) ? `${label}: BleedBox outside MediaBox` : "",
+      bleed && !holds(bleed, (trim ?? art)!) ? `${label}: BleedBox too small` : "",
     ].filter(Boolean);
   });
 }
@@ -167,27 +171,33 @@ function versionTooNew({ catalog, context }: PDFDocument, header: string): strin
     // Presses of that time would print what hidden layers hold.
     ...(entryOf(catalog, "OCProperties") === undefined ? [] : ["layers"]),
     ...newerPictures(context),
+    ...(hasOpenTypeFonts(context) ? ["OpenType fonts"] : []),
   ];
 }
 
-const NEWER_FILTERS = ["JPXDecode", "JBIG2Decode"];
+const NEWER_FILTERS = { JPXDecode: "JPEG 2000 pictures", JBIG2Decode: "JBIG2 pictures" };
 
 function newerPictures(context: PDFDocument["context"]): string[] {
   const filters = context.enumerateIndirectObjects().flatMap(([, object]) => {
     return object instanceof PDFStream ? filtersOf(object.dict) : [];
   });
-  return NEWER_FILTERS.filter((filter) => filters.includes(filter)).map((filter) => `${filter} pictures`);
+  return Object.entries(NEWER_FILTERS).flatMap(([filter, label]) => (filters.includes(filter) ? [label] : []));
 }
+
+function hasOpenTypeFonts(context: PDFDocument["context"]): boolean {
+  return context.enumerateIndirectObjects().some(([, object]) => {
+    return object instanceof PDFStream && nameEntry(object.dict, "Subtype") === "OpenType";
+  });
+}
+
+const MEASURED = ["ICCBased", "CalRGB", "CalGray", "Lab"];
 
 /** Colour spaces that tell how a colour looks, in place of the inks that make it. */
 function measuredColours(document: PDFDocument): string[] {
   const found = new Set<string>();
-  forEachDictionary(document, (dict, ref) => {
-    for (const key of dict.keys()) {
-      const space = dict.lookup(key);
-      const kind = space instanceof PDFArray && space.size() > 1 ? `${space.lookup(0)}` : "";
-      if (["/ICCBased", "/CalRGB", "/Lab"].includes(kind)) found.add(`${ref ?? "resources"} ${kind.slice(1)}`);
-    }
+  forEachObject(document, (space, ref) => {
+    const kind = space instanceof PDFArray && space.size() === 2 ? colourFamily(document.context, space) : null;
+    if (kind && MEASURED.includes(kind)) found.add(`${ref ?? "resources"} ${kind}`);
   });
   return [...found];
 }

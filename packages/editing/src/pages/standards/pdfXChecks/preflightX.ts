@@ -1,9 +1,19 @@
-import { type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFontFiles } from "../../content/fonts";
 import { forEachDictionary } from "../../content/streams";
 import { type CheckRule, type PdfAReport, preflightDoc } from "../../files/document-facts";
 import { loadUnlocked } from "../../files/document-facts/preflight";
-import { dictsEntry, entryOf, MAX_CHECK_BYTES, nameEntry, PagesError, refuseLargeInput } from "../../frame";
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  MAX_CHECK_BYTES,
+  nameEntry,
+  PagesError,
+  refuseLargeInput,
+  textEntry,
+} from "../../frame";
+import { layerGroups } from "../../layers/groupLists";
 import { scanRgbColours } from "../cmykColours";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import { isInkOnly, isPdfXPart, multimediaKinds, type PdfXPart, type PressPart, standardName } from "../pdfXStandards";
@@ -98,10 +108,24 @@ function metadataRule(document: PDFDocument, part: PdfXPart): CheckRule[] {
 function inkRules(document: PDFDocument, part: PdfXPart): CheckRule[] {
   const { rgb, blocked } = scanRgbColours(document, null);
   return [
-    rule("transparency", `No transparency (${standardName(part)} forbids it)`, false, findTransparency(document)),
+    rule("transparency", `No transparency (${standardName(part)} forbids it)`, false, transparencyIn(document)),
+    rule("layers", `Layers made part of the pages (${standardName(part)} forbids them)`, true, layerNames(document)),
     rule("rgb", "RGB colour converted to CMYK", true, rgb),
     ...(blocked.length > 0 ? [blockedRule(blocked)] : []),
   ];
+}
+
+/** Pages that are mixed as groups look the same without where nothing shows through. */
+function transparencyIn(document: PDFDocument): string[] {
+  return findTransparency(document, false).length > 0 ? findTransparency(document) : [];
+}
+
+function layerNames({ catalog, context }: PDFDocument): string[] {
+  const properties = dictEntry(catalog, "OCProperties");
+  return (properties ? layerGroups(properties) : []).map((layer) => {
+    const group = context.lookup(layer);
+    return (group instanceof PDFDict && textEntry(group, "Name")) || "a layer";
+  });
 }
 
 export const blockedRule = (blocked: readonly string[]) =>
@@ -135,16 +159,23 @@ function untrimmedPages(document: PDFDocument): string[] {
 const INK_NOTE =
   "RGB colour (lines, fills, shadings, images) is converted to CMYK through the ISO Coated v2 (FOGRA39) profile; grey and " +
   "black stay K only.";
+const LAYER_NOTE = "Layers become part of the pages: what is hidden is removed, what is visible stays.";
 const OLD_FILE_NOTE =
-  "The file is saved as PDF 1.4 without object streams. The structural check is Quorvel's own, not an ISO-certified validator.";
+  "The file is saved as PDF 1.3 without object streams. The structural check is Quorvel's own, not an ISO-certified validator.";
 
 const NOTES: Readonly<Record<PdfXPart, readonly string[]>> = {
   x1a: [
     INK_NOTE,
-    "PDF/X-1a allows no transparency, ICC colour or layers of opacity: a drawing with them is refused, not flattened.",
+    "PDF/X-1a allows no transparency and no Lab colour: a drawing with them is refused, not flattened.",
+    LAYER_NOTE,
     OLD_FILE_NOTE,
   ],
-  x3: [INK_NOTE, "PDF/X-3 allows no transparency here: a drawing with it is refused, not flattened.", OLD_FILE_NOTE],
+  x3: [
+    INK_NOTE,
+    "PDF/X-3 allows no transparency here: a drawing with it is refused, not flattened.",
+    LAYER_NOTE,
+    OLD_FILE_NOTE,
+  ],
   x4: [
     "RGB and grey colour is kept as drawn and tagged sRGB (PDF/X-4 allows it); the ISO Coated v2 (FOGRA39) profile is the " +
       "output intent.",

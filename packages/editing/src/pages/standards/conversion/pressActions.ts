@@ -1,0 +1,52 @@
+/** A press follows no links. */
+import { type PDFDict, type PDFDocument, PDFName, PDFNumber, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { forEachDictionary } from "../../content/streams";
+import { FLAGS } from "../../files/document-facts/archiveRules";
+import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, severReferences } from "../../frame";
+import { removeAnnotations } from "../../hidden-information/annotations";
+import { isAction } from "../pdfXChecks/pressActions";
+import type { Fixes } from "./fixes";
+
+const [ACTION, DESTINATION] = ["A", "Dest"].map((key) => PDFName.of(key));
+
+/** Removes links and whatever else does something. Bookmarks go on to lead to their pages, which takes no action. */
+export function settleActions(document: PDFDocument, fixes: Fixes): void {
+  const dead = new Set<PDFRef>();
+  removeAnnotations(
+    document,
+    (annotation) => {
+      const isRemoved = nameEntry(annotation, "Subtype") === "Link" && !printsBorder(annotation);
+      if (isRemoved) fixes.note("Links removed");
+      return isRemoved;
+    },
+    dead,
+  );
+  severReferences(document, dead);
+  forEachDictionary(document, (dict) => {
+    settleAction(dict, ACTION, DESTINATION, fixes);
+    settleAction(dict, OPENING, OPENING, fixes);
+  });
+}
+
+const OPENING = PDFName.of("OpenAction");
+
+/** `place` is the entry that leads to a page without an action. */
+function settleAction(dict: PDFDict, key: PDFName, place: PDFName, fixes: Fixes): void {
+  const action = dict.lookup(key);
+  if (!isAction(action)) return;
+  const destination = nameEntry(action, "S") === "GoTo" ? action.get(PDFName.of("D")) : undefined;
+  dict.delete(key);
+  if (destination === undefined) fixes.note("Actions removed");
+  else if (!dict.has(place)) dict.set(place, destination);
+}
+
+/** Whether paper shows where the link is. */
+function printsBorder(link: PDFDict): boolean {
+  if (!((numberEntry(link, "F") ?? 0) & FLAGS.print)) return false;
+  if (dictEntry(link, "AP")) return true;
+  const style = dictEntry(link, "BS");
+  const border = arrayEntry(link, "Border");
+  const width = style ? entryOf(style, "W") : border?.size() ? border.lookup(2) : undefined;
+  const hasColour = arrayEntry(link, "C")?.size() !== 0;
+  return hasColour && !(width instanceof PDFNumber && width.asNumber() === 0);
+}
