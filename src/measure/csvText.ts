@@ -13,12 +13,14 @@ export function decodeCsv(bytes: Uint8Array): string {
 interface CsvOptions {
   /** Then a record's place tells its row in a spreadsheet. */
   readonly keepsBlankLines?: boolean;
+  /** What parts the cells, when it is known; see `delimiterOf`. */
+  readonly delimiter?: string;
 }
 
 /** The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. */
-export function parseCsvText(text: string, { keepsBlankLines = false }: CsvOptions = {}): string[][] {
+export function parseCsvText(text: string, options: CsvOptions = {}): string[][] {
   const csv = text.replace(/^\ufeff/, "");
-  const delimiter = delimiterOf(csv);
+  const { keepsBlankLines = false, delimiter = delimiterOf(csv) } = options;
   const ends = new RegExp(`["\r\n${delimiter}]`, "g");
   const records: string[][] = [];
   let record: string[] = [];
@@ -66,14 +68,18 @@ function readQuoted(csv: string, start: number): { readonly text: string; readon
   }
 }
 
-/** Semicolons are the mark of spreadsheets that write decimal commas. */
-export function delimiterOf(csv: string): string {
+/**
+ * Semicolons are the mark of spreadsheets that write decimal commas. Titles above the headings, which have one cell, tell
+ * nothing.
+ */
+export function delimiterOf(csv: string, { hasTitles = false } = {}): string {
   const counts = { ",": 0, ";": 0, "\t": 0 };
   let isQuoted = false;
   for (const character of csv) {
     if (character === '"') isQuoted = !isQuoted;
     if (isQuoted) continue;
-    if (character === "\r" || character === "\n") break;
+    const isTold = !hasTitles || Object.values(counts).some((count) => count > 0);
+    if ((character === "\r" || character === "\n") && isTold) break;
     if (character === "," || character === ";" || character === "\t") counts[character]++;
   }
   if (counts[";"] > counts[","] && counts[";"] >= counts["\t"]) return ";";

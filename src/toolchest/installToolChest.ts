@@ -61,7 +61,12 @@ function followOtherWindows(): () => void {
     if (key === TOOL_SETS_KEY) chestStore.set({ sets: readToolSetList(browserStorage()) });
     if (key !== SAVED_TOOLS_KEY) return;
     const read = loadSavedTools(browserStorage());
-    if (read.ok) appStore.set({ savedTools: read.tools });
+    if (!read.ok) return;
+    // Tools that found no room in the storage live here alone.
+    const { savedTools, savedToolsError } = appStore.get();
+    const ids = new Set(read.tools.map(({ id }) => id));
+    const unstored = savedToolsError ? savedTools.filter(({ id }) => !ids.has(id)) : [];
+    appStore.set({ savedTools: [...read.tools, ...unstored] });
   };
   window.addEventListener("storage", follow);
   return () => window.removeEventListener("storage", follow);

@@ -2,7 +2,7 @@ import { TestScreen } from "@app/adapter/engine/testScreen";
 import { deletePages, insertBlank } from "@app/commands/pages/pageOrder";
 import { setSavedTools } from "@app/commands/tool-choice";
 import { installTimeline, undo } from "@app/drawings/undo-timeline";
-import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
+import { readSavedTool, SAVED_TOOLS_KEY, type SavedTool } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
@@ -89,6 +89,22 @@ test("tags count on while markups are drawn, close up after a delete, and one un
   expect(boxes()).toHaveLength(2);
   await draw(1);
   expect(tags()).toEqual(["V-1", "V-2", "V-3"]);
+});
+
+test("a tool that counts in another window, too, gives no number twice, and its unstored tools stay", async () => {
+  clickSavedTool(addTool({ sequence }));
+  await draw(2);
+  const elsewhere = { ids: ["elsewhere"], page: 0, value: 3 };
+  const [tool] = appStore.get().savedTools;
+  const counter = { ...tool!.counter!, next: 4, placed: [...tool!.counter!.placed!, elsewhere] };
+  setSavedTools([{ ...tool!, counter }]);
+  const unstored = { ...tool!, id: "unstored" };
+  appStore.set({ savedTools: [...appStore.get().savedTools, unstored], savedToolsError: "full" });
+  window.dispatchEvent(new StorageEvent("storage", { key: SAVED_TOOLS_KEY, storageArea: localStorage }));
+  expect(appStore.get().savedTools.map(({ id }) => id)).toEqual(["valve", "unstored"]);
+  screen.adapter.undo();
+  await settled();
+  expect(appStore.get().savedTools[0]!.counter!.next).toBe(4);
 });
 
 test("numbers on locked markups stay, and with them the others", async () => {

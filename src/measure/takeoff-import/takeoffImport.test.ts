@@ -37,6 +37,10 @@ test("columns are told by their headings, else by what they hold", () => {
     1,
     "quantity units ignore name",
   ]);
+  // Titles above, and a heading over two columns.
+  expect(
+    read(["Tower B"], ["Date", "today"], [], ["Item", "Measured", "", "Page", "Type"], ["", "Qty", "Unit"], ["Wall"]),
+  ).toEqual([true, 6, "name quantity units page type"]);
   expect(withRole(["quantity", "ignore", "name"], 1, "quantity")).toEqual(["ignore", "quantity", "name"]);
 });
 
@@ -52,6 +56,13 @@ describe("rows", () => {
     [["Slab", "12,5", "m"], '"12,5" is not a number'],
     [["Slab", "1.234,56", "m"], '"1.234,56" is not a number'],
     [["Slab", "1 234", "m"], '"1 234" is not a number'],
+    [["Beam", "12'-6 1/2\"", "ft"], '"12\'-6 1/2"" is not a number'],
+    [["Beam", "10 ft 3 in"], '"10 ft 3 in" is not a number'],
+    [["Bolt", '1/2"', "in"], '"1/2"" is not a number'],
+    [["Beam", "25.5'"], "Beam 7.7724 m"],
+    [["Subtotal", "5", "m"], "A total of other rows"],
+    [["", "5", "m", "", "", "Walls Total"], "A total of other rows"],
+    [["Total station", "1", "ea"], "Total station 1 each"],
     [["Slab", "n/a"], '"n/a" is not a number'],
     [["Slab", " "], "No quantity"],
     [["Slab", "5", "furlong"], 'Unit "furlong" is not one this reader knows'],
@@ -67,6 +78,16 @@ describe("rows", () => {
     const lines = ["12,5", "1,234", "1.234", "7"].map((quantity) => ["Pipe", quantity, "m"]);
     const { rows, skipped } = plan([HEAD, ...lines]);
     expect([rows.map(({ quantity }) => quantity), skipped.length]).toEqual([[7], 3]);
+  });
+
+  test("where semicolons part the cells, a comma is no mark of thousands", () => {
+    const file = guessTakeoffColumns([HEAD, ["Slab", "86,125", "m3"]]);
+    const read = (hasSemicolons: boolean) =>
+      importTakeoffRows(
+        { ...file, hasSemicolons },
+        { source: "ost", mapping: file.mapping, pageCount: 1, target: METRIC },
+      ).rows.map(({ quantity }) => quantity);
+    expect([read(false), read(true)]).toEqual([[86125], []]);
   });
 
   test("go to their pages, or are kept without one", () => {
@@ -179,6 +200,14 @@ describe("reports", () => {
     ],
     ["other.xml", "<takeoff/>", expect.stringMatching(/^other\.xml is not read: its elements/)],
     ["a.csv", Uint8Array.from("Slab;5;m\xb2", (letter) => letter.charCodeAt(0)), [null, ["Slab", "5", "m²"]]],
+    [
+      "titled.csv",
+      "Tower B\nItem;Qty\nSlab;5",
+      [
+        ["Item", "Qty"],
+        ["Slab", "5"],
+      ],
+    ],
     ["a.osp", "x", expect.stringMatching(/^a\.osp is not read\. Read are CSV/)],
     ["a.ods", "PK", expect.stringMatching(/^a\.ods is not read\..*save the sheet as \.xlsx or CSV/)],
     ["a.txt", "a\0b", "That looks like a binary file, not a CSV."],

@@ -90,10 +90,16 @@ test("tools without a markup of their own are written in their style", () => {
     ...{ page: 0, position: { x: 0, y: 0 }, icon: "Circle", open: false, state: null, stateModel: null },
     ...{ count: null, colour: BLACK },
   });
-  const items = [tool("perimeter"), tool("count"), tool("note", writeXfdf([note]))];
+  const path = writeXfdf([templateMarkupOf(tool("polyline"))!]);
+  const items = [
+    ...[tool("perimeter"), tool("count"), tool("note", writeXfdf([note]))],
+    ...[tool("angle", path), tool("volume", path)],
+  ];
   const { set, skipped } = chestSetToBtxSet({ id: "a", title: "A", version: 1, collapsed: false, items });
-  expect(skipped).toEqual(["count", "note"]);
+  expect(skipped).toEqual(["count", "note", "volume (its depth)"]);
   expect(set.items.map(({ type, mode }) => [type, mode])).toEqual([
     ["Bluebeam.PDF.Annotations.AnnotationMeasurePerimeter", "properties"],
+    ["Bluebeam.PDF.Annotations.AnnotationMeasureAngle", "properties"],
+    ["polyline", "properties"],
   ]);
 });

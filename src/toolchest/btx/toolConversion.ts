@@ -205,6 +205,10 @@ export function toolStyleOfMarkup(markup: Annotation, tool: ToolKind): ToolStyle
     ...(ends && ends.endEnding !== "None" && { endEnding: ends.endEnding }),
     ...(font.bold && { bold: true }),
     ...(font.italic && { italic: true }),
+    ...(font.underline && { underline: true }),
+    ...(font.strikeout && { strikeout: true }),
+    ...(markup.type === "freetext" && markup.align !== "left" && { textAlign: markup.align }),
+    ...(markup.type === "freetext" && markup.verticalAlign !== "top" && { textVerticalAlign: markup.verticalAlign }),
   };
 }
 
@@ -234,6 +238,7 @@ export function chestSetToBtxSet(set: ChestDocumentSet): ConvertedSet<BtxToolSet
     const converted = toolToBtxItem(tool);
     if (!converted) skipped.push(tool.name);
     else if (converted.lost > 0) skipped.push(`${tool.name} (${converted.lost} of its group)`);
+    else if (tool.type in LOST) skipped.push(`${tool.name} (its ${LOST[tool.type]})`);
     return converted?.item ?? [];
   });
   const { id, title, version, baselineScale = null, doScale = null } = set;
@@ -244,6 +249,14 @@ const MEASURE_TYPES: { readonly [tool in ToolKind]?: string } = {
   area: `${BTX_TYPE_PREFIX}AnnotationMeasureArea`,
   perimeter: `${BTX_TYPE_PREFIX}AnnotationMeasurePerimeter`,
   polylength: `${BTX_TYPE_PREFIX}AnnotationMeasurePolylength`,
+  angle: `${BTX_TYPE_PREFIX}AnnotationMeasureAngle`,
+  radius: `${BTX_TYPE_PREFIX}AnnotationMeasureRadius`,
+  diameter: `${BTX_TYPE_PREFIX}AnnotationMeasureDiameter`,
+};
+
+/** What such files can't say of a tool: it comes back as the closest one that they know. */
+const LOST: { readonly [tool in ToolKind]?: string } = {
+  ...{ volume: "depth", wallArea: "height", slope: "slope", ellipseArea: "area" },
 };
 
 function toolToBtxItem(tool: ChestDocumentItem): { readonly item: BtxItem; readonly lost: number } | null {

@@ -60,6 +60,17 @@ test.each<[string, string, [number, number, readonly number[]][]]>([
     ],
   ],
   [
+    "corners are pointed, or cut off",
+    "2 w 3 3 6 4 re S 2 j 13 3 5 4 re S",
+    [
+      [2.1, 2.1, BLACK],
+      [9.9, 7.9, BLACK],
+      [12.1, 2.1, CLEAR],
+      [18.9, 7.9, CLEAR],
+      [12.1, 5, BLACK],
+    ],
+  ],
+  [
     "clips are boxes",
     "0 0 m 10 0 l 0 10 l W n 0 0 20 10 re f",
     [

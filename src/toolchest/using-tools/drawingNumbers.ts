@@ -47,6 +47,8 @@ export class DrawingNumbers {
   readonly #deleted: Map<string, DeletedMarker>;
   /** The next number by tool and page id, also of pages that are gone: an undo brings them back. */
   readonly #nextOn: Map<string, number>;
+  /** The ids of markups that went while the drawing was in front. */
+  readonly #gone = new Set<string>();
   readonly #offs: (() => void)[] = [];
   #name: string;
   /** The pages that the counters speak of. */
@@ -144,6 +146,7 @@ export class DrawingNumbers {
       return;
     }
     if (origin !== "remote") chestHistory.set({ isLatest: false });
+    for (const { id } of removed) this.#gone.add(id);
     if (added.length + removed.length === 0 || this.#tools().length + this.#deleted.size === 0) return;
     const isWritten = origin === "undo" || origin === "redo";
     afterPress(() => {
@@ -154,7 +157,10 @@ export class DrawingNumbers {
     });
   }
 
-  /** Where a number stands on a markup that the person may not change, all keep theirs. */
+  /**
+   * Where a number stands on a markup that the person may not change, all keep theirs. So they do where it stands on one
+   * that was never here: the same drawing is open in another window then, and the tool counts in both.
+   */
   #numberingOf({ sequence, counter }: CountingTool): CountingTool["sequence"] {
     const { store } = this.drawing;
     const rights = { user: store.currentUser };
@@ -162,7 +168,10 @@ export class DrawingNumbers {
       const markup = store.get(id);
       return markup !== undefined && !canEditMarkup(markup, rights);
     };
-    return counter.placed?.some(({ ids }) => ids.some(isFixed)) ? { ...sequence, renumber: false } : sequence;
+    const isElsewhere = (id: string) => !store.has(id) && !this.#gone.has(id);
+    return counter.placed?.some(({ ids }) => isElsewhere(ids[0]!) || ids.some(isFixed))
+      ? { ...sequence, renumber: false }
+      : sequence;
   }
 
   /** Closes up the numbers of those that stay. */

@@ -1,6 +1,6 @@
 import { type Refusal, refuse } from "@app/model/refusal";
 import { messageOf } from "@quorvel/core/messageOf";
-import { decodeCsv, parseCsvText } from "../../csvText";
+import { decodeCsv, delimiterOf, parseCsvText } from "../../csvText";
 import { guessTakeoffColumns, type TakeoffFile } from "../report/takeoffColumns";
 import { isXmlSpreadsheet2003, ReportError, readXlsxWorkbook, readXmlSpreadsheet } from "../report/workbooks";
 
@@ -21,8 +21,7 @@ export async function readReport(file: File): Promise<{ readonly ok: true; reado
     );
   }
   try {
-    const rows = rowsOf(name, new Uint8Array(await file.arrayBuffer()));
-    const read = guessTakeoffColumns(rows);
+    const read = readRows(name, new Uint8Array(await file.arrayBuffer()));
     return read.rows.length > 0 ? { ok: true, file: read } : refuse("That file has no rows.");
   } catch (error) {
     if (error instanceof ReportError) return refuse(error.message);
@@ -31,15 +30,19 @@ export async function readReport(file: File): Promise<{ readonly ok: true; reado
   }
 }
 
-function rowsOf(name: string, bytes: Uint8Array): string[][] {
-  if (/\.xlsx$/i.test(name)) return readXlsxWorkbook(bytes);
+function readRows(name: string, bytes: Uint8Array): TakeoffFile {
+  if (/\.xlsx$/i.test(name)) return guessTakeoffColumns(readXlsxWorkbook(bytes));
   const text = decodeCsv(bytes);
   if (XML_FILES.test(name)) {
-    if (isXmlSpreadsheet2003(text)) return readXmlSpreadsheet(text);
+    if (isXmlSpreadsheet2003(text)) return guessTakeoffColumns(readXmlSpreadsheet(text));
     throw new ReportError(
       `${name} is not read: its elements are not published by PlanSwift or On-Screen Takeoff. Only Excel's XML Spreadsheet 2003 form is read. Open the report in Excel and save it as .xlsx or CSV.`,
     );
   }
   if (text.includes("\0")) throw new ReportError("That looks like a binary file, not a CSV.");
-  return parseCsvText(text);
+  const delimiter = delimiterOf(text, { hasTitles: true });
+  return {
+    ...guessTakeoffColumns(parseCsvText(text, { delimiter, keepsBlankLines: true })),
+    hasSemicolons: delimiter === ";",
+  };
 }

@@ -62,9 +62,9 @@ export function importTakeoffRows(file: TakeoffFile, choices: TakeoffChoices): T
   const known = new Set(existing);
   let already = 0;
   const quantities = choices.mapping.indexOf("quantity");
-  const hasDecimalCommas = file.rows.some(({ cells }) => DECIMAL_COMMA.test(cells[quantities] ?? ""));
+  const commas = file.hasSemicolons ? COMMA_BESIDE_SEMICOLONS : DECIMAL_COMMA;
+  const hasDecimalCommas = file.rows.some(({ cells }) => commas.test(cells[quantities] ?? ""));
   for (const { line, cells } of file.rows) {
-    if (cells.every((cell) => !cell.trim())) continue;
     const row = readRow(line, cells, choices, hasDecimalCommas);
     if ("type" in row) {
       const key = duplicateKey(source, row);
@@ -84,6 +84,12 @@ export function importTakeoffRows(file: TakeoffFile, choices: TakeoffChoices): T
 
 /** Beside such numbers "1,234" is little more than one, and "1.234" a thousand. */
 const DECIMAL_COMMA = /\d,\d{1,2}(?!\d)|\d,\d{4}|\.\d{3},/;
+/** There "86,125" is no count of thousands, either. */
+const COMMA_BESIDE_SEMICOLONS = new RegExp(String.raw`${DECIMAL_COMMA.source}|^[\s-]*\d{1,3},\d{3}(?![\d.,])`);
+/** What goes on after a number and belongs to it: the end of "12,5", "12' 6", "10 ft 3 in" and "1/2". */
+const OTHER_HALF = /^(?:[.,/]|(?:['’′]|ft|feet|foot)?[\s.-]*\d)/i;
+/** Spreadsheets write "Subtotal", "Grand total" or "Walls Total" below the rows that they add up. */
+const SUM = /(?:^|\s|sub-?)totals?:?$|^total (?:length|area|volume|count|quantity)\b/i;
 const QUANTITY = new RegExp(`^(${NUMBER})\\s*(.*)$`, "s");
 
 function readRow(
@@ -100,9 +106,9 @@ function readRow(
   const typed = cellOf("quantity");
   if (!typed) return skip("No quantity");
   const [, digits, rest = ""] = QUANTITY.exec(typed) ?? [];
-  // What goes on after the number may be the other half of it: "12,5".
   const isDoubtful = hasDecimalCommas && /[.,]/.test(digits ?? "");
-  if (!digits || isDoubtful || /^[\d.,]/.test(rest)) return skip(`"${typed.slice(0, 24)}" is not a number`);
+  if (!digits || isDoubtful || OTHER_HALF.test(rest)) return skip(`"${typed.slice(0, 24)}" is not a number`);
+  if (SUM.test(cellOf("name")) || SUM.test(cellOf("group"))) return skip("A total of other rows");
   const value = Number(digits.replace(/[,\s]/g, ""));
 
   const unitText = cellOf("units") || rest;

@@ -16,12 +16,14 @@ export type TakeoffRole = keyof typeof takeoffRoles;
 export type TakeoffMapping = readonly TakeoffRole[];
 
 export interface TakeoffFile {
-  /** Null when the first row is no heading. */
+  /** Null when no row names the columns. */
   readonly header: readonly string[] | null;
   readonly rows: readonly TakeoffFileRow[];
   readonly columns: number;
   /** As guessed. */
   readonly mapping: TakeoffMapping;
+  /** Of a CSV whose cells are parted by semicolons, as where commas are decimal signs. */
+  readonly hasSemicolons?: boolean;
 }
 
 export interface TakeoffFileRow {
@@ -59,16 +61,34 @@ function isNumberLike(text: string): boolean {
 /** Tells the heading from the rows, and what each column holds. */
 export function guessTakeoffColumns(all: readonly (readonly string[])[]): TakeoffFile {
   const records = all.map((cells) => cells.slice(0, MAX_COLUMNS));
-  const first = (records[0] ?? []).map((cell) => cell.trim());
-  const isHeader = first.filter(roleOfHeading).length >= 2 && !first.some(isNumberLike);
-  const rows = records.map((cells, index) => ({ line: index + 1, cells })).slice(isHeader ? 1 : 0);
+  const { header, end } = findHeadings(records);
+  const lines = records.map((cells, index) => ({ line: index + 1, cells }));
+  const rows = lines.slice(end).filter(({ cells }) => cells.some((cell) => cell.trim()));
   const columns = records.reduce((widest, { length }) => Math.max(widest, length), 0);
   const mapping = Array.from<TakeoffRole>({ length: columns }).fill("ignore");
   for (let column = 0; column < columns; column++) {
-    const role = isHeader ? roleOfHeading(first[column] ?? "") : roleOfCells(rows, column, mapping);
+    const role = header ? roleOfHeading(header[column] ?? "") : roleOfCells(rows, column, mapping);
     if (role && !mapping.includes(role)) mapping[column] = role;
   }
-  return { header: isHeader ? first : null, rows, columns, mapping };
+  return { header, rows, columns, mapping };
+}
+
+/** Titles of one or two cells may stand above the headings. Where cells are merged, two rows make them. */
+function findHeadings(records: readonly (readonly string[])[]): { header: readonly string[] | null; end: number } {
+  const trimmed = (row: number) => (records[row] ?? []).map((cell) => cell.trim());
+  const start = records.findIndex(
+    (cells, row) => isHeading(trimmed(row)) || cells.filter((cell) => cell.trim()).length > 2,
+  );
+  const upper = trimmed(start);
+  if (!isHeading(upper)) return { header: null, end: 0 };
+  const lower = trimmed(start + 1);
+  const isMerged = isHeading(lower) && lower.some((text, column) => text && !upper[column]);
+  if (!isMerged) return { header: upper, end: start + 1 };
+  return { header: upper.map((text, column) => lower[column] || text), end: start + 2 };
+}
+
+function isHeading(cells: readonly string[]): boolean {
+  return cells.filter(roleOfHeading).length >= 2 && !cells.some(isNumberLike);
 }
 
 function roleOfCells(rows: readonly TakeoffFileRow[], column: number, taken: TakeoffMapping): TakeoffRole | null {

@@ -71,6 +71,9 @@ function sheetRows(sheet: XmlElement, strings: readonly string[]): string[][] {
       cells[column] = cellText(cell, strings);
       next = column + 1;
     }
+    // Rows keep their numbers, by which people are told of them.
+    const number = Math.min(Number(attributeNamed(row, "r")), MAX_ROWS);
+    while (rows.length < number - 1) rows.push([]);
     addRow(rows, cells);
   }
   return rows;

@@ -59,13 +59,20 @@ const ends = { startEnding: "Circle", endEnding: "ClosedArrow" } as const;
 
 test.each<Annotation>([
   createAnnotation("square", { ...look, box, rotation: 30, fillColour: { r: 255, g: 0, b: 0, a: 1 }, opacity: 0.5 }),
-  createAnnotation("circle", { ...look, box, rotation: 0, border: { style: "dashed", dashes: [4, 2] } }),
+  createAnnotation("circle", {
+    ...{ ...look, box, rotation: 0, fillColour: { r: 255, g: 0, b: 0, a: 0.25 } },
+    border: { style: "dashed", dashes: [4, 2] },
+  }),
   createAnnotation("square", { ...look, box, rotation: 0, border: { style: "cloudy", cloudIntensity: 1 } }),
   createAnnotation("line", { ...look, ...ends, start: points[0], end: points[1], leader: null, caption: null }),
   createAnnotation("polyline", { ...look, ...ends, points }),
   createAnnotation("polygon", { ...look, points, shape: "free", cloudArcs: "equal", intent: "PolygonDimension" }),
   createAnnotation("ink", { ...look, strokes: [points, points], highlighter: true, intent: "InkHighlight" }),
   createAnnotation("freetext", { ...text, rotation: 90, kind: "plain", callout: null }),
+  createAnnotation("freetext", {
+    ...{ ...text, rotation: 0, kind: "plain", callout: null, align: "right", verticalAlign: "middle" },
+    font: { ...text.font, underline: true, strikeout: true },
+  }),
   createAnnotation("freetext", {
     ...{ ...text, rotation: 0, kind: "callout", intent: "FreeTextCallout" },
     callout: {

@@ -1,11 +1,11 @@
-import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
+import type { FreeTextMarkup, MarkupFont, TextAlign } from "@quorvel/annotations/model/markupRecord";
 import { type Colour, colourFromPdf, colourToPdf, roundTo } from "@quorvel/core/geometry";
-import { type MarkupDictionary, stringOf, stringOfText, textOfString } from "./entries";
+import { entryNumber, type MarkupDictionary, stringOf, stringOfText, textOfString } from "./entries";
 import type { MarkupDictValue } from "./types";
 
 /**
  * The font of a text stands twice in its dictionary: in PDF operators (DA) and in declarations of a style sheet (DS),
- * which alone can name any family.
+ * which alone can name any family, lines through or under a text, and where it stands in its box.
  */
 
 const MAX_TEXT = 1024;
@@ -33,8 +33,9 @@ const FACES: ReadonlyMap<string, Face> = new Map([
 
 export function btxFontOf(dictionary: MarkupDictionary, toolColour: Colour): MarkupFont {
   const operators = shortText(stringOf(dictionary.get("DA")));
-  const declarations = shortText(textOfString(stringOf(dictionary.get("DS")) ?? ""));
+  const declarations = declarationsIn(dictionary);
   const styled = styledFace(declarations);
+  const decoration = declarations.get("text-decoration") ?? "";
   const named = styled.family ? null : namedFace(operators);
   const size = Number(/([+-]?(?:\d+\.?\d*|\.\d+))\s+Tf/.exec(operators)?.[1]);
   return {
@@ -43,7 +44,36 @@ export function btxFontOf(dictionary: MarkupDictionary, toolColour: Colour): Mar
     colour: colourIn(operators) ?? toolColour,
     ...((styled.bold || named?.bold) && { bold: true }),
     ...((styled.italic || named?.italic) && { italic: true }),
+    ...(/\bunderline\b/i.test(decoration) && { underline: true }),
+    ...(/\bline-through\b/i.test(decoration) && { strikeout: true }),
   };
+}
+
+type TextPlace = Pick<FreeTextMarkup, "align" | "verticalAlign">;
+
+/** Q tells the first three by their places. */
+const ALIGNMENTS: readonly TextAlign[] = ["left", "centre", "right", "justify"];
+const STYLED_ALIGNMENTS = ["left", "center", "right", "justify"];
+
+export function btxTextPlaceOf(dictionary: MarkupDictionary): TextPlace {
+  const declarations = declarationsIn(dictionary);
+  const styled = STYLED_ALIGNMENTS.indexOf(declarations.get("text-align")?.toLowerCase() ?? "");
+  const across = styled >= 0 ? styled : (entryNumber(dictionary.get("Q")) ?? 0);
+  const down = declarations.get("vertical-align")?.toLowerCase();
+  return {
+    align: ALIGNMENTS[across] ?? "left",
+    verticalAlign: down === "middle" || down === "bottom" ? down : "top",
+  };
+}
+
+function declarationsIn(dictionary: MarkupDictionary): ReadonlyMap<string, string> {
+  const text = shortText(textOfString(stringOf(dictionary.get("DS")) ?? ""));
+  return new Map(
+    text.split(";").map((declaration) => {
+      const [property, ...value] = declaration.split(":");
+      return [property.trim().toLowerCase(), value.join(":").trim()];
+    }),
+  );
 }
 
 function shortText(text: string | null): string {
@@ -57,13 +87,7 @@ function colourIn(operators: string): Colour | null {
   return components?.every(Number.isFinite) ? colourFromPdf(components) : null;
 }
 
-function styledFace(declarations: string): Partial<Face> {
-  const values = new Map(
-    declarations.split(";").map((declaration) => {
-      const [property, ...value] = declaration.split(":");
-      return [property.trim().toLowerCase(), value.join(":").trim()];
-    }),
-  );
+function styledFace(values: ReadonlyMap<string, string>): Partial<Face> {
   const font = values.get("font") ?? "";
   // A weight can stand before the size, and looks like one.
   const [, afterSize] = /(?:^|\s)(?![1-9]00\s+[\d.])[\d.]+(?:pt|px)?(?:\s*\/\s*[\w.%]+)?\s+(.+)$/i.exec(font) ?? [];
@@ -88,19 +112,26 @@ function namedFace(operators: string): Face | null {
   return family ? { family, bold: /bold/i.test(name), italic: /italic|oblique/i.test(name) } : null;
 }
 
-/** The entries that tell a font. */
-export function fontEntries(font: MarkupFont): [key: string, value: MarkupDictValue][] {
-  const { family, size, colour, bold, italic } = font;
+/** The entries that tell a font, and where the text stands. */
+export function fontEntries(text: TextPlace & Pick<FreeTextMarkup, "font">): [key: string, value: MarkupDictValue][] {
+  const { font, verticalAlign } = text;
+  const { family, size, colour, bold, italic, underline, strikeout } = font;
+  const across = ALIGNMENTS.indexOf(text.align);
+  const lines = [...(underline ? ["underline"] : []), ...(strikeout ? ["line-through"] : [])];
   const colourText = colour.a === 0 ? "0 g" : `${colourComponents(colour).join(" ")} rg`;
   const declarations = [
     `font-family:${family.replace(/[;:"]/g, "").slice(0, MAX_FAMILY)}`,
     `font-size:${size}pt`,
     ...(bold ? ["font-weight:bold"] : []),
     ...(italic ? ["font-style:italic"] : []),
+    ...(lines.length > 0 ? [`text-decoration:${lines.join(" ")}`] : []),
+    ...(across > 0 ? [`text-align:${STYLED_ALIGNMENTS[across]}`] : []),
+    ...(verticalAlign !== "top" ? [`vertical-align:${verticalAlign}`] : []),
   ];
   return [
     ["DA", { kind: "string", bytes: `/${resourceName(font)} ${size} Tf ${colourText}` }],
     ["DS", stringOfText(declarations.join(";"))],
+    ...(across === 1 || across === 2 ? [["Q", across] satisfies [string, number]] : []),
   ];
 }
 

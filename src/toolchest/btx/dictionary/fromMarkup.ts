@@ -12,6 +12,7 @@ import type { BtxItem, BtxResource } from "../file/types";
 import { BTX_TYPE_PREFIX } from "./annotationTypes";
 import { stringOfText } from "./entries";
 import { colourComponents, fontEntries } from "./fonts";
+import { FILL_OPACITY_KEY } from "./style";
 import { writeMarkupDictionary } from "./syntax";
 import { foldedDegrees } from "./toMarkup";
 import type { MarkupDictValue } from "./types";
@@ -112,10 +113,11 @@ function stampForm({ image }: StampMarkup): Form | null {
   return { type: "AnnotationBBImage", subtype: "Square", resources: [{ id: "Image0", data }] };
 }
 
-function textEntries({ font, callout, rect, box }: FreeTextMarkup): Entries {
-  if (!callout || callout.points.length < 2 || callout.points.length > 3) return fontEntries(font);
+function textEntries(markup: FreeTextMarkup): Entries {
+  const { callout, rect, box } = markup;
+  if (!callout || callout.points.length < 2 || callout.points.length > 3) return fontEntries(markup);
   return [
-    ...fontEntries(font),
+    ...fontEntries(markup),
     ["CL", numbersIn(callout.points)],
     ["LE", nameValue(callout.ending)],
     // Where the text stands beside its line.
@@ -161,6 +163,7 @@ function lookEntries({ type, colour, fillColour, opacity }: Annotation): Entries
   return [
     ["C", colourComponents(colour)],
     ...optional(fillColour.a > 0 && type !== "line", ["IC", colourComponents(fillColour)]),
+    ...optional(fillColour.a > 0 && fillColour.a < 1 && type !== "line", [FILL_OPACITY_KEY, fillColour.a]),
     ...optional(opacity < 1, ["CA", opacity]),
   ];
 }

@@ -17,6 +17,9 @@ const MAX_CLOUD = 2;
 const MAX_DASHES = 16;
 const DASH = [3];
 
+/** How far a fill covers what lies under it. Such dictionaries have no entry of their own for it. */
+export const FILL_OPACITY_KEY = "QuorvelFillOpacity";
+
 export interface BtxStyle {
   readonly colour: Colour;
   readonly fillColour: Colour;
@@ -35,7 +38,7 @@ export function btxStyleOf(dictionary: MarkupDictionary, isText: boolean): BtxSt
   const width = entryNumber(dictionaryOf(dictionary.get("BS"))?.get("W"));
   return {
     colour,
-    fillColour: colourIn(dictionary, "IC", TRANSPARENT),
+    fillColour: fillColourIn(dictionary),
     opacity: opacity !== null && opacity >= 0 && opacity <= 1 ? opacity : 1,
     strokeWidth: width !== null && width >= 0 ? Math.min(width, MAX_STROKE) : 1,
     border: borderOf(dictionary),
@@ -49,6 +52,12 @@ function colourIn(dictionary: MarkupDictionary, key: string, missing: Colour): C
   if (!dictionary.has(key)) return missing;
   const components = entryNumbers(dictionary.get(key));
   return components && [0, 1, 3, 4].includes(components.length) ? colourFromPdf(components) : missing;
+}
+
+function fillColourIn(dictionary: MarkupDictionary): Colour {
+  const colour = colourIn(dictionary, "IC", TRANSPARENT);
+  const opacity = entryNumber(dictionary.get(FILL_OPACITY_KEY));
+  return colour.a > 0 && opacity !== null && opacity > 0 && opacity < 1 ? { ...colour, a: opacity } : colour;
 }
 
 function borderOf(dictionary: MarkupDictionary): MarkupBorder {

@@ -28,6 +28,7 @@ import {
   stringOf,
   textOfString,
 } from "./entries";
+import { btxTextPlaceOf } from "./fonts";
 import { type BtxStyle, btxStyleOf } from "./style";
 import { parseMarkupDictionary } from "./syntax";
 import type { MarkupDictValue } from "./types";
@@ -138,7 +139,7 @@ function textMarkup(tool: Tool): Annotation | null {
   const { dictionary, style } = tool;
   const text = {
     ...{ ...commonFields(tool), font: style.font! },
-    ...({ align: "left", verticalAlign: "top", autoSize: "none" } as const),
+    ...{ ...btxTextPlaceOf(dictionary), autoSize: "none" as const },
   };
   const points = calloutPoints(tool);
   if (!points) {

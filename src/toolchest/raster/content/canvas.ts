@@ -27,7 +27,7 @@ interface CanvasStroke {
   readonly width: number;
   /** 0 is butt, 1 round, 2 square. */
   readonly cap: number;
-  /** 1 is round. */
+  /** 0 is pointed, 1 round, 2 cut off. */
   readonly join: number;
 }
 
@@ -234,30 +234,44 @@ function isFinitePoint({ x, y }: Point): boolean {
   return Number.isFinite(x) && Number.isFinite(y);
 }
 
-/** Rectangles along the segments, and discs for what is round; all turn the same way, so that overlaps count once. */
+interface Segment {
+  readonly from: Point;
+  readonly to: Point;
+  /** Its direction, one long. */
+  readonly along: Point;
+}
+
+/** Rectangles along the segments, and what fills their corners; all turn the same way, so that overlaps count once. */
 function strokePieces({ points, isClosed }: Subpath, half: number, cap: number, join: number): CanvasRing[] {
-  const pieces: CanvasRing[] = [];
-  const last = points.length - 1;
-  const count = isClosed ? points.length : last;
+  const segments = segmentsOf(isClosed ? [...points, points[0]!] : points);
+  const last = segments.length - 1;
   const extension = cap === 2 && !isClosed ? half : 0;
-  for (let i = 0; i < count; i++) {
-    const piece = segmentPiece(points[i], points[(i + 1) % points.length], half, {
-      start: i === 0 ? extension : 0,
-      end: i === last - 1 ? extension : 0,
-    });
-    if (piece) pieces.push(piece);
+  const pieces = segments.map((segment, i) =>
+    segmentPiece(segment, half, { start: i === 0 ? extension : 0, end: i === last ? extension : 0 }),
+  );
+  if (join !== 1) {
+    for (const [i, segment] of segments.entries()) {
+      const before = segments[i - 1] ?? (isClosed ? segments[last] : undefined);
+      const corner = before && cornerPiece(before, segment, half, join);
+      if (corner) pieces.push(corner);
+    }
   }
   for (const [i, point] of points.entries()) {
-    const isEnd = !isClosed && (i === 0 || i === last);
+    const isEnd = !isClosed && (i === 0 || i === points.length - 1);
     if (isEnd ? cap === 1 : join === 1) pieces.push(disc(point, half));
   }
   return pieces;
 }
 
-function segmentPiece(from: Point, to: Point, half: number, longer: { start: number; end: number }): CanvasRing | null {
-  const length = Math.hypot(to.x - from.x, to.y - from.y);
-  if (!(length >= 1e-9)) return null;
-  const along = { x: (to.x - from.x) / length, y: (to.y - from.y) / length };
+function segmentsOf(points: CanvasRing): Segment[] {
+  return points.slice(1).flatMap((to, i) => {
+    const from = points[i]!;
+    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    return length >= 1e-9 ? { from, to, along: { x: (to.x - from.x) / length, y: (to.y - from.y) / length } } : [];
+  });
+}
+
+function segmentPiece({ from, to, along }: Segment, half: number, longer: { start: number; end: number }): CanvasRing {
   const start = { x: from.x - along.x * longer.start, y: from.y - along.y * longer.start };
   const end = { x: to.x + along.x * longer.end, y: to.y + along.y * longer.end };
   const aside = { x: -along.y * half, y: along.x * half };
@@ -267,6 +281,23 @@ function segmentPiece(from: Point, to: Point, half: number, longer: { start: num
     { x: end.x + aside.x, y: end.y + aside.y },
     { x: start.x + aside.x, y: start.y + aside.y },
   ];
+}
+
+/** A corner up to ten times as long as the line is wide is pointed, as in PDF; sharper ones are cut off. */
+const MIN_POINTED = 0.02;
+/** In samples: the gap in the outline of a curve, which nobody sees. */
+const MIN_GAP = 0.25;
+
+/** What two segments leave open on the outer side of their corner; null where that is next to nothing. */
+function cornerPiece({ along: a }: Segment, { from: at, along: b }: Segment, half: number, join: number) {
+  const turn = a.x * b.y - a.y * b.x;
+  const sameness = 1 + a.x * b.x + a.y * b.y;
+  if (Math.abs(turn) * half < MIN_GAP && sameness > 1) return null;
+  const outwards = turn > 0 ? half : -half;
+  const outerOf = (along: Point, size = outwards) => ({ x: at.x + along.y * size, y: at.y - along.x * size });
+  const isPointed = join !== 2 && sameness >= MIN_POINTED;
+  const tip = isPointed ? [outerOf({ x: a.x + b.x, y: a.y + b.y }, outwards / sameness)] : [];
+  return turn > 0 ? [at, outerOf(a), ...tip, outerOf(b)] : [at, outerOf(b), ...tip, outerOf(a)];
 }
 
 function disc({ x, y }: Point, radius: number): CanvasRing {

@@ -14,7 +14,7 @@ import { markTextEdit, markTextSelection, openPageMenu, openSelectionMenu, openT
 
 vi.mock("@app/state/typeAhead", () => ({ typeAhead() {} }));
 vi.stubGlobal("CSS", { escape: String });
-const features = vi.hoisted(() => ({ markup: null as object | null, link: null as object | null }));
+const features = vi.hoisted(() => ({ markup: null as { id: string } | null, link: null as object | null }));
 vi.mock("../../menus/features", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   clearTextSelection: () => viewerStore.set({ textSelection: null }),
@@ -108,8 +108,12 @@ test("a click on the sheet opens the menu of what lies there", () => {
   expect([openAt(31, 1), viewerStore.get().textSelection]).toEqual(["page", null]);
   features.link = { id: "a", source: "pdf", target: { kind: "uri", uri: "https://a.example" } };
   expect([openAt(60), viewerStore.get().menu?.linkId]).toEqual(["link", "a"]);
-  features.markup = {};
-  expect([openAt(60), viewerStore.get().menu?.linkId]).toEqual(["page", null]);
+  const rows = ["a", "b", "c"].map((id) => ({ id, locked: false, page: 1 }));
+  appStore.set({ markups: rows as never, selection: ["a", "b"] });
+  features.markup = { id: "b" };
+  expect([openAt(60), appStore.get().selection]).toEqual(["markup", ["a", "b"]]);
+  features.markup = { id: "c" };
+  expect([openAt(60), appStore.get().selection]).toEqual(["markup", ["c"]]);
 
   const { settings } = viewerStore.get();
   viewerStore.set({ settings: { ...settings, contextMenu: false } });

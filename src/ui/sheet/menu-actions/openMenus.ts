@@ -1,3 +1,4 @@
+import { selectMarkups } from "@app/commands/markup-and-view";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
@@ -17,13 +18,24 @@ export function openPageMenu(pointer: ViewerPointer): boolean {
   const handles = engineHandles();
   const { settings, presentation } = viewerStore.get();
   if (!handles || !settings.contextMenu || presentation || handles.markup?.tools.active?.draft) return false;
-  const link = isOnSelectedText(pointer) || markupUnderPointer(pointer) ? null : linkUnderPointer(pointer);
-  const target = targetOf(pointer, link);
-  if (target.kind === "page" && viewerStore.get().textSelection) clearTextSelection();
   const origin = handles.viewer.clientToViewer(0, 0);
   const at = { x: pointer.viewer.x - origin.x, y: pointer.viewer.y - origin.y };
+  const markup = isOnSelectedText(pointer) ? null : markupUnderPointer(pointer);
+  if (markup && openMarkupMenu(markup.id, at)) return true;
+  const link = isOnSelectedText(pointer) || markup ? null : linkUnderPointer(pointer);
+  const target = targetOf(pointer, link);
+  if (target.kind === "page" && viewerStore.get().textSelection) clearTextSelection();
   const { page, pdf } = pointer;
   viewerStore.set({ menu: { at, target, page, pdf, linkId: link?.id ?? null }, linkHover: null });
+  return true;
+}
+
+/** The menu is for all that are selected when the clicked one is among them, else for it alone. */
+function openMarkupMenu(id: string, at: Point): boolean {
+  if (!appStore.get().selection.includes(id)) selectMarkups([id]);
+  if (!openSelectionMenu(at)) return false;
+  if (viewerStore.get().textSelection) clearTextSelection();
+  viewerStore.set({ linkHover: null });
   return true;
 }
 
