@@ -1,11 +1,11 @@
 import { defineConfig } from "vite";
 import { pageAssets } from "./scripts/pageAssets.mjs";
-import { pageChunks } from "./scripts/pageChunks.mjs";
+import { fetchChunksAtOnce, pageChunks } from "./scripts/pageChunks.mjs";
 import { serviceWorker } from "./src/build/service-worker";
 
 export default defineConfig({
   resolve: { tsconfigPaths: true },
-  plugins: [pageAssets(), serviceWorker()],
+  plugins: [pageAssets(), fetchChunksAtOnce(), serviceWorker()],
   worker: { format: "es" },
   build: {
     outDir: "dist/page",

@@ -83,7 +83,8 @@ async function saveOne({ adapter, drawing }: Shown): Promise<number> {
 
 /** Moves thousands of selected markups with the pointer. */
 async function selectionRows(): Promise<Result[]> {
-  const { adapter, viewer, drawing } = await openInFrame(sheetWithMarkups(SELECTED), "selected.pdf");
+  const shown = await openInFrame(sheetWithMarkups(SELECTED), "selected.pdf");
+  const { adapter, viewer, drawing } = shown;
   await adapter.settleBackgroundWork();
   await pause(3000);
   const markups = drawing.store.all();
@@ -108,7 +109,27 @@ async function selectionRows(): Promise<Result[]> {
     { name: `Press on ${name}`, ours: press, reference: FRAME_MS },
     { name: `Longest step of moving ${name}`, ours: Math.max(...steps), reference: FRAME_MS },
     { name: `Let go of ${name}`, ours: release, reference: FRAME_MS },
+    ...(await changeRows(shown, name)),
   ];
+}
+
+/** Changes all selected markups at once, in other ways. */
+async function changeRows({ adapter, drawing }: Shown, name: string): Promise<Result[]> {
+  const ids = drawing.store.all().map(({ id }) => id);
+  const changes = {
+    Recolour: () => adapter.updateMarkups(ids, { color: "#0000ff" }),
+    Copy: () => adapter.copySelected(),
+    Paste: () => adapter.paste(),
+    Delete: () => adapter.deleteSelected(),
+    "Bring back": () => adapter.undo(),
+  };
+  const results: Result[] = [];
+  for (const [what, change] of Object.entries(changes)) {
+    await pause(2000);
+    results.push({ name: `${what} ${name}`, ours: await timeToFrame(change), reference: FRAME_MS });
+  }
+  if (drawing.store.size !== 2 * SELECTED) throw new Error(`${drawing.store.size} markups are left`);
+  return results;
 }
 
 /** In the middle of what is drawn of a markup. */

@@ -45,10 +45,7 @@ export async function openApp({ entry = HOST, files = [], width = 1440, height =
   });
   const app = new App({ screen, host, display, folder });
   try {
-    await app.waitFor(
-      "!location.pathname.startsWith('/.host/') && document.readyState === 'complete'",
-      LONGEST_START_MS,
-    );
+    await app.waitFor("location.protocol === 'http:' && document.readyState === 'complete'", LONGEST_START_MS);
     await app.evaluate(`moveTo(0, 0); resizeTo(${width + 1}, ${height + 1})`);
     return app;
   } catch (error) {

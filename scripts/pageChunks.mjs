@@ -40,3 +40,25 @@ function filesByModule(modules) {
   }
   return files;
 }
+
+/** The files that the first drawing needs are asked for with the page itself. */
+const FETCHED_AT_ONCE = ["drawing", "pdf"];
+
+export function fetchChunksAtOnce() {
+  return {
+    name: "fetch-chunks-at-once",
+    transformIndexHtml: {
+      order: "post",
+      handler(_, { bundle = {} }) {
+        const chunks = Object.values(bundle).filter(
+          ({ name, type }) => type === "chunk" && FETCHED_AT_ONCE.includes(name),
+        );
+        return chunks.map(({ fileName }) => ({
+          tag: "link",
+          attrs: { rel: "modulepreload", crossorigin: true, href: `/${fileName}` },
+          injectTo: "head",
+        }));
+      },
+    },
+  };
+}

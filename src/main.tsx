@@ -1,29 +1,36 @@
 import { askForDrawings } from "@app/desktop/firstDrawings";
+import { hasLostDrawings } from "@app/drawings/lostNames";
+import { fetchFile } from "@app/state/fetchedFile";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";
+import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { startFirstWorker } from "@quorvel/viewer/document/opening/spareWorker";
 import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
 
-/** The application's code keeps this thread busy, which the workers need now and then until they can draw by themselves. */
-const MOST_WAIT_MS = 120;
+/** The application's code keeps this thread busy, so it waits for the first drawing's file, and then for its sheet. */
+const MOST_READING_MS = 120;
+const MOST_DRAWING_MS = 400;
+/** A busy computer needs longer for both: the sheet may take so many times what the page took to get there. */
+const DRAWING_SHARE = 2;
+
+interface FirstFile {
+  readonly bytes: Uint8Array;
+  readonly name: string;
+}
 
 // The drawing is on its way, and what opens and draws it starts, before the application's own code is read. Whatever
 // fails here is tried again by the first drawing, which tells what is wrong.
 const useFirstWorker = startFirstWorker();
 const renderer = loadRenderer();
 const opener = import("@app/adapter/documents/lifecycle/bytesAhead");
-const canOpen = renderer.then(useFirstWorker).then(() => opener);
-canOpen.catch(() => {});
 const desktop = window.quorvelDesktop;
-const isDrawing = new Promise<void>((resolve) => {
-  if (!desktop?.opensDrawing) resolve();
-  if (!desktop) return;
-  askForDrawings(desktop, ({ bytes, name }) => {
-    canOpen.then(({ openFirstBytes }) => openFirstBytes(bytes, name)).then(resolve, () => resolve());
-  });
-});
-if (!desktop) fetchEarly(servedDrawing());
+const file = desktop ? shellFile(desktop) : servedFile();
+const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(
+  ([first, { openFirstBytes }]) => first && openFirstBytes(first.bytes, first.name),
+);
+shown.catch(() => {});
 void Promise.allSettled([renderer, opener])
-  .then(() => Promise.race([isDrawing, new Promise((resolve) => setTimeout(resolve, MOST_WAIT_MS))]))
+  .then(() => within(MOST_READING_MS, file))
+  .then((first) => first && within(Math.max(MOST_DRAWING_MS, DRAWING_SHARE * performance.now()), shown))
   .then(startApplication);
 
 async function startApplication(): Promise<void> {
@@ -32,9 +39,20 @@ async function startApplication(): Promise<void> {
   startPage();
 }
 
-/** The browser keeps it for whoever asks for it next. */
-function fetchEarly(href: string | null): void {
-  if (!href) return;
-  const link = document.createElement("link");
-  document.head.append(Object.assign(link, { rel: "preload", as: "fetch", crossOrigin: "anonymous", href }));
+function shellFile(desktop: QuorvelDesktop): Promise<FirstFile | null> {
+  return new Promise((resolve) => {
+    askForDrawings(desktop, resolve);
+    if (!desktop.opensDrawing) resolve(null);
+  });
+}
+
+async function servedFile(): Promise<FirstFile | null> {
+  const address = hasLostDrawings() ? null : servedDrawing();
+  const bytes = address && (await fetchFile(address));
+  return bytes ? { bytes, name: address } : null;
+}
+
+/** Undefined when it takes longer, or fails. */
+function within<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
+  return Promise.race([work.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
 }

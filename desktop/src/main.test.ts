@@ -93,6 +93,7 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     await copyFile(SAMPLE, plan);
     const app = await openApp({ files: [plan] });
     await app.waitFor("quorvelDesktop.recentFiles().then(({ length }) => length > 0)");
+    await app.waitFor('document.title.startsWith("plan.pdf")'); // what the page tells by itself is told by then
     // A path is no token, whatever is sent beside it; a picked file is a number that the page was given.
     const wrong = [JSON.stringify(plan), "null", "{}", "[]", "-1", "NaN", '"__proto__"', '"x".repeat(1e6)'];
     const answers = await app.evaluate(`(async () => {

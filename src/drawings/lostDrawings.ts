@@ -1,9 +1,8 @@
 import { reportEngineFailure } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { type KeptFileMeta, listKeptFiles, openKeptFile } from "./drafts";
+import { lostNames, noteUnsaved } from "./lostNames";
 import { tabsInstalled } from "./tabs";
-
-const UNSAVED = "quorvel-markup.unsaved";
 
 /**
  * Opens the drawings again that the page before this one left unsaved in this window, after a crash or when it was loaded
@@ -11,8 +10,8 @@ const UNSAVED = "quorvel-markup.unsaved";
  */
 export async function bringBackLostDrawings(): Promise<void> {
   await tabsInstalled;
-  const lost = readNames();
-  const note = () => writeNames(viewerStore.get().tabs.tabs.flatMap(({ name, dirty }) => (dirty ? [name] : [])));
+  const lost = lostNames();
+  const note = () => noteUnsaved(viewerStore.get().tabs.tabs.flatMap(({ name, dirty }) => (dirty ? [name] : [])));
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
   if (lost.length === 0) return;
@@ -27,33 +26,5 @@ export async function bringBackNewDrawings(): Promise<void> {
 async function openKept(isWanted: (file: KeptFileMeta) => boolean): Promise<void> {
   for (const { id } of (await listKeptFiles()).filter(isWanted)) {
     await openKeptFile(id).catch((error) => reportEngineFailure("Opening the drawing", error));
-  }
-}
-
-/** Whether the page before this one left drawings that `bringBackLostDrawings` will look for. */
-export function hasLostDrawings(): boolean {
-  return readNames().length > 0;
-}
-
-/** The window's own storage outlives the page, and no other window sees it. */
-function readNames(): readonly string[] {
-  try {
-    const names: unknown = JSON.parse(sessionStorage.getItem(UNSAVED) ?? "[]");
-    return Array.isArray(names) ? names.filter((name) => typeof name === "string") : [];
-  } catch {
-    return [];
-  }
-}
-
-let written: string | null = null;
-
-function writeNames(names: readonly string[]): void {
-  const text = JSON.stringify(names);
-  if (text === written) return;
-  written = text;
-  try {
-    sessionStorage.setItem(UNSAVED, text);
-  } catch {
-    // The drafts come back all the same when the person opens the drawing.
   }
 }

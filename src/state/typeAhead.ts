@@ -17,6 +17,8 @@ export function typeAhead(field: string): () => void {
 
   const keep = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, target } = event;
+    // It has taken the focus by itself, and gets what was typed before this key.
+    if (target instanceof HTMLElement && target.matches(field)) return enter(target);
     if (isTextEntryTarget(target) || key === "Escape") return stop();
     if (ctrlKey || metaKey || altKey) return;
     if (key === "Backspace") text = text.slice(0, -1);

@@ -89,6 +89,14 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
         await handler().catch(() => {}); // what stays is back at the next start
         send("desktop:save-all-done", id, true);
       }),
+    onKeepAll: (handler) =>
+      void listen("desktop:keep-all")(async (id) => {
+        const isKept = await handler().then(
+          () => true,
+          () => false,
+        );
+        send("desktop:save-all-done", id, isKept);
+      }),
     signPdf,
     signsEncrypted: true,
     batesIndex: folderIndex("bates"),

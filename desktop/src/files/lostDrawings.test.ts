@@ -36,10 +36,10 @@ test("drawings that were unsaved when the application died are opened again, and
   expect(noted()).toEqual([]);
 });
 
-test.each(["the window's browser died", "an update was installed"])(
+test.each(["the window's browser died", "the person logged out", "an update was installed"])(
   "the drawing is there again after %s",
   async (end) => {
-    const { folder, host, shell, window } = await startTestShell();
+    const { folder, host, shell, window, received } = await startTestShell();
     const plan = join(folder, "plan.pdf");
     await writeFile(plan, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
     host.send("desktop:ready", []);
@@ -48,6 +48,13 @@ test.each(["the window's browser died", "an update was installed"])(
     if (end.includes("update")) {
       vi.spyOn(shell.updates, "isRestarting", "get").mockReturnValue(true);
       await window.close();
+    } else if (end.includes("logged out")) {
+      host.send("desktop:state", [{ active: "plan.pdf", dirty: true, unsaved: ["plan.pdf"] }]);
+      const parting = host.partingWork();
+      expect(received("desktop:keep-all")).toBe(1);
+      host.send("desktop:save-all-done", [1, true]);
+      await parting;
+      window.events.emit("closed");
     } else window.events.emit("closed");
     expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([plan]);
   },

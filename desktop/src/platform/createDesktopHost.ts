@@ -63,6 +63,11 @@ const LAUNCH_PAUSE_MS = 300;
 /** How long a closed window's browser may take to end. */
 const BROWSER_END_MS = 5000;
 
+/** How a system ends programs: when the person logs out, when a terminal closes, and by Ctrl+C there. */
+const END_SIGNALS = ["SIGTERM", "SIGHUP", "SIGINT"] as const;
+/** How long the page may take then to write down what is unsaved. Systems that shut down don't wait for long. */
+const PARTING_MS = 3000;
+
 export interface HostOptions {
   productName: string;
   version: string;
@@ -108,12 +113,14 @@ class ChromiumHost implements DesktopHost {
   #scheme = "system";
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  #partingWork: () => Promise<unknown> = async () => {};
   #lastWork: () => Promise<unknown> = async () => {};
   #updates: ReleaseUpdates | null = null;
   /** Whether another process goes on where this one ends. */
   #startsAgain = false;
   #isAskingToStart = false;
   #isEnding = false;
+  #isEndedBySystem = false;
 
   constructor({ productName, version, packaged }: HostOptions) {
     this.#productName = productName;
@@ -124,6 +131,7 @@ class ChromiumHost implements DesktopHost {
     this.#answerHostMessages();
     process.on("uncaughtException", (error) => this.#surviveFault(error));
     process.on("unhandledRejection", (reason) => this.#surviveFault(reason));
+    for (const signal of END_SIGNALS) process.on(signal, () => void this.#endWithSystem());
   }
 
   async lockInstance(): Promise<boolean> {
@@ -144,6 +152,10 @@ class ChromiumHost implements DesktopHost {
     this.#placeDownload = choose;
   }
 
+  beforeSystemEnds(work: () => Promise<unknown>): void {
+    this.#partingWork = work;
+  }
+
   finishFirst(work: () => Promise<unknown>): void {
     this.#lastWork = work;
   }
@@ -151,7 +163,6 @@ class ChromiumHost implements DesktopHost {
   async createWindow(options: WindowOptions): Promise<DesktopWindow> {
     if (this.#window) throw new Error("The application has one window.");
     await this.#server.listen();
-    this.#server.setStartColour(options.backgroundColour);
     const { browser, page } = await this.#launch(options);
     this.#browserGone = browser.ended;
     browser.ended.then((reason) => this.#browserEnded(reason));
@@ -161,6 +172,7 @@ class ChromiumHost implements DesktopHost {
       page,
       send: (channel, args) => link.send({ channel, args }),
       beforeLoad: () => this.#grantPermissions(browser),
+      showFirst: (url) => this.#server.showFirstPage(url),
     });
     const window = new BrowserWindow({ browser, page, contents, options, messageKey });
     this.#window = window;
@@ -300,7 +312,7 @@ class ChromiumHost implements DesktopHost {
 
   async #browserEnded(reason: string): Promise<void> {
     forgetHistory(this.#profile);
-    if (reason === "code 0") {
+    if (reason === "code 0" || this.#isEndedBySystem) {
       this.#window = null;
       this.events.emit("all-windows-closed");
       return;
@@ -322,6 +334,18 @@ class ChromiumHost implements DesktopHost {
       cancelButton: 1,
     });
     return button === 0;
+  }
+
+  /** Killed with this process, the browser would forget what the page stored in the last seconds. */
+  async #endWithSystem(): Promise<void> {
+    if (this.#isEndedBySystem) return;
+    this.#isEndedBySystem = true;
+    const window = this.#window;
+    if (window?.isOpen) {
+      await Promise.race([this.#partingWork().catch(() => {}), this.#browserGone, wait(PARTING_MS)]);
+      window.closeAnyway().catch(() => {}); // the system may have ended the browser, too
+    }
+    await this.#end(0);
   }
 
   async #end(code: number): Promise<void> {

@@ -254,6 +254,17 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     await second.close();
   }, 60_000);
 
+  test("nothing that the page has just stored is lost when the person logs out", async () => {
+    const first = await open();
+    await first.evaluate(`localStorage.setItem("last", "words")`);
+    process.kill(first.hostId, "SIGTERM");
+    expect(await first.ended).toBe(0);
+    await first.close();
+    const next = await open(userDataOf(first));
+    expect(await next.evaluate(`localStorage.getItem("last")`)).toBe("words");
+    await next.close();
+  }, 60_000);
+
   test("an application whose browser was killed starts again when the person wants that", async () => {
     const first = await open();
     writeFileSync(join(folder, "answer"), "0");

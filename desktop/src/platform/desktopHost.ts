@@ -56,6 +56,8 @@ export interface DesktopHost {
   makeUpdateService(kind: string, options: UpdateServiceOptions): UpdateService | null;
   /** Opens a page of the web where nobody sees it. It has nothing of the application's: no messages, no stored data. */
   openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage>;
+  /** When the system ends the application, this work is done before the window goes, if it doesn't take long. */
+  beforeSystemEnds(work: () => Promise<unknown>): void;
   /** Waits for this work before the process ends, however the window went. */
   finishFirst(work: () => Promise<unknown>): void;
   /** Closes the window, which may refuse, and then ends the application. */

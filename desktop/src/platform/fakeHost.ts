@@ -72,6 +72,7 @@ export class FakeHost implements DesktopHost {
   answerPage: (url: string) => Promise<PageResponse> = async () => ({ status: 404, headers: {}, body: "" });
   allowPermission: (request: PermissionRequest) => boolean = () => false;
   placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  partingWork: () => Promise<unknown> = async () => {};
   lastWork: () => Promise<unknown> = async () => {};
 
   constructor(userData: string, argv: string[] = []) {
@@ -102,6 +103,10 @@ export class FakeHost implements DesktopHost {
 
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
     this.placeDownload = choose;
+  }
+
+  beforeSystemEnds(work: () => Promise<unknown>): void {
+    this.partingWork = work;
   }
 
   finishFirst(work: () => Promise<unknown>): void {

@@ -9,7 +9,7 @@ import { guardContents, lockDownSession, serveWebRoot } from "../origin";
 import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
 import { Updates } from "../system/updates";
-import { MainWindow } from "../window/mainWindow";
+import { MainWindow, readScreens } from "../window/mainWindow";
 import { readJsonSync, usesOverlayFrame } from "../window/preferences";
 import { readDevelopmentSwitches } from "./developmentSwitches";
 import { FEATURES } from "./features";
@@ -31,6 +31,8 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
   // From here on another start may hand over its drawings: they wait for the page.
   const early: { argv: string[]; workingFolder: string }[] = [];
   const stopWaiting = host.events.on("second-instance", (start) => early.push(start));
+  const screens = readScreens(host); // takes as long as the lock
+  screens.catch(() => {}); // told when the window is made
   if (!(await host.lockInstance())) return null;
 
   const shell = makeShell(host);
@@ -65,7 +67,7 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
 
   openNamed(options.argv, options.workingFolder);
   for (const start of early) openNamed(start.argv, start.workingFolder);
-  await window.create(shell.theme, options.bridgeScript);
+  await window.create(shell.theme, options.bridgeScript, await screens);
   if (!host.packaged) answerDriver(page.contents!);
   await window.load();
   return shell;

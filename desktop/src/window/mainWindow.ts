@@ -6,7 +6,7 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/index";
 import type { PageLink } from "../bridge/pageLink";
 import { APP_INDEX } from "../origin";
-import type { DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
+import type { Bounds, DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
 import {
   APP_BAR_HEIGHT,
   barColours,
@@ -26,6 +26,17 @@ const MAX_NAME = 260;
 const MAX_UNSAVED = 50;
 const MOST_DISCARDING_MS = 2000;
 const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
+
+/** What the window's place and colours depend on. */
+export interface Screens {
+  readonly workAreas: readonly Bounds[];
+  readonly isDark: boolean;
+}
+
+export async function readScreens(host: DesktopHost): Promise<Screens> {
+  const [workAreas, isDark] = await Promise.all([host.workAreas(), host.colourScheme.isSystemDark()]);
+  return { workAreas, isDark };
+}
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
@@ -76,6 +87,7 @@ export class MainWindow {
     this.#host = host;
     this.#page = page;
     this.#stateFile = join(host.userData, "window-state.json");
+    host.beforeSystemEnds(async () => this.#state.unsaved.length > 0 && this.#request("desktop:keep-all"));
     page.on("desktop:state", (state) => this.#takeState(parseState(state)));
     page.on("desktop:save-all-done", (id, isSaved) => {
       this.#requests.get(id)?.(isSaved === true);
@@ -93,9 +105,8 @@ export class MainWindow {
     return this.#state;
   }
 
-  async create(theme: ThemePrefs, bridgeScript: string): Promise<void> {
-    const { platform, colourScheme } = this.#host;
-    const [workAreas, isDark] = await Promise.all([this.#host.workAreas(), colourScheme.isSystemDark()]);
+  async create(theme: ThemePrefs, bridgeScript: string, { workAreas, isDark }: Screens): Promise<void> {
+    const { platform } = this.#host;
     const place = placeWindow(parseWindowState(readJsonSync(this.#stateFile)), workAreas);
     const shown = effectiveTheme(theme.mode, isDark);
     const window = await this.#host.createWindow({
@@ -141,7 +152,7 @@ export class MainWindow {
     return this.#request("desktop:save-all");
   }
 
-  #request(channel: "desktop:save-all" | "desktop:discard-all"): Promise<boolean> {
+  #request(channel: "desktop:save-all" | "desktop:discard-all" | "desktop:keep-all"): Promise<boolean> {
     if (!this.#window) return Promise.resolve(false);
     const id = ++this.#lastRequest;
     this.#hasReported = false;

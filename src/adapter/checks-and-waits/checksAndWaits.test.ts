@@ -3,7 +3,7 @@ import { describe, expect, test, vi } from "vitest";
 import { fieldCalculator } from "./fieldCalculators";
 import { awaitFirstPaint } from "./firstPaint";
 import { hiddenWidgetsCss, onHiddenWidgetsChange, setHiddenWidgets } from "./hiddenWidgets";
-import { ownLookStillValid, stampOwnLook } from "./ownLook";
+import { looksAlike, ownLookStillValid, stampOwnLook } from "./ownLook";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
 
 const square = createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
@@ -16,6 +16,7 @@ test.each([
   [{ contents: "other" }, false],
 ])("a markup changed by %j keeps its own look: %j", (change, isValid) => {
   expect(ownLookStillValid({ ...stampOwnLook(square), ...change } as typeof square)).toBe(isValid);
+  expect(looksAlike(square, { ...square, ...change } as typeof square)).toBe(isValid);
   expect(ownLookStillValid(updateAnnotation(square, change))).toBe(false); // it was never stamped
 });
 

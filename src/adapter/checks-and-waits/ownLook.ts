@@ -18,7 +18,9 @@ const fingerprints = new WeakMap<Annotation, string>();
 
 /** Notes on a markup that the file's own picture shows it as it is now. */
 export function stampOwnLook(markup: Annotation): Annotation {
-  return { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.ownLook]: fingerprintOf(markup) } };
+  const stamped = { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.ownLook]: fingerprintOf(markup) } };
+  carryOwnLookFingerprint(markup, stamped);
+  return stamped;
 }
 
 /** The markup still looks as it did when it was stamped, on whatever page it is now. */
@@ -28,7 +30,7 @@ export function ownLookStillValid(markup: Annotation): boolean {
   return typeof stamped === "string" && (stamped === fingerprintOf(markup) || stamped === digest(markup, true));
 }
 
-/** For a copy that differs by its page alone: it needn't be looked at again. */
+/** For a copy that looks the same: it needn't be looked at again. */
 export function carryOwnLookFingerprint(before: Annotation, after: Annotation): void {
   const known = fingerprints.get(before);
   if (known) fingerprints.set(after, known);
@@ -40,20 +42,49 @@ function fingerprintOf(markup: Annotation): string {
   return known;
 }
 
+/** Whether two states of a markup have the same fingerprint. Most of their members are the very same objects. */
+export function looksAlike(a: Annotation, b: Annotation): boolean {
+  const valueIn = (markup: Annotation, name: string) => {
+    const value: unknown = Reflect.get(markup, name);
+    return name !== "page" && tellsLook(markup, name, value) ? value : undefined;
+  };
+  const isSame = (name: string) =>
+    Reflect.get(a, name) === Reflect.get(b, name) || isSameValue(valueIn(a, name), valueIn(b, name));
+  return Object.keys(a).every(isSame) && Object.keys(b).every((name) => name in a || isSame(name));
+}
+
+function isSameValue(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a === "number" && typeof b === "number") return Object.is(rounded(a), rounded(b));
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b) return false;
+  const names = Object.keys(a);
+  return (
+    names.length === Object.keys(b).length &&
+    names.every((name) => isSameValue(Reflect.get(a, name), Reflect.get(b, name)))
+  );
+}
+
 function digest(markup: Annotation, withPage: boolean): string {
-  const fields = Object.entries(markup).filter(([name, value]) => {
-    if (LOOKLESS.has(name) || (name === "page" && !withPage)) return false;
-    // The rectangle of a text follows its letters, whose widths differ from one machine to the next.
-    return !(name === "rect" && markup.type === "freetext") && !(name === "rotation" && value === 0);
-  });
+  const fields = Object.entries(markup).filter(
+    ([name, value]) => (name !== "page" || withPage) && tellsLook(markup, name, value),
+  );
   return hashed(JSON.stringify(Object.fromEntries(fields), sortedAndRounded));
+}
+
+function tellsLook({ type }: Annotation, name: string, value: unknown): boolean {
+  // The rectangle of a text follows its letters, whose widths differ from one machine to the next.
+  return !LOOKLESS.has(name) && !(name === "rect" && type === "freetext") && !(name === "rotation" && value === 0);
 }
 
 /** For `JSON.stringify`: the same text for the same values, whatever order they were put together in. */
 function sortedAndRounded(_key: string, value: unknown): unknown {
-  if (typeof value === "number") return Math.round(value * 1000) / 1000;
+  if (typeof value === "number") return rounded(value);
   if (typeof value !== "object" || value === null || Array.isArray(value)) return value;
   return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+}
+
+function rounded(value: number): number {
+  return Math.round(value * 1000) / 1000;
 }
 
 /** Two hashes of 32 bits, as 16 hexadecimal digits. */

@@ -4,7 +4,7 @@ import type { MarkupLayer, SnapModes, VersionTracker } from "@app/state/app-stor
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { BackgroundWork } from "@app/state/engine-access/operations/engine";
 import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { FileAhead } from "../documents/lifecycle/shownFile";
@@ -52,14 +52,8 @@ export interface AdapterState {
   readonly background: Map<Promise<void>, BackgroundWork>;
 
   layers: readonly MarkupLayer[];
-  clipboard: CopiedMarkups | null;
+  /** The markups that were copied last, whichever drawing they are of. */
+  clipboard: readonly Annotation[] | null;
   /** The status changes made since the page started, by `statusHistoryKey`: rows tell them from older ones. */
   readonly recordedHistory: Set<string>;
-}
-
-export interface CopiedMarkups {
-  readonly xfdf: string;
-  /** Of the first one. */
-  readonly page: PageIndex;
-  readonly ids: readonly string[];
 }

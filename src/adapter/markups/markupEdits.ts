@@ -2,7 +2,7 @@ import { restatusStamp, stampStatusColours } from "@app/model/stamps";
 import { appStore } from "@app/state/app-store";
 import type { EditOperations, MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
-import { readDynamicStamp } from "@quorvel/annotations/model/data-records";
+import { isCountMarker, readDynamicStamp } from "@quorvel/annotations/model/data-records";
 import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { addReaction, isReaction } from "@quorvel/annotations/model/moves-and-reactions";
@@ -14,18 +14,14 @@ import {
   type StatusChange,
   statusHistoryKey,
 } from "@quorvel/annotations/model/reviewData";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { runsToRichText } from "@quorvel/annotations/rich-text/runs";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { type Rect, TRANSPARENT } from "@quorvel/core/geometry";
-import {
-  copyableMarkupsXfdf,
-  deleteMarkups,
-  duplicateMarkups,
-  isCopyable,
-  pasteXfdf,
-} from "@quorvel/tools/editing/markupOperations";
+import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
   groupMarkups,
+  groupsOf,
   isCommentReply,
   mayEditByAuthor,
   ungroupMarkups,
@@ -66,12 +62,12 @@ export function editOperations(adapter: Adapter): EditOperations {
       const { store } = engineFor("annotations");
       store.transaction(
         () => {
-          for (const id of ids) {
+          for (const id of edit.subject === undefined ? ids : withCountGroups(store, ids)) {
             const markup = store.get(id);
             if (!markup) continue;
             const page = adapter.pageBoxes(markup.page + 1)?.crop ?? null;
             const changed = edited(markup, edit, page, state.recordedHistory);
-            if (changed !== markup) store.update(id, changed);
+            if (changed !== markup) store.update(id, () => changed);
           }
         },
         { source: edit.status === undefined ? "style" : "status" },
@@ -134,8 +130,7 @@ export function editOperations(adapter: Adapter): EditOperations {
     copySelected() {
       const markups = engineFor("editing").selection.annotations.filter(isCopyable);
       if (markups.length === 0) return 0;
-      const ids = markups.map(({ id }) => id);
-      state.clipboard = { xfdf: copyableMarkupsXfdf(markups), page: markups[0].page, ids };
+      state.clipboard = markups;
       return markups.length;
     },
     paste() {
@@ -145,8 +140,9 @@ export function editOperations(adapter: Adapter): EditOperations {
       if (!clipboard) return 0;
       const page = appStore.get().page - 1;
       const target = { page, geometry: open.backend.geometry(page) };
-      const pasted = asStep(mk, () => pasteXfdf(mk.store, clipboard.xfdf, target));
-      adapter.carryLayer(open, clipboard.ids, pasted);
+      const pasted = asStep(mk, () => pasteCopied(mk.store, clipboard, target));
+      const originals = clipboard.map(({ id }) => id);
+      adapter.carryLayer(open, originals, pasted);
       if (pasted.length > 0) mk.selection.set(pasted.map(({ id }) => id));
       return pasted.length;
     },
@@ -160,11 +156,7 @@ export function editOperations(adapter: Adapter): EditOperations {
 
     selectionMayEdit() {
       const mk = state.doc?.mk;
-      const rights = { user: mk?.store.currentUser ?? null };
-      // A locked one can be unlocked.
-      return (mk?.selection.annotations ?? []).every(
-        (markup) => mayEditByAuthor(markup, rights) && !markup.flags.readOnly,
-      );
+      return !mk || mayEditAll(mk.selection.annotations, mk.store.currentUser);
     },
     markupDragging() {
       const tools = state.doc?.mk?.tools;
@@ -205,6 +197,24 @@ export function editOperations(adapter: Adapter): EditOperations {
       return removed.length + markups.length;
     },
   };
+}
+
+/** The markers of a count are one row to people: whoever renames one means them all. */
+function withCountGroups(store: AnnotationStore, ids: readonly string[]): ReadonlySet<string> {
+  const counted = groupsOf(store, ids).flat().filter(isCountMarker);
+  return new Set([...ids, ...counted.map(({ id }) => id)]);
+}
+
+const editability = new WeakMap<readonly Annotation[], { readonly user: string | null; readonly isFree: boolean }>();
+
+/** Whether nobody else's and no read-only markup is among them. Every frame asks, and thousands may be selected. */
+function mayEditAll(markups: readonly Annotation[], user: string | null): boolean {
+  const known = editability.get(markups);
+  if (known?.user === user) return known.isFree;
+  // A locked one can be unlocked.
+  const isFree = markups.every((markup) => mayEditByAuthor(markup, { user }) && !markup.flags.readOnly);
+  editability.set(markups, { user, isFree });
+  return isFree;
 }
 
 /** The markup after an edit. New entries of its status history are noted in `recorded`. */

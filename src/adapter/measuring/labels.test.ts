@@ -37,7 +37,7 @@ test.each([
   expect(labelled && adapter.relabel(labelled)).toBeNull();
 });
 
-test("measurements without a scale take that of their page, and follow it; locked ones stay", () => {
+test("measurements without a scale take the first of their page, and follow another one when asked; locked ones stay", () => {
   const locked = { ...DEFAULT_FLAGS, locked: true };
   const { adapter, open, store, calls, labelOf } = measuringDrawing(
     lengthAt("free", NO_SCALE, { data: follows }),
@@ -59,9 +59,11 @@ test("measurements without a scale take that of their page, and follow it; locke
 
   adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
   expect([labelOf("free"), adapter.rescaleMeasurements(1, customScale(1, "mm", 100, "mm"), false)]).toEqual([
-    "10,000.0 mm",
-    2,
+    "5,000.0 mm",
+    3,
   ]);
+  adapter.rescaleMeasurements(1, customScale(1, "mm", 100, "mm"), true);
+  expect(labelOf("free")).toBe("10,000.0 mm");
   open.mk?.history.undo();
   expect(labelOf("free")).toBe("5,000.0 mm");
 });

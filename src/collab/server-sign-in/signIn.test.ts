@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
-import { authHeaders, currentSignIn, keepSignIn, socketAddress } from "./signIns";
+import { authHeaders, currentSignIn, keepSignIn, onSignOut, socketAddress } from "./signIns";
 import {
   fetchAuthConfig,
   oidcStartAddress,
@@ -38,6 +38,17 @@ test("people are signed in at a server, whatever ends its address, until that ex
   expect(authHeaders(SERVER)).toEqual({});
   await signOut(SERVER);
   expect(server.log.filter((line) => line.includes("sign-out"))).toEqual([]);
+});
+
+test("nobody goes on in the name of who was there before, signed in or not", async () => {
+  const told = { signed: vi.fn(), unsigned: vi.fn() };
+  onSignOut(SERVER, told.unsigned, "ann@site.example");
+  await register(SERVER, "ann@site.example", "Ann", "correct horse");
+  onSignOut(SERVER, told.signed);
+  keepSignIn("http://other.example", null);
+  expect(told.unsigned).not.toHaveBeenCalled();
+  await register(SERVER, "bob@site.example", "Bob", "correct horse"); // as when Ann's sign-in has expired
+  expect([told.signed.mock.calls.length, told.unsigned.mock.calls.length]).toEqual([1, 1]);
 });
 
 test("a sign-out holds here even when the server doesn't hear of it", async () => {

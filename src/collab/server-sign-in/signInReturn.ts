@@ -1,5 +1,6 @@
 import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store";
+import { reachesServers } from "@app/state/reachesServers";
 import { chestHooks } from "@app/toolchest/chestHooks";
 import { setProfile } from "../hubSettings";
 import { serverBase } from "./serverRequests";
@@ -33,7 +34,7 @@ function takeLeftFor(): string | null {
 
 /** For start-up: finishes a sign-in that left the page, and lends the sign-in to what others keep on the server. */
 export function offerSessionServer(): void {
-  if (window.quorvelDesktop) return; // its window reaches no server
+  if (!reachesServers()) return;
   chestHooks.server = () => {
     const { sessionServer } = hubStore.get().settings;
     const isSignedIn = currentSignIn(sessionServer) !== null;

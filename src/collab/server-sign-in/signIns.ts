@@ -3,6 +3,7 @@ import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { normaliseEmail } from "../namesAndJoinCodes";
 import { serverBase } from "./serverRequests";
 
 /** How the person is known to one session server. */
@@ -51,13 +52,18 @@ export function keepSignIn(server: string, signIn: SignIn | null): void {
 /** Tells of each sign-in and sign-out. Returns the function that removes the listener. */
 export const onSignInChange = signInStore.subscribe;
 
-/** Tells when the person signs out of this server: whoever uses the browser next must not go on in their name. */
-export function onSignOut(server: string, listener: () => void): () => void {
-  let isSignedIn = currentSignIn(server) !== null;
+/**
+ * Tells when the person signs out of this server, or somebody else signs in: whoever uses the browser next must not go on
+ * in their name. `unsigned` is the address that they gave when they were not signed in.
+ */
+export function onSignOut(server: string, listener: () => void, unsigned?: string): () => void {
+  const personNow = () => normaliseEmail(currentSignIn(server)?.email ?? "");
+  let person = personNow();
   return onSignInChange(() => {
-    const wasSignedIn = isSignedIn;
-    isSignedIn = currentSignIn(server) !== null;
-    if (wasSignedIn && !isSignedIn) listener();
+    const now = personNow();
+    const before = person || (now && unsigned);
+    person = now;
+    if (before && now !== before) listener();
   });
 }
 

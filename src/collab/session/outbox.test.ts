@@ -13,34 +13,44 @@ test("changes of one session come back in their order, with what they became mea
   const first = new Outbox(storage);
   const next = { type: "delete", docId: "d", id: "a", baseRev: 0 } as const;
   await Promise.all([
-    first.add("s", change("a")),
-    first.add("s", change("b")),
-    first.add("other", change("c")),
-    first.add("s", { ...change("a"), next }),
+    first.add("s", "ann", change("a")),
+    first.add("s", "ann", change("b")),
+    first.add("other", "ann", change("c")),
+    first.add("s", "bob", change("d")),
+    first.add("s", "ann", { ...change("a"), next }),
   ]);
   storage.entries.set("torn", { rid: "torn" });
   const later = new Outbox(storage);
-  expect((await later.pending("s")).map((kept) => [kept.rid, kept.next])).toEqual([
+  expect((await later.pending("s", "ann")).map((kept) => [kept.rid, kept.next])).toEqual([
     ["a", next],
     ["b", null],
   ]);
+  expect((await later.pending("s", "bob")).map(({ rid }) => rid)).toEqual(["d"]); // never sent in Ann's name
+  expect(await later.left("ann")).toEqual(
+    new Map([
+      ["s", 2],
+      ["other", 1],
+    ]),
+  );
   await later.done("a"); // sent in the earlier visit, answered in this one
-  expect([[...storage.entries.keys()], later.count]).toEqual([["b", "c", "torn"], 2]);
+  expect([[...storage.entries.keys()], later.count]).toEqual([["b", "c", "d", "torn"], 3]);
   expect(later.bytes).toBe(first.bytes - JSON.stringify(change("a").op).length - JSON.stringify(next).length);
 });
 
 test("there is room for 2000 changes and 4 MiB", async () => {
   const many = new Outbox(memoryStorage());
-  const added = await Promise.all(Array.from({ length: 2001 }, (_, index) => many.add("s", change(String(index)))));
+  const added = await Promise.all(
+    Array.from({ length: 2001 }, (_, index) => many.add("s", "ann", change(String(index)))),
+  );
   expect([added.lastIndexOf(true), added.indexOf(false)]).toEqual([1999, 2000]);
-  expect(await many.add("s", change("7", "changed"))).toBe(true);
+  expect(await many.add("s", "ann", change("7", "changed"))).toBe(true);
 
   const big = new Outbox(memoryStorage());
   const half = "x".repeat(2 * 1024 * 1024 - 200);
-  const answers = [await big.add("s", change("a", half)), await big.add("s", change("b", half))];
-  expect([...answers, await big.add("s", change("c", "y".repeat(400)))]).toEqual([true, true, false]);
+  const answers = [await big.add("s", "ann", change("a", half)), await big.add("s", "ann", change("b", half))];
+  expect([...answers, await big.add("s", "ann", change("c", "y".repeat(400)))]).toEqual([true, true, false]);
   await big.done("a");
-  expect(await big.add("s", change("c", half))).toBe(true);
+  expect(await big.add("s", "ann", change("c", half))).toBe(true);
 });
 
 test("a failure stops neither the session nor what comes after", async () => {
@@ -50,7 +60,7 @@ test("a failure stops neither the session nor what comes after", async () => {
     all: () => Promise.reject(new Error("blocked")),
     put: (entry) => (entry.rid === "a" ? Promise.reject(new Error("full")) : storage.put(entry)),
   });
-  const [failed, kept] = [outbox.add("s", change("a")), outbox.add("s", change("b"))];
+  const [failed, kept] = [outbox.add("s", "ann", change("a")), outbox.add("s", "ann", change("b"))];
   await expect(failed).rejects.toThrow("full");
   expect([await kept, outbox.count]).toEqual([true, 1]);
 });

@@ -7,6 +7,8 @@ interface OutboxEntry extends KeptChange {
   /** The order of writing. */
   readonly seq: number;
   readonly sessionId: string;
+  /** The id of whoever made it. Others may use this browser, too: nothing is sent in their name. */
+  readonly person: string;
   /** The length of its JSON text. */
   readonly bytes: number;
 }
@@ -62,14 +64,14 @@ export class Outbox {
   }
 
   /** Keeps a change in place of what was kept of the same request. False when there is no room for it. */
-  add(sessionId: string, { rid, op, next }: KeptChange): Promise<boolean> {
+  add(sessionId: string, person: string, { rid, op, next }: KeptChange): Promise<boolean> {
     return this.#inOrder(async () => {
       const bytes = (JSON.stringify(op) ?? "null").length + (next ? JSON.stringify(next).length : 0);
       const before = this.#kept.get(rid);
       const count = this.count + (before ? 0 : 1);
       if (count > LIMITS.entries || this.bytes - (before?.bytes ?? 0) + bytes > LIMITS.bytes) return false;
       const seq = before?.seq ?? this.#seq++;
-      await this.storage.put({ seq, sessionId, rid, op, next, bytes });
+      await this.storage.put({ seq, sessionId, person, rid, op, next, bytes });
       this.#kept.set(rid, { seq, bytes });
       return true;
     });
@@ -83,28 +85,28 @@ export class Outbox {
     });
   }
 
-  /** What is left of a session, the oldest first. */
-  pending(sessionId: string): Promise<readonly KeptChange[]> {
+  /** What is left of a person's changes in a session, the oldest first. */
+  pending(sessionId: string, person: string): Promise<readonly KeptChange[]> {
     return this.#inOrder(async () => {
-      const entries = await this.#left();
+      const entries = await this.#left(person);
       return entries.filter((entry) => entry.sessionId === sessionId).sort((a, b) => a.seq - b.seq);
     });
   }
 
-  /** How many changes are left of each session. */
-  left(): Promise<ReadonlyMap<string, number>> {
+  /** How many of a person's changes are left of each session. */
+  left(person: string): Promise<ReadonlyMap<string, number>> {
     return this.#inOrder(async () => {
       const counts = new Map<string, number>();
-      for (const { sessionId } of await this.#left()) {
+      for (const { sessionId } of await this.#left(person)) {
         counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1);
       }
       return counts;
     });
   }
 
-  async #left(): Promise<OutboxEntry[]> {
+  async #left(person: string): Promise<OutboxEntry[]> {
     const lasting = await lastingVisits();
-    const isLeft = ({ rid }: OutboxEntry) => !lasting.has(rid.split("-")[0]!);
+    const isLeft = (entry: OutboxEntry) => entry.person === person && !lasting.has(entry.rid.split("-")[0]!);
     return (await this.storage.all()).filter(isEntry).filter(isLeft);
   }
 
@@ -126,12 +128,13 @@ export class Outbox {
 
 function isEntry(value: unknown): value is OutboxEntry {
   if (!isPlainObject(value)) return false;
-  const { rid, seq, op, next, sessionId } = value;
+  const { rid, seq, op, next, sessionId, person } = value;
   const isOp = (candidate: unknown) =>
     isPlainObject(candidate) && typeof candidate.docId === "string" && typeof candidate.id === "string";
   return (
     typeof rid === "string" &&
     typeof sessionId === "string" &&
+    typeof person === "string" &&
     Number.isFinite(seq) &&
     isOp(op) &&
     (next == null || isOp(next))

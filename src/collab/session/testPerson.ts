@@ -40,7 +40,7 @@ export class TestPerson {
     this.#outbox = new Outbox(kept);
     this.state = new LiveSessionState({
       send: (message) => void this.connection.send(message),
-      keep: (change) => void this.#outbox.add(sessionId, change),
+      keep: (change) => void this.#outbox.add(sessionId, email, change),
       settled: (rid) => void this.#outbox.done(rid),
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
@@ -52,7 +52,8 @@ export class TestPerson {
       heard: (message) => {
         this.send();
         this.state.receive(message);
-        if (message.t === "welcome") void this.#outbox.pending(sessionId).then((left) => this.state.resume(left));
+        if (message.t === "welcome")
+          void this.#outbox.pending(sessionId, email).then((left) => this.state.resume(left));
       },
       lost: () => {},
     });

@@ -19,7 +19,7 @@ type HandedOver = "drawing" | "markups" | null;
 
 /** Opens each drawing that was changed with the session's markups and these changes in it, as the person's own file. */
 export async function openWithChanges(api: SessionServerApi, session: string): Promise<readonly HandedOver[]> {
-  const changes = await outbox().pending(session);
+  const changes = await outbox().pending(session, api.personId);
   const contents = await api.markups(session).catch((error: unknown) => {
     if (error instanceof ServerRefusalError) return null; // it doesn't have the session any more
     throw error;
@@ -38,8 +38,8 @@ async function openOne(
 ): Promise<HandedOver> {
   const document = contents?.documents.find(({ id }) => id === docId);
   const markups = contents?.markups.filter((markup) => markup.docId === docId) ?? [];
-  const changed = withChanges(markups, changes, api.person.email);
-  const records = recordsOf(changed, (id) => (id === api.person.email ? api.person.name : id));
+  const changed = withChanges(markups, changes, api.personId);
+  const records = recordsOf(changed, (id) => (id === api.personId ? api.person.name : id));
   if (contents && document) {
     const file = await api.document(contents.info.id, docId);
     const own = await drawingWithMarkups(file, changed, records).catch((error: unknown) => {
@@ -75,6 +75,6 @@ export function withChanges(
   return [...changed.values()];
 }
 
-export async function discardChanges(session: string): Promise<void> {
-  for (const { rid } of await outbox().pending(session)) await outbox().done(rid);
+export async function discardChanges({ personId }: SessionServerApi, session: string): Promise<void> {
+  for (const { rid } of await outbox().pending(session, personId)) await outbox().done(rid);
 }

@@ -97,9 +97,11 @@ async function saveCopy(
     const name = `${drawingBaseName(drawing.name)} (${kind}).pdf`;
     const { bytes, left } = await copyOfOpenPdf();
     if (frontDrawing() !== drawing) return "Another drawing was opened, so no copy was saved.";
+    const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
     return await keep(
       drawing,
-      await encrypt(bytes),
+      // The standards for archives and presses forbid encryption.
+      await encrypt(kind === "unprotected" ? bytes : await withoutClaims(bytes)),
       name,
       left > 0 ? `${SAVED[kind]} ${hiddenLeftOutText(left)}` : null,
     );

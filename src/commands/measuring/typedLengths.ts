@@ -1,5 +1,11 @@
-import { calibratedScale, type DrawingScale, type DrawingUnit, parseLengthText } from "@quorvel/measure/scales";
-import { unitSystem } from "@quorvel/measure/units";
+import {
+  calibratedScale,
+  type DrawingScale,
+  type DrawingUnit,
+  metresPerPoint,
+  parseLengthText,
+} from "@quorvel/measure/scales";
+import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
 
 export const calibrationUnits: readonly DrawingUnit[] = ["mm", "cm", "m", "in", "ft", "yd"];
 
@@ -44,6 +50,27 @@ export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLe
   const unit = unitInText(typed) ?? defaultUnit;
   const metres = parseLengthText(typed, defaultUnit);
   return { metres, unit, scale: metres === null ? null : calibratedScale(pageLength, metres, unitSystem(unit)) };
+}
+
+/** What people are told of a length that can't be read. */
+export function unreadLengthText(typed: string): string {
+  const pointed = typed.trim().replace(/^(\d+),(\d+)/, "$1.$2");
+  if (pointed !== typed.trim()) return `Decimals take a point: ${pointed}`;
+  const ungrouped = typed.trim().replace(/^([1-9]\d{0,2})\.(\d{3})$/, "$1$2");
+  if (ungrouped !== typed.trim()) return `Type ${ungrouped} without a point, or with other decimals.`;
+  const [, one, ratio] = /^(\d+)\s*\/\s*(\d+)$/.exec(typed.trim()) ?? [];
+  if (ratio) return `Type a scale as ${one}:${ratio}`;
+  return `Type a length above 0, such as 5 m or 12' 6".`;
+}
+
+/** The ratios of drawings that people measure on: others mostly come from millimetres taken for metres. */
+const USUAL_RATIOS = { least: 1, most: 10_000 };
+
+/** Asks about a scale that hardly any drawing has; null for all others. */
+export function unusualScaleText(scale: DrawingScale): string | null {
+  const ratio = metresPerPoint(scale) / metresPerUnit.pt;
+  if (ratio >= USUAL_RATIOS.least && ratio <= USUAL_RATIOS.most) return null;
+  return "Few drawings have such a scale. Is the unit right?";
 }
 
 export function lengthPlaceholder(unit: DrawingUnit, takesFractions: boolean): string {

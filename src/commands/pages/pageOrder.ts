@@ -25,6 +25,15 @@ export function deletePages(pages: readonly PageNumber[]): Promise<boolean> {
   });
 }
 
+/** Whether these pages open the drawing already: there is nothing to move to the start then. */
+export function arePagesFirst(pages: readonly PageNumber[]): boolean {
+  return Math.max(...pages) === pages.length;
+}
+
+export function arePagesLast(pages: readonly PageNumber[], count: number): boolean {
+  return Math.min(...pages) === count - pages.length + 1;
+}
+
 /** Moves pages, in their order, before page `to`; one more than there are pages stands for the end. */
 export function movePages(pages: readonly PageNumber[], to: PageNumber): Promise<boolean> {
   return op("Move pages", async () => {

@@ -39,6 +39,7 @@ function fakeDesktop() {
     onNotSaved: (handler: never) => Object.assign(handlers, { notSaved: handler }),
     onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
     onDiscardAll: () => {},
+    onKeepAll: () => {},
     ready: vi.fn(),
   };
   return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };

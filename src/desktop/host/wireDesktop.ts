@@ -1,5 +1,5 @@
 import { bringBackNewDrawings } from "@app/drawings/lostDrawings";
-import { dropAllDrafts } from "@app/drawings/save-state";
+import { dropAllDrafts, keepAllDrafts } from "@app/drawings/save-state";
 import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
 import { showToast } from "@app/state/app-store";
 import { desktopHooks } from "@app/state/engine-access";
@@ -30,6 +30,7 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktop.onNotSaved((name) => showToast(`${name} was not saved.`));
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   desktop.onDiscardAll(dropAllDrafts);
+  desktop.onKeepAll(keepAllDrafts);
   for (const start of SHELL_SERVICES) start(desktop);
   desktop.ready();
   await canOpen;

@@ -1,8 +1,12 @@
 import { browserStorage } from "@app/state/browserStorage";
+import { messageOf } from "@quorvel/core/messageOf";
 import { IndexedDbStore } from "./indexedDbStore";
 import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
 import type { DraftRecord, DurableStore, JournalRecord } from "./records";
+
+/** How browsers tell that the disk takes no more. They say nothing of it when the local storage can't be written. */
+const DISK_FAILURE = /\b(IOError|disk)\b/i;
 
 export interface StoredDrafts {
   readonly draft: DraftRecord | null;
@@ -31,7 +35,10 @@ export class DraftStorage {
     const durable = await this.durable;
     const isKept = await durable.putDraft(key, record).then(
       () => !(durable instanceof MemoryDurableStore && this.local),
-      () => false,
+      (error) => {
+        if (DISK_FAILURE.test(messageOf(error))) throw new Error("the disk is full, or can't be written to");
+        return false;
+      },
     );
     if (isKept) {
       listDraft(this.local, key);

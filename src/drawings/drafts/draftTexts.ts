@@ -111,7 +111,7 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
     gone,
     whole: draft && { beside: other, withoutPages: new Set(draft.withoutPages) },
     file: draft?.file ?? null,
-    isUnredacted: draft?.unredacted === true,
+    isUnredacted: draft?.unredacted !== undefined,
     typed: draft?.typed ?? null,
   };
 }

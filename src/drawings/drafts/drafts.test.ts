@@ -2,6 +2,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { expect, test, vi } from "vitest";
+import { DraftStorage } from "./draftStorage";
 import { readKeptWork } from "./draftTexts";
 import { keepDrawingCopy } from "./keptFiles";
 import { draftKey, endsOfFile, keptFileId } from "./keys";
@@ -140,4 +141,14 @@ test("scales and matchlines go with their pages", () => {
   ).toEqual([scales(2), list("quorvel-matchlines", [{ from: 2, to: 3 }])]);
   const merged = mergedBeside([scales(1, 2)], [scales(3)], (page) => page === 1);
   expect(merged.find(({ name }) => name === "quorvel-page-scales")).toEqual(scales(3, 2));
+});
+
+test("a full disk is told, although the local storage would take the draft", async () => {
+  const durable = new MemoryDurableStore();
+  const storage = new DraftStorage(durable, storageOf() as unknown as Storage);
+  const put = vi.spyOn(durable, "putDraft").mockRejectedValue(new Error("Failed to write blobs (IOError)"));
+  await expect(storage.keep("a", draft("a"))).rejects.toThrow("the disk is full, or can't be written to");
+  put.mockRejectedValue(new Error("The database is broken."));
+  await storage.keep("a", draft("a"));
+  expect((await storage.read("a")).draft?.name).toBe("a");
 });

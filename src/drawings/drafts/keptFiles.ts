@@ -1,6 +1,8 @@
 import { browserStorage } from "@app/state/browserStorage";
-import type { Drawing } from "@app/state/drawing";
+import type { CopyGuard, Drawing } from "@app/state/drawing";
+import { askForPassword, needsPasswordText } from "@app/state/engine-access";
 import { pageActions } from "@app/state/engine-access/pageActions";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
@@ -83,6 +85,7 @@ export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id:
   const manager = globalThis.navigator?.storage;
   const estimate = await manager?.estimate?.().catch(() => null);
   await manager?.persist?.().catch(() => false); // a browser that refuses keeps it all the same, as long as it has room
+  await afterPaint(); // the first change of a drawing asks for it
   const id = keptFileId(bytes);
   const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate });
   return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
@@ -128,9 +131,10 @@ function isOfPages({ id }: KeptFileMeta): boolean {
 export async function openKeptFile(id: string): Promise<void> {
   const file = await (await draftStorage().durable).getFile(id);
   if (!file) throw new Error("The kept drawing is no longer in this browser.");
-  const { name, isNew } = file.meta;
+  const { name, isNew, guardedBy } = file.meta;
   if (isNew) {
-    await pageActions().openBytes(file.bytes, name, { newCopy: id });
+    const { bytes, guard } = guardedBy ? await unlockedCopy(file.bytes, guardedBy) : { bytes: file.bytes, guard: null };
+    await pageActions().openBytes(bytes, name, { newCopy: { id, guard } });
     return;
   }
   const key = draftKey(name, [file.bytes]);
@@ -141,6 +145,19 @@ export async function openKeptFile(id: string): Promise<void> {
   } finally {
     if (!drawing) openedFromCopy.delete(key);
   }
+}
+
+/** Asks for the password of the file whose pages the copy holds. The copy stays when the person doesn't tell it. */
+async function unlockedCopy(copy: Uint8Array, name: string): Promise<{ bytes: Uint8Array; guard: CopyGuard }> {
+  const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
+  let opened = decryptWithPassword(copy);
+  for (let incorrect = false; opened.status === "password"; incorrect = true) {
+    const password = await askForPassword(name, incorrect);
+    if (password === null) throw new Error(needsPasswordText);
+    opened = decryptWithPassword(copy, password);
+  }
+  if (opened.status !== "unlocked") throw new Error("The kept drawing could not be unlocked.");
+  return { bytes: opened.bytes, guard: { name, lock: opened.lock } };
 }
 
 /** Asked once, when the drawing with these drafts has been opened. */

@@ -16,8 +16,8 @@ export interface DraftRecord {
   readonly gone?: readonly string[];
   /** Pages of the file that the drawing had no longer: the draft tells nothing of them. */
   readonly withoutPages?: readonly number[];
-  /** The file still holds what was redacted. */
-  readonly unredacted?: true;
+  /** The ids of markups that a redaction took, its marks included: the file still holds what was redacted. */
+  readonly unredacted?: readonly string[];
   /** The drawing's pages were others than those of the file. */
   readonly changedPages?: ChangedPages;
   /** What stood in the text field over a page. */
@@ -36,6 +36,8 @@ export interface ChangedPages {
   readonly count: number;
   /** The next save must not build on the file on the disk. */
   readonly isAfresh?: true;
+  /** The copy is only what stands behind the file, which has this size. */
+  readonly behind?: number;
 }
 
 /** One change of a markup since the draft was written. */
@@ -56,6 +58,8 @@ export interface KeptFileMeta {
   readonly at: number;
   /** The drawing was made here and never saved. Its drafts lie under the copy's id. */
   readonly isNew?: true;
+  /** The name of a protected file whose pages it holds. The copy has that file's password, the drawing has none. */
+  readonly guardedBy?: string;
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { Drawing } from "@app/state/drawing";
+import type { CopyGuard, Drawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { noteNewDrawing, openNewAgain } from "../save-state";
 import { openWhole } from "./openFiles";
@@ -15,9 +15,13 @@ export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest 
   });
 }
 
-/** The same for a file that was made here and that nobody has yet. One that holds protected drawings must not be kept. */
-export async function openNewFile(bytes: Uint8Array, name: string, mayBeKept = true): Promise<Drawing | null> {
+/** The same for a file that was made here and that nobody has yet. `guard` is for one that holds pages of a protected file. */
+export async function openNewFile(
+  bytes: Uint8Array,
+  name: string,
+  guard: CopyGuard | null = null,
+): Promise<Drawing | null> {
   const drawing = await openBytes(bytes, name, { hasDrafts: false });
-  if (drawing) noteNewDrawing(drawing, mayBeKept);
+  if (drawing) noteNewDrawing(drawing, guard);
   return drawing;
 }

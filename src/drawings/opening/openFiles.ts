@@ -63,13 +63,23 @@ export async function openFrom(
 ): Promise<Drawing> {
   const adapter = currentAdapter();
   const known = { token, seen, signal };
-  const preview =
-    file.size >= PREVIEW_MIN_BYTES
-      ? await showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }))
-      : null;
+  const show = () => showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }));
+  let preview = file.size >= PREVIEW_MIN_BYTES ? await show() : null;
   if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
     const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
     const draftKey = ends && (await draftKeyForOpening(name, ends));
+    let isShown = true;
+    const openChanged = async (content: BlobLike | Uint8Array, key: string) => {
+      isShown = false;
+      if (content instanceof Uint8Array) return adapter.open(content, name, turn, { ...known, draftKey: key });
+      await adapter.openFilePreview(content, name, turn, { signal });
+      const drawing = await adapter.openLazyFile(content, name, turn, { ...known, draftKey: key });
+      if (!drawing) throw new Error("it can't be read part by part");
+      return drawing;
+    };
+    const changed = draftKey && (await openWithChangedPages(file, draftKey, Boolean(token), openChanged));
+    if (changed) return changed;
+    if (!isShown) preview = await show();
     const drawing = await adapter.openLazyFile(file, name, turn, { ...known, draftKey });
     if (drawing) return drawing;
   }

@@ -1,6 +1,8 @@
 import { appStore, type DocState, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
 import { currentAdapter, documentHooks, type OpenOptions } from "@app/state/engine-access";
+import type { NewCopy } from "@app/state/engine-access/pageActions";
+import { newDrawing } from "@app/state/newDrawing";
 import { messageOf } from "@quorvel/core/messageOf";
 import { showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
@@ -14,7 +16,7 @@ export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> 
   /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
   readonly hasDrafts?: boolean;
   /** The bytes are this copy of a drawing that was never saved. */
-  readonly newCopy?: string;
+  readonly newCopy?: NewCopy;
 }
 
 /** The error that the page shows in place of a drawing that could not be opened. */
@@ -48,6 +50,7 @@ export async function openInTurn(
       const adapter = currentAdapter();
       await adapter.leaveDrawing(turn);
       onceOpen = null;
+      newDrawing.set({ isOpening: true });
       appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
       try {
         const drawing = await open(turn, signal);
@@ -63,6 +66,7 @@ export async function openInTurn(
       if (!signal.aborted) showFailure(name, messageOf(error));
       return null;
     } finally {
+      newDrawing.set({ isOpening: false });
       endPendingOpen(pending);
     }
   }, within);

@@ -1,13 +1,12 @@
 import { appStore, safeDecodeUri } from "@app/state/app-store";
 import type { Drawing, Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
+import { PREVIEW_MIN_BYTES, takeFetchedFile } from "@app/state/fetchedFile";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { draftKeyForOpening } from "../save-state";
 import { openFrom, openWhole, restOf, showPreview, unlessGivenUp } from "./openFiles";
 import { openInTurn, refuseToOpen } from "./openInTurn";
 
-/** From this size on the pages are shown before the drawing has been downloaded. */
-const PREVIEW_MIN_BYTES = 4 * 1024 * 1024;
 const TAIL_BYTES = 65536;
 const UNREACHABLE =
   "The drawing could not be downloaded. The server may block other sites from reading it (CORS), or the address is wrong.";
@@ -22,6 +21,9 @@ export async function openPdfUrl(address: string): Promise<Drawing | null> {
   const url = new URL(address, base);
   const name = fileNameOfUrl(url);
   return openInTurn(name, {}, async (turn, signal) => {
+    const fetched = await takeFetchedFile(url.href);
+    signal.throwIfAborted();
+    if (fetched) return openWhole(fetched, name, turn, { signal });
     const adapter = currentAdapter();
     const size = await probeRangeSize(url.href, signal);
     const open = () => adapter.openPreview(url.href, name, turn, { signal });

@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store";
-import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
+import { type CopyGuard, type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
 import {
   currentAdapter,
   libraryHooks,
@@ -12,6 +12,7 @@ import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import {
   DraftTexts,
   draftStorage,
@@ -199,7 +200,7 @@ export class DraftKeeper {
   #keepSoon(): void {
     const wait = this.#wholeAt + BETWEEN_DRAFTS_MS - Date.now();
     if (wait <= 0 || this.drawing.pageIds !== this.#wholePages) void this.#autosave();
-    else this.#schedule(wait);
+    else this.#schedule(Math.min(wait, BETWEEN_DRAFTS_MS)); // the clock may have been set back
   }
 
   #schedule(milliseconds: number): void {
@@ -225,6 +226,13 @@ export class DraftKeeper {
   /** The page may be closing. */
   hide(): void {
     if (this.#told.state.kind === "pending") void this.#autosave();
+  }
+
+  /** The page is about to end: done once everything is kept, as far as that can be. */
+  async finish(): Promise<void> {
+    await this.#pages.hurry();
+    if (isInSession(this.drawing)) return;
+    if (this.#told.state.kind !== "saved") await this.keepWhole();
   }
 
   async #autosave(): Promise<void> {
@@ -299,13 +307,14 @@ export class DraftKeeper {
       const way = pageWay(pageIds, place.pageIds);
       const { redacted } = place;
       const changedPages = this.#pages.copyFor(place);
+      await afterPaint();
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
       const typedPage = typed ? way(typed.page) : -1;
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
-        ...(redacted && { unredacted: true }),
+        ...(redacted && { unredacted: [...redacted.ids] }),
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(changedPages && { changedPages }),
         ...(typed && typedPage >= 0 && { typed: { ...typed, page: typedPage } }),
@@ -426,13 +435,18 @@ export class DraftKeeper {
   }
 
   /** It was opened with its pages as they were changed, from the copy whose drafts lie there. */
-  tookUpPages(place: DraftPlace): void {
-    this.#pages.tookUp(place);
+  tookUpPages(place: DraftPlace, fileSize?: number): void {
+    this.#pages.tookUp(place, fileSize);
+  }
+
+  /** After a redaction: no copy may hold what was there before. Fails when one can't be deleted. */
+  forgetPages(): Promise<void> {
+    return this.#pages.forget();
   }
 
   /** The drawing was made here, and no file on the disk has it: it is kept whole until it is saved. */
-  isNew(): void {
-    this.#pages.isNew();
+  isNew(guard: CopyGuard | null): void {
+    this.#pages.isNew(guard);
   }
 
   // ---- Saves

@@ -2,7 +2,7 @@ import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type DraftStorage, draftKey, draftStorage, type FileParts, pageWay } from "../drafts";
+import { type DraftStorage, draftKey, draftStorage, type FileParts, keptFileId, pageWay } from "../drafts";
 
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
@@ -26,6 +26,7 @@ export async function draftKeyForOpening(
  * were made for: whoever opens the file again finds the old content, and has to see that it isn't redacted.
  */
 export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[], ids: ReadonlySet<string>): void {
+  const file = drawing.disk && keptFileId(drawing.disk.bytes);
   for (const place of drawing.drafts) {
     const way = pageWay(drawing.pageIds, place.pageIds);
     const placed = marks.flatMap((mark) => {
@@ -37,6 +38,7 @@ export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[
     place.redacted = {
       marks: [...(redacted?.marks ?? []), ...placed],
       ids: new Set([...(redacted?.ids ?? []), ...ids]),
+      file: redacted?.file ?? file,
     };
   }
 }

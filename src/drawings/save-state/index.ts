@@ -1,5 +1,5 @@
 // The React hook stands in ./useSaveState, which brings in the component framework.
-export { noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
+export { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 export { draftKeyForOpening, keepRedactionMarks } from "./draftPlaces";
 export { type AnnounceFile, onSaved, runSave, type SavedFile, type SaveWriter } from "./runSave";
 export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";
@@ -16,6 +16,7 @@ export {
   dropDrafts,
   installSaveWatch,
   isDraftOffered,
+  keepAllDrafts,
   refreshSaveTarget,
   restoreDraft,
 } from "./saveWatch";

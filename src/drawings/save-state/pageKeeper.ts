@@ -1,6 +1,8 @@
-import { type DraftPlace, type Drawing, inTurn } from "@app/state/drawing";
+import { type CopyGuard, type DraftPlace, type Drawing, inTurn } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
+import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { type ChangedPages, draftStorage, keptFileId, PAGES_COPY } from "../drafts";
 
 /** Many pages are often changed one after the other, and each copy holds the whole drawing. */
@@ -10,13 +12,17 @@ const REST = 10;
 /** Who never pauses gets a copy after so many rests. */
 const MOST_RESTS = 5;
 
-/** Bigger drawings are read by ranges from the disk. */
-const MAX_BYTES = 128 * 1024 ** 2;
+const MIB = 1024 ** 2;
+/** Encrypting takes several times the memory of a drawing. */
+const MAX_BYTES = { plain: 1024 * MIB, locked: 256 * MIB } as const;
 const NOT_KEPT = "its changed pages are kept nowhere else";
+
+/** The bytes of a drawing, or the file that it is read from by ranges. Page edits put another in its place. */
+type Content = Uint8Array | BlobLike;
 
 /** A copy of the drawing as it was at one moment, with drafts of its own. */
 interface PagesCopy {
-  readonly bytes: Uint8Array;
+  readonly content: Content;
   /** The copy's id is the key of its drafts. */
   readonly place: DraftPlace;
   /** The name of the drawing's file on the disk. */
@@ -25,23 +31,27 @@ interface PagesCopy {
 
 /**
  * Keeps a drawing whose pages have changed, or that was made here and never saved: its file has them only when it is saved,
- * and drafts hold no more than markups. Nothing of a protected drawing is kept, nor what follows a redaction.
+ * and drafts hold no more than markups. Of a protected drawing the copy is encrypted as its file is; of one that is read
+ * by ranges it has what page edits have put behind the file.
  */
 export class PageKeeper {
   #copy: PagesCopy | null = null;
   /** Those before it, while drafts may still name them. */
   #former: readonly PagesCopy[] = [];
   /** What of the drawing lies on the disk. */
-  #saved: Drawing["bytes"] | Drawing["file"];
+  #saved: Content | null;
+  /** The size of the file that a drawing is read from by ranges, as it lies on the disk. */
+  #fileSize: number;
   /** No file on the disk has the drawing. */
   #isNew = false;
+  #guard: CopyGuard | null = null;
   #failure: string | null = null;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** What the timer waits for, and when it ends at the latest. */
-  #awaited: Drawing["bytes"] = null;
+  #awaited: Content | null = null;
   #latest = 0;
-  #isCopying = false;
+  #copying: Promise<void> | null = null;
   #copyingMs = 0;
 
   constructor(
@@ -56,9 +66,10 @@ export class PageKeeper {
     },
   ) {
     this.#saved = this.#content;
+    this.#fileSize = drawing.file?.size ?? 0;
   }
 
-  get #content() {
+  get #content(): Content | null {
     return this.drawing.bytes ?? this.drawing.file;
   }
 
@@ -74,44 +85,54 @@ export class PageKeeper {
 
   /** Changed pages will be kept in a moment. */
   get isWaiting(): boolean {
-    return this.#areChanged && (this.#timer !== undefined || this.#isCopying);
+    return this.#areChanged && (this.#timer !== undefined || this.#copying !== null);
   }
 
   get #canKeep(): boolean {
-    const { bytes, lock, drafts } = this.drawing;
-    return bytes !== null && bytes.length < MAX_BYTES && !lock && drafts.every(({ redacted }) => !redacted);
+    const { bytes, file, token } = this.drawing;
+    const lock = this.#copyLock;
+    if (lock) return bytes !== null && bytes.length <= MAX_BYTES.locked && lock.mayLockCopies;
+    if (bytes) return bytes.length <= MAX_BYTES.plain;
+    // Without a shell nobody can be sure that the same file is opened again.
+    return token !== null && file !== null && file.size - this.#fileSize <= MAX_BYTES.plain;
   }
 
   /** To be called after each change of the drawing. */
   noted(): void {
-    const { bytes } = this.drawing;
+    const content = this.#content;
     const isRunning = this.#timer !== undefined;
-    if (this.#isCopying || (isRunning && bytes === this.#awaited) || !this.#isDue()) return;
+    if (this.#copying || (isRunning && content === this.#awaited) || !this.#isDue()) return;
     const rest = Math.max(QUIET_MS, REST * this.#copyingMs);
     const now = Date.now();
     if (!isRunning) this.#latest = now + MOST_RESTS * rest;
-    this.#awaited = bytes;
+    this.#awaited = content;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.#keep(), Math.min(rest, Math.max(0, this.#latest - now)));
   }
 
+  /** Keeps at once what would be kept in a moment. */
+  async hurry(): Promise<void> {
+    await this.#copying;
+    if (this.#timer === undefined) return;
+    clearTimeout(this.#timer);
+    await this.#keep();
+  }
+
   #isDue(): boolean {
-    const { bytes, drafts } = this.drawing;
-    if (bytes === this.#copy?.bytes) return false;
+    const { drafts } = this.drawing;
+    if (this.#content === this.#copy?.content) return false;
     if (!this.#areChanged) return this.#copy !== null;
     return this.#canKeep && (this.#isNew || drafts.length > 0) && this.drafts.areWanted();
   }
 
   async #keep(): Promise<void> {
     this.#timer = undefined;
-    this.#isCopying = true;
     this.#failure = null;
-    try {
-      await this.#renewCopy();
-    } catch (error) {
+    this.#copying = this.#renewCopy().catch((error) => {
       this.#failure = `${NOT_KEPT} (${messageOf(error)})`;
-    }
-    this.#isCopying = false;
+    });
+    await this.#copying;
+    this.#copying = null;
     if (!this.#failure) this.noted(); // the pages may have changed meanwhile
     this.drafts.tried();
   }
@@ -119,17 +140,17 @@ export class PageKeeper {
   async #renewCopy(): Promise<void> {
     const { drawing } = this;
     // While pages change, the drawing's bytes can be older than its order.
-    const { bytes, pageIds } = await inTurn(async () => ({ bytes: drawing.bytes, pageIds: drawing.pageIds }));
+    const { content, pageIds } = await inTurn(async () => ({ content: this.#content, pageIds: drawing.pageIds }));
     if (!this.#isDue()) return;
     let copy: PagesCopy | null = null;
-    if (this.#areChanged && bytes) {
+    if (this.#areChanged && content) {
       const key = PAGES_COPY + newId();
-      await this.#write(key, bytes);
-      if (drawing.bytes !== bytes || !this.#isDue()) {
+      await this.#write(key, content);
+      if (this.#content !== content || !this.#isDue()) {
         await (await draftStorage().durable).deleteFile(key);
         return;
       }
-      copy = { bytes, place: { key, pageIds }, of: drawing.disk && keptFileId(drawing.disk.bytes) };
+      copy = { content, place: { key, pageIds }, of: this.#fileId };
       drawing.drafts = [...drawing.drafts, copy.place];
     }
     if (this.#copy) this.#former = [...this.#former, this.#copy];
@@ -141,10 +162,26 @@ export class PageKeeper {
     );
   }
 
-  async #write(id: string, bytes: Uint8Array): Promise<void> {
+  get #copyLock() {
+    return this.drawing.lock ?? this.#guard?.lock ?? null;
+  }
+
+  /** After a redaction the drawing no longer holds its file. */
+  get #fileId(): string | null {
+    const { disk, drafts } = this.drawing;
+    return disk ? keptFileId(disk.bytes) : (drafts.find(({ redacted }) => redacted)?.redacted?.file ?? null);
+  }
+
+  async #write(id: string, content: Content): Promise<void> {
     const start = Date.now();
-    const meta = { id, name: this.drawing.name, size: bytes.length, at: start };
+    const { name } = this.drawing;
+    const lock = this.#copyLock;
     try {
+      const isHeld = content instanceof Uint8Array;
+      const plain = isHeld ? content : await readByteRange(content, this.#fileSize, content.size);
+      const bytes = lock ? await currentAdapter().lockBytes(plain, lock) : plain;
+      const guardedBy = this.drawing.lock ? undefined : this.#guard?.name;
+      const meta = { id, name, size: bytes.length, at: start, ...(guardedBy && { guardedBy }) };
       await (await draftStorage().durable).putFile(this.#isNew ? { ...meta, isNew: true } : meta, bytes);
     } finally {
       this.#copyingMs = Date.now() - start;
@@ -169,7 +206,11 @@ export class PageKeeper {
     const { pageIds } = file;
     const { place, of } = copy;
     const pages = place.pageIds.map((page) => pageIds.indexOf(page));
-    return { file: place.key, pages, of, count: pageIds.length, ...(!this.drawing.disk && { isAfresh: true }) };
+    return {
+      ...{ file: place.key, pages, of, count: pageIds.length },
+      ...(!this.drawing.disk && { isAfresh: true }),
+      ...(!(copy.content instanceof Uint8Array) && { behind: this.#fileSize }),
+    };
   }
 
   /** Whether these are the copy's own drafts, and a file on the disk has the drawing, too. */
@@ -178,15 +219,26 @@ export class PageKeeper {
   }
 
   /** The drawing was opened from the copy whose drafts lie there. Its file on the disk doesn't have that. */
-  tookUp(place: DraftPlace): void {
-    const { bytes, disk } = this.drawing;
-    if (bytes) this.#copy = { bytes, place, of: disk && keptFileId(disk.bytes) };
+  tookUp(place: DraftPlace, fileSize = 0): void {
+    const content = this.#content;
+    if (content) this.#copy = { content, place, of: this.#fileId };
     this.#saved = null;
+    this.#fileSize = fileSize;
+  }
+
+  /** Deletes what was kept so far, since it holds what the drawing must not have any more. */
+  async forget(): Promise<void> {
+    const { durable } = draftStorage();
+    for (const copy of [...this.#former, this.#copy]) if (copy) await (await durable).deleteFile(copy.place.key);
+    if (this.#copy) this.#former = [...this.#former, this.#copy];
+    this.#copy = null;
+    await this.#dropFormer();
   }
 
   /** No file on the disk has the drawing. */
-  isNew(): void {
+  isNew(guard: CopyGuard | null): void {
     this.#isNew = true;
+    this.#guard = guard;
     this.#saved = null;
   }
 
@@ -195,7 +247,9 @@ export class PageKeeper {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#saved = this.#content;
+    this.#fileSize = this.drawing.file?.size ?? 0;
     this.#isNew = false;
+    this.#guard = null; // the person has chosen how its file is kept
     this.#failure = null;
     if (this.#copy) this.#former = [...this.#former, this.#copy];
     this.#copy = null;

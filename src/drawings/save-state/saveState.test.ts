@@ -8,6 +8,7 @@ import {
   noteChange,
   noteSaved,
   setFrontDrawing,
+  tabOf,
 } from "@app/state/drawing";
 import {
   draftHooks,
@@ -17,14 +18,21 @@ import {
   type TypedPageText,
 } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
+import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
+import { viewerStore } from "@app/state/viewer-store";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { quadFromRect } from "@quorvel/core/geometry";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { type BlobLike, readByteRange, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { decryptWithPassword, encryptCopy } from "@quorvel/pdf/security/document-security";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { draftStorage, listKeptFiles } from "../drafts";
-import { noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
+import { draftStorage, listKeptFiles, openKeptFile } from "../drafts";
+import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
@@ -34,6 +42,7 @@ import {
   dropDrafts,
   installSaveWatch,
   isDraftOffered,
+  keepAllDrafts,
   refreshSaveTarget,
   restoreDraft,
 } from "./saveWatch";
@@ -178,7 +187,7 @@ test("pages that change quickly are copied once, and a full disk is told", async
 test("a drawing that was made here is kept until it is saved", async () => {
   drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
   await show(drawing);
-  noteNewDrawing(drawing, true);
+  noteNewDrawing(drawing, null);
   draw("a");
   await rest();
   await rest();
@@ -187,7 +196,7 @@ test("a drawing that was made here is kept until it is saved", async () => {
 
   const { pageIds, bytes } = drawing;
   await show(null);
-  drawing = await openNewAgain(id, async (key) =>
+  drawing = await openNewAgain({ id, guard: null }, async (key) =>
     makeDrawing({ name, bytes: bytes!.slice(), pageIds, drafts: [{ key, pageIds }] }),
   );
   await show(drawing);
@@ -201,13 +210,82 @@ test("a drawing that was made here is kept until it is saved", async () => {
   expect(await listKeptFiles()).toEqual([]);
 });
 
-test("a protected drawing whose pages have changed says that only a save keeps them", async () => {
+test("a new drawing that holds pages of a protected file is kept under that file's password", async () => {
+  const opened = decryptWithPassword(protectWithPasswords(plainFile(SITE_PLAN), { openPassword: "a" }), "a");
+  if (opened.status !== "unlocked") throw new Error(opened.status);
+  setCurrentAdapter(fakeAdapter({ lockBytes: async (bytes, lock) => encryptCopy(bytes, lock!) }));
+  drawing = makeDrawing({ name: "Combined.pdf", bytes: opened.bytes, pageIds: newPageIds(1) });
+  await show(drawing);
+  noteNewDrawing(drawing, { name: "contract.pdf", lock: opened.lock });
+  await rest();
+  await rest();
+  const [{ id }] = await listKeptFiles();
+  const copy = await (await draftStorage().durable).getFile(id);
+  expect(decryptWithPassword(copy!.bytes).status).toBe("password");
+
+  const openBytes = vi.fn(async (..._: Parameters<PageActions["openBytes"]>) => null);
+  setPageActions({ openBytes } as Partial<PageActions> as PageActions);
+  const opening = openKeptFile(id);
+  await vi.waitFor(() => expect(pendingPassword()?.name).toBe("contract.pdf"));
+  answerPassword("a");
+  await opening;
+  const [bytes, name, options] = openBytes.mock.lastCall!;
+  expect([decryptWithPassword(bytes).status, name, options?.newCopy?.guard?.name]).toEqual([
+    ...["plain", "Combined.pdf", "contract.pdf"],
+  ]);
+  await dropDrafts(drawing);
+  setCurrentAdapter(fakeAdapter());
+});
+
+test("changed pages of a protected drawing are kept encrypted alone", async () => {
   await openDrawing();
-  Object.assign(drawing, { bytes: new Uint8Array([2]), lock: {} });
+  const lock = { mayLockCopies: false };
+  const lockBytes = vi.fn(async () => new Uint8Array([7, 7]));
+  setCurrentAdapter(fakeAdapter({ lockBytes }));
+  Object.assign(drawing, { bytes: new Uint8Array([1]), lock });
   draw("a");
   await rest();
-  expect(state()).toEqual({ kind: "error", message: "its changed pages are kept nowhere else" });
-  expect(await (await draftStorage().durable).listFiles()).toEqual([]);
+  const durable = await draftStorage().durable;
+  const none = { kind: "error", message: "its changed pages are kept nowhere else" };
+  expect([state(), await durable.listFiles()]).toEqual([none, []]);
+
+  lock.mayLockCopies = true;
+  drawing.bytes = new Uint8Array([2]);
+  noteChange(drawing);
+  await rest();
+  await rest();
+  const [{ id }] = await durable.listFiles();
+  expect([(await durable.getFile(id))?.bytes, lockBytes.mock.lastCall]).toEqual([
+    new Uint8Array([7, 7]),
+    [new Uint8Array([2]), lock],
+  ]);
+  await dropDrafts(drawing);
+  setCurrentAdapter(fakeAdapter());
+});
+
+test("of a drawing that is read by ranges only what page edits put behind its file is kept", async () => {
+  const pageIds = newPageIds(1);
+  const file = new Blob(["%PDF file"]);
+  drawing = makeDrawing({ name: "plan.pdf", file, token: "t", pageIds, drafts: [{ key: KEY, pageIds }] });
+  await show(drawing);
+  await openDrawing();
+  drawing.file = withAppendedBytes(file, new TextEncoder().encode(" and an edit"));
+  noteChange(drawing);
+  viewerStore.set({ tabs: { tabs: [tabOf(drawing)], active: drawing.id } });
+  const finished = keepAllDrafts(); // as when the person logs out right then
+  await vi.advanceTimersByTimeAsync(1);
+  await finished;
+  const durable = await draftStorage().durable;
+  expect((await durable.listFiles()).map(({ size }) => size)).toEqual([12]);
+
+  const open = async (content: BlobLike | Uint8Array, key: string) => {
+    if (content instanceof Uint8Array) throw new Error("not the file");
+    return makeDrawing({ name: "plan.pdf", file: content, pageIds, drafts: [{ key, pageIds }] });
+  };
+  const back = (await openWithChangedPages<BlobLike>(file, KEY, true, open))!;
+  expect(new TextDecoder().decode(await readByteRange(back.file!, 0, 99))).toBe("%PDF file and an edit");
+  expect(await openWithChangedPages<BlobLike>(new Blob(["%PDF"]), KEY, true, open)).toBeNull(); // it was replaced
+  await dropDrafts(drawing);
 });
 
 test("a redaction that was never saved leaves its marks with the file", async () => {
@@ -225,9 +303,28 @@ test("a redaction that was never saved leaves its marks with the file", async ()
   expect([draft?.xfdf.match(/name="\w+"/g), draft?.gone, draft?.unredacted]).toEqual([
     ['name="mark"', 'name="new"'],
     ["beside"],
-    true,
+    ["mark", "over"],
   ]);
   expect(draft?.xfdf).not.toContain("Secret");
+
+  // Its pages come back as they were redacted. The file still isn't, which its own drafts go on telling.
+  const durable = await draftStorage().durable;
+  const contents = async () => Promise.all((await durable.listFiles()).map(({ id }) => durable.getFile(id)));
+  drawing.bytes = new Uint8Array([8]);
+  noteChange(drawing);
+  await rest();
+  await rest();
+  expect((await contents()).map((copy) => copy?.bytes)).toEqual([new Uint8Array([8])]);
+  const back = await openWithChangedPages(new Uint8Array(1), KEY, true, async (bytes, key) => {
+    const { pageIds } = drawing;
+    return makeDrawing({ name: "plan.pdf", bytes, pageIds, drafts: [{ key, pageIds }] });
+  });
+  expect(back?.drafts.map(({ redacted }) => redacted && [redacted.marks.map(({ id }) => id), redacted.ids])).toEqual([
+    [["mark"], new Set(["mark", "over"])],
+    undefined,
+  ]);
+  await forgetChangedPages(drawing); // another redaction
+  expect(await contents()).toEqual([]);
 
   await runSave(drawing, async (_, announce) => {
     await announce([new Uint8Array([1])]);

@@ -70,6 +70,12 @@ export async function dropAllDrafts(): Promise<void> {
   await Promise.all(drawings.filter(isUnsaved).map(dropDrafts));
 }
 
+/** The system ends the application: done once the next start can bring everything back. */
+export async function keepAllDrafts(): Promise<void> {
+  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+  await Promise.all(drawings.filter(isUnsaved).map((drawing) => keeperOf(drawing).finish()));
+}
+
 /** For a drawing whose tab has closed without its changes, because the person said so. */
 export async function dropDrafts(drawing: Drawing): Promise<void> {
   await keeperOf(drawing).discard();

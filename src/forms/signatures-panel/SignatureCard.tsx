@@ -1,4 +1,5 @@
 import { goTo } from "@app/state/engine-access";
+import { reachesServers } from "@app/state/reachesServers";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { signatureFindings } from "@quorvel/forms/digital/verification/seals-and-findings";
@@ -50,8 +51,7 @@ function Status({ check }: { readonly check: SignatureCheck }) {
   const isBusy = useSignatures(({ busy }) => busy);
   const { trust, certificate, document, digest } = check;
   const canTrust = trust === "untrusted" && certificate && document === "ok" && digest !== "invalid";
-  // The desktop window lets no request of the page through.
-  const canValidate = !window.quorvelDesktop && canAddValidation(check, all);
+  const canValidate = reachesServers() && canAddValidation(check, all);
   return (
     <div className="status">
       <ul className="findings">

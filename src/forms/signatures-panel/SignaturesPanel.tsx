@@ -2,6 +2,7 @@ import "./signaturesPanel.css";
 import { RequestSignaturesPanel } from "@app/collab/signing-requests/panel";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
+import { reachesServers } from "@app/state/reachesServers";
 import { showRightPanel } from "@app/state/sidePanels";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -32,8 +33,7 @@ export function SignaturesPanel() {
   return (
     <section className="panel signatures-panel" aria-label="Signatures">
       <PanelHead title="Signatures" count={signatures.length || undefined} onClose={() => showRightPanel(null)}>
-        {/* The desktop window reaches no session server. */}
-        {!window.quorvelDesktop && (
+        {reachesServers() && (
           <BarButton
             icon="send"
             label="Request signatures"

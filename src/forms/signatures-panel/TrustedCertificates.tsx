@@ -1,3 +1,4 @@
+import { reachesServers } from "@app/state/reachesServers";
 import { BarButton } from "@app/widgets/bar-controls";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { CheckRow, Field } from "@app/widgets/field";
@@ -53,13 +54,12 @@ export function TrustedCertificates() {
         >
           Add
         </FileButton>
-        {/* The desktop window lets no request of the page through. */}
-        {!window.quorvelDesktop && (
+        {reachesServers() && (
           <div title="Ask the certificates' issuers whether they were revoked (OCSP, revocation lists)">
             <CheckRow label="Check revocation online" value={online} onChange={setOnline} />
           </div>
         )}
-        {!window.quorvelDesktop && online && <RelayField />}
+        {reachesServers() && online && <RelayField />}
       </div>
     </Section>
   );

@@ -46,7 +46,7 @@ export function listRowOf(row: MarkupRow): MarkupListRow {
 const listsByPlace = new WeakMap<readonly MarkupRow[], readonly MarkupListRow[]>();
 
 /** In the order of their places, with which every other order begins. It is the slowest for thousands. */
-function listedByPlace(rows: readonly MarkupRow[]): readonly MarkupListRow[] {
+export function listedByPlace(rows: readonly MarkupRow[]): readonly MarkupListRow[] {
   const listed = listsByPlace.get(rows) ?? sortMarkupRows(rows.map(listRowOf), "position");
   listsByPlace.set(rows, listed);
   return listed;

@@ -7,6 +7,8 @@ import {
   chooseUnits,
   knownLengthScale,
   unitInText,
+  unreadLengthText,
+  unusualScaleText,
 } from "@app/commands/measuring";
 import { offerTool } from "@app/commands/tool-choice";
 import { isFractionPrecision } from "@app/model/measuring/rules";
@@ -50,6 +52,7 @@ export function CalibrateCard() {
   const page = useAppStore((state) => calibration?.page ?? state.page);
   const pageScale = useAppStore(({ scales }) => scales[page]);
   const viewport = useMeasureStore((state) => state.calibrationViewport);
+  const hasViewports = useMeasureStore(({ viewports }) => viewports.some((one) => one.page === page));
   const [room, setRoom] = useState<Element | null>(null);
   const [unit, setUnit] = useState(storedUnit);
   const [text, setText] = useState("");
@@ -70,6 +73,9 @@ export function CalibrateCard() {
   const known = calibration && text.trim() ? knownLengthScale(text, unit, calibration.lengthPdf) : null;
   const scale = known?.scale ?? null;
   const conflict = scale && !isChecking && !viewport ? conflictText(pageScale, scale) : null;
+  const place = viewport ? ` for ${viewport.name}` : hasViewports ? " for the page outside its viewports" : "";
+  const isUnread = text.trim() !== "" && !known?.metres;
+  const doubt = isUnread ? unreadLengthText(text) : scale && !conflict && unusualScaleText(scale);
   const isImperial = unit === "in" || unit === "ft";
 
   const stop = () => {
@@ -116,8 +122,9 @@ export function CalibrateCard() {
       </CardHead>
       <div className="fields">
         <p role="status">{calibrationPrompt(calibration !== null)}</p>
-        {scale && <p className="result">Scale {plainLabel(scale)}</p>}
+        {scale && <p className="result">{`Scale ${plainLabel(scale)}${place}`}</p>}
         {conflict && <Notice tone="warn" text={conflict} />}
+        {doubt && <Notice tone="warn" text={doubt} />}
         {check && <Notice tone={check.isWarning ? "warn" : "info"} text={check.text} />}
         {calibration && !isChecking && (
           <span title="What the labels read in">
@@ -163,7 +170,7 @@ export function CalibrateCard() {
                 text={text}
                 unit={unit}
                 takesFractions={takesFractions}
-                isInvalid={text.trim() !== "" && !known?.metres}
+                isInvalid={isUnread}
                 onText={type}
                 onUnit={setUnit}
               />

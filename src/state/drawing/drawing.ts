@@ -9,6 +9,7 @@ import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer";
 
 /**
  * A drawing, from its opening until its tab closes, in front or not. Everything worth keeping stands here: the engine
@@ -57,9 +58,16 @@ export interface Drawing {
   writing: Promise<boolean> | null;
   /** One; more while a save is being written, or after it failed. */
   drafts: readonly DraftPlace[];
-  /** The page in view, and how far it is zoomed in; null until the drawing was first shown. */
   page: PageNumber;
-  zoom: number | null;
+  /** How it was looked at when it was last left. */
+  view: KeptView | null;
+}
+
+/** The lock of a protected file, for copies of a drawing that has none itself but holds pages of that file. */
+export interface CopyGuard {
+  /** The file's. */
+  readonly name: string;
+  readonly lock: DocumentSecurity;
 }
 
 /** A file as it was opened or saved. It never holds unsaved edits. */
@@ -84,6 +92,8 @@ export interface RedactedMarkups {
   readonly marks: readonly Annotation[];
   /** Of all markups that went, the marks included. The file brings its own along again. */
   readonly ids: ReadonlySet<string>;
+  /** The file, as copies of drawings are named: the drawing no longer holds it. */
+  readonly file: string | null;
 }
 
 /** How the file itself shows a markup that it brought along. */
@@ -103,7 +113,7 @@ export interface FoundLook {
 /** What is known of a drawing when it opens. */
 export type NewDrawing = Pick<Drawing, "name" | "pageIds"> &
   ({ readonly bytes: Uint8Array; readonly file?: null } | { readonly bytes?: null; readonly file: BlobLike }) &
-  Partial<Pick<Drawing, "id" | "token" | "seen" | "lock" | "disk" | "drafts" | "page" | "zoom">>;
+  Partial<Pick<Drawing, "id" | "token" | "seen" | "lock" | "disk" | "drafts" | "page" | "view">>;
 
 /** Makes the record of a drawing that has just been opened: nothing is drawn on it yet, and its markups are unread. */
 export function makeDrawing(opened: NewDrawing): Drawing {
@@ -135,7 +145,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     writing: null,
     drafts: opened.drafts ?? [],
     page: opened.page ?? 1,
-    zoom: opened.zoom ?? null,
+    view: opened.view ?? null,
   };
 }
 

@@ -52,11 +52,12 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
       setFrontDrawing(drawing, turn);
     },
     openAhead: later,
+    dropFirstBytes: nothing,
     async leaveDrawing(turn) {
       setFrontDrawing(null, turn);
     },
-    async open(bytes, name, turn, { id, token, seen, page, zoom } = {}) {
-      const drawing = makeDrawing({ id, name, bytes, token, seen, page, zoom, pageIds: newPageIds(1) });
+    async open(bytes, name, turn, { id, token, seen, page, view } = {}) {
+      const drawing = makeDrawing({ id, name, bytes, token, seen, page, view, pageIds: newPageIds(1) });
       await adapter.leaveDrawing(turn);
       await adapter.showDrawing(drawing, turn);
       return drawing;

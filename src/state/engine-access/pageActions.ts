@@ -1,6 +1,12 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { Drawing } from "../drawing/drawing";
+import type { CopyGuard, Drawing } from "../drawing/drawing";
 import type { MarkupAdapter } from "./markupAdapter";
+
+/** The copy of a drawing that was never saved, by its id. */
+export interface NewCopy {
+  readonly id: string;
+  readonly guard: CopyGuard | null;
+}
 
 /** Commands for parts of the application that are loaded later or may not import them. */
 export interface PageActions {
@@ -10,7 +16,7 @@ export interface PageActions {
   downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
   goTo(pageNumber: PageNumber): void;
   /** Null when the drawing could not be opened, which the page shows. */
-  openBytes(bytes: Uint8Array, name: string, options?: { readonly newCopy?: string }): Promise<Drawing | null>;
+  openBytes(bytes: Uint8Array, name: string, options?: { readonly newCopy?: NewCopy }): Promise<Drawing | null>;
 }
 
 let actions: PageActions | null = null;

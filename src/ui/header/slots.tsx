@@ -19,7 +19,7 @@ export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 
 /** Whether some page has areas with coordinates: without them there are no points to read. */
 export { useHasGeoAreas } from "@app/measure/geo/geoStore";
-/** Beside "Quantities", without a divider. */
+/** Opens under its button, beside "Quantities". */
 export const LegendPopup = later(async () => (await import("@app/ui/panels/measure-row/LegendPopup")).LegendPopup);
 export const ScaleControl = later(async () => (await import("@app/measure/scale/scale-control")).ScaleControl);
 export const MeasureToolOptions = later(

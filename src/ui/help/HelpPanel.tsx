@@ -1,7 +1,10 @@
 import "./help.css";
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { showDrawing } from "@app/ui/menus/showDrawing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { SearchField } from "@app/widgets/field";
@@ -16,13 +19,15 @@ import { type HelpResult, helpCommands, helpQueryForField, MAX_QUERY_CHARS, sear
 import { endShowMe, showMe } from "./showMe";
 import type { HelpTarget, HelpTopic } from "./topics";
 
-/** Beside the drawing, like the other side panels. Asked for in a dialog it stands in that, as nothing behind it works. */
+/** Beside the drawing or the home area, like the other side panels. Asked for in a dialog it stands in that, as nothing behind it works. */
 export function HelpHost() {
   const isOpen = useViewerStore(({ help }) => help);
   useViewerStore(({ helpField }) => helpField); // another field may be in another dialog
+  const isAtHome = useHubStore(({ route }) => !showsDrawing(route));
   if (!isOpen) return null;
   const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1) ?? null;
-  return createPortal(<HelpPanel dialog={dialog} />, dialog ?? document.querySelector(".workspace") ?? document.body);
+  const place = dialog ?? document.querySelector(isAtHome ? ".frame" : ".workspace") ?? document.body;
+  return createPortal(<HelpPanel dialog={dialog} />, place);
 }
 
 const close = () => viewerStore.set({ help: false, helpField: null });
@@ -56,6 +61,10 @@ function HelpPanel({ dialog }: { readonly dialog: HTMLDialogElement | null }) {
 
   const point = async (target: HelpTarget) => {
     setShown(null);
+    if (!target.menu) {
+      showDrawing();
+      await new Promise(requestAnimationFrame); // this panel moves there first
+    }
     const isThere = await showMe(target);
     setShown(isThere ? `Showing ${target.label}.` : `${target.label} is not on screen now.`);
   };

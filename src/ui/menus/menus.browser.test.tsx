@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { designStore } from "@app/forms/design/designStore";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
@@ -145,6 +146,37 @@ test("Alt leads into the menus, and the focus comes back", async () => {
   expect(document.querySelector(".app-menu")).toBeNull();
 });
 
+test("the Tab key leads into the menus and out again", async () => {
+  root.render(<AppMenuBar />);
+  await vi.waitFor(() => expect(host.querySelector("[role=menubar]")).not.toBeNull());
+  const field = addField();
+  host.querySelector<HTMLElement>(".home")!.focus();
+  await userEvent.keyboard("{Tab}{ArrowRight}");
+  expect(focused()).toBe("Edit");
+  await userEvent.keyboard("{Tab}");
+  expect(document.activeElement).toBe(field);
+});
+
+test("the home area is in the File menu, without what needs servers in the desktop window", async () => {
+  const shownRows = async (id: string) => {
+    await userEvent.click(page.getByRole("menuitem", { name: "File", exact: true }));
+    await userEvent.hover(document.querySelector(`.app-menu [data-help=${id}]`)!);
+    const labels = [...document.querySelectorAll(".app-menu:last-child button")].map((row) => row.ariaLabel);
+    await userEvent.keyboard("{Escape}{Escape}{Escape}");
+    return labels;
+  };
+  root.render(<AppMenuBar />);
+  expect(await shownRows("goTo")).toEqual(["Home", "My documents", "Projects", "Sessions", "Accounts"]);
+  expect(await shownRows("workTogether")).toContain("Start session...");
+
+  const info = { platform: "linux", dev: false };
+  vi.stubGlobal("quorvelDesktop", { info, recentFiles: async () => [], onRecent: () => () => {} });
+  root.render(<AppMenuBar key="desktop" />);
+  expect(await shownRows("goTo")).toEqual(["Home", "My documents", "Projects"]);
+  expect(await shownRows("workTogether")).toEqual(["Work together on this file"]);
+  vi.unstubAllGlobals();
+});
+
 test("the pointer opens menus and submenus, and a press elsewhere closes them", async () => {
   root.render(<AppMenuBar />);
   await vi.waitFor(() => expect(host.querySelector("[role=menubar]")).not.toBeNull());
@@ -172,12 +204,14 @@ test("fields that are being designed can be duplicated and deleted", async () =>
   await userEvent.keyboard("{Escape}{Escape}");
 });
 
-test("the command search opens the side panels", async () => {
+test("the command search opens the side panels, also from the home area", async () => {
   root.render(<AppMenuBar />);
+  navigateHub({ view: "projects" });
   runCommand("commandSearch");
   await vi.waitFor(() => expect(document.activeElement?.role).toBe("combobox"));
   await userEvent.keyboard("layers panel{Enter}");
   await vi.waitFor(() => expect(appStore.get().panels.left).toBe("layers"));
+  expect(hubStore.get().route.view).toBe("viewer");
 });
 
 test("the command search finds, runs and remembers", async () => {

@@ -1,4 +1,3 @@
-import { storedText, storeText } from "@app/state/browserStorage";
 import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../classNames";
 import { useDismiss } from "../popup";
@@ -9,19 +8,17 @@ interface ToolbarProps {
   readonly children: ReactNode;
   /** Controls at the right end, which keep their place whatever stands before them. */
   readonly end?: ReactNode;
-  /** Takes as many lines as it needs. Otherwise what doesn't fit on the one line stands behind "More tools". */
-  readonly wraps?: boolean;
-  /** What the row holds now. One that wraps and held the same when the page was left has its lines from the start. */
-  readonly holds?: string;
 }
 
-/** A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. */
-export function Toolbar({ label, children, end, wraps = false, holds = "" }: ToolbarProps) {
+/**
+ * A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. It stays on one line, so
+ * that nothing below it moves: what doesn't fit stands behind "More tools".
+ */
+export function Toolbar({ label, children, end }: ToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const tools = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const hidesTools = useOverflow(tools, wraps || isOpen);
-  useSteadyHeight(tools, wraps, holds);
+  const hidesTools = useOverflow(tools, isOpen);
   const moreTools = useRef<HTMLButtonElement>(null);
   useDismiss(isOpen, bar, () => {
     // The focus must not stay on a tool that goes out of sight.
@@ -36,7 +33,7 @@ export function Toolbar({ label, children, end, wraps = false, holds = "" }: Too
   return (
     <div ref={bar} className="toolbar" role="toolbar" aria-label={label} onFocus={onFocus}>
       <div className="tools-room">
-        <div ref={tools} className={classNames("tools", !wraps && "one-line", isOpen && "open")}>
+        <div ref={tools} className={classNames("tools", isOpen && "open")}>
           {children}
         </div>
       </div>
@@ -58,37 +55,10 @@ export function Toolbar({ label, children, end, wraps = false, holds = "" }: Too
   );
 }
 
-/**
- * Keeps the lines that a row once took at its width, for as long as it holds the same. The bars and panels below would move
- * else between two clicks on the sheet, whenever the tools for the selected markup come and go.
- */
-function useSteadyHeight(tools: { readonly current: HTMLElement | null }, isWanted: boolean, holds: string): void {
-  useLayoutEffect(() => {
-    const element = tools.current;
-    if (!element || !isWanted) return;
-    let width = element.offsetWidth;
-    element.style.minHeight = lastHeight(holds, width);
-    const resized = new ResizeObserver(() => {
-      if (element.offsetWidth !== width) element.style.minHeight = "";
-      width = element.offsetWidth;
-      element.style.minHeight = `${element.offsetHeight}px`;
-      storeText(LAST_ROW, `${holds} ${width} ${element.offsetHeight}`);
-    });
-    resized.observe(element);
-    return () => resized.disconnect();
-  }, [tools, isWanted, holds]);
-}
-
-const LAST_ROW = "quorvel-markup.wrappedRow";
-
-/** Most of a row comes after the first picture of the drawing, which would be fitted to too much room. */
-function lastHeight(holds: string, width: number): string {
-  const [lastHeld, lastWidth, height] = storedText(LAST_ROW)?.split(" ") ?? [];
-  return lastHeld === holds && Number(lastWidth) === width && Number(height) < 200 ? `${height}px` : "";
-}
-
+/** What stands in a tool's popup is in sight. */
 function isOutOfSight(tools: HTMLElement, tool: HTMLElement): boolean {
-  return tools.contains(tool) && tool.getBoundingClientRect().top >= tools.getBoundingClientRect().bottom - 2;
+  const isTool = tool.closest(".tools, [popover]") === tools;
+  return isTool && tool.getBoundingClientRect().top >= tools.getBoundingClientRect().bottom - 2;
 }
 
 /** Whether some tools wrap out of sight. While `isPaused`, all of them show and the last answer stands. */

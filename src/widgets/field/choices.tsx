@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from "react";
+import { type KeyboardEventHandler, type ReactNode, useId, useState } from "react";
 import { moveFocus } from "../arrowKeys";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
@@ -23,6 +23,7 @@ interface ChoiceProps<Value extends string | number> extends FieldAria {
   readonly onChange: (value: Value) => void;
   readonly disabled?: boolean;
   readonly small?: boolean;
+  readonly onKeyDown?: KeyboardEventHandler<HTMLSelectElement>;
 }
 
 /** A list to choose from. */
@@ -33,11 +34,11 @@ export function Choice<Value extends string | number>({
   onChange,
   disabled,
   small,
-  ...aria
+  ...others
 }: ChoiceProps<Value>) {
   return (
     <select
-      {...aria}
+      {...others}
       className={classNames("input", small && "small")}
       aria-label={label}
       value={value}
@@ -60,7 +61,7 @@ export function Segments<Value extends string | number>({
   choices,
   onChange,
   disabled,
-}: Omit<ChoiceProps<Value>, "small">) {
+}: Omit<ChoiceProps<Value>, "small" | "onKeyDown">) {
   const tabStop = choices.find((choice) => choice.value === value) ?? choices[0];
   return (
     <div

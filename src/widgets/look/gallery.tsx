@@ -126,11 +126,6 @@ function Bars() {
           {tools}
         </Toolbar>
       </Exhibit>
-      <Exhibit title="Toolbar that wraps">
-        <Toolbar label="Wrapping tools" end={end} wraps>
-          {tools}
-        </Toolbar>
-      </Exhibit>
     </>
   );
 }

@@ -28,6 +28,20 @@ export function snapshotPages(viewerElement: HTMLElement): Map<number, HTMLCanva
   return pictures;
 }
 
+/** All that the window shows of the pages, at the density of the screen; null while that is nothing. */
+export function snapshotView(viewerElement: HTMLElement): HTMLCanvasElement | null {
+  const { clientWidth, clientHeight } = viewerElement;
+  const pages = pagesOf(viewerElement).filter(({ element }) => paintedCanvases(element).length > 0);
+  const picture = makeCanvas(clientWidth * devicePixelRatio, clientHeight * devicePixelRatio);
+  const context = picture.getContext("2d");
+  if (pages.length === 0 || !context) return null;
+  const { left, top } = viewerElement.getBoundingClientRect();
+  context.scale(devicePixelRatio, devicePixelRatio);
+  context.translate(-left, -top);
+  for (const { element, box } of pages) drawPage(context, element, box);
+  return picture;
+}
+
 /** Puts old pictures on the pages of their places until each page has one of its own. */
 export function carryPageSnapshots(viewer: CoveredViewer, pictures: ReadonlyMap<number, HTMLCanvasElement>): void {
   const waiting = new Map(pictures);

@@ -58,18 +58,18 @@ async function makeMark(path: string, name: string): Promise<FileHandle> {
 
 /** Waits while somebody else's mark is there. Null when none can be made. */
 async function setMark(path: string, name: string): Promise<FileHandle | null> {
-  const start = Date.now();
-  for (let seen = "", since = start; Date.now() - start < LONGEST_WAIT_MS; await wait(LOOK_EVERY_MS)) {
+  const start = performance.now();
+  for (let seen = "", since = start; performance.now() - start < LONGEST_WAIT_MS; await wait(LOOK_EVERY_MS)) {
     try {
       return await makeMark(path, name);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") return null;
     }
     const found = await readMark(path);
-    if (found !== seen) [seen, since] = [found, Date.now()];
+    if (found !== seen) [seen, since] = [found, performance.now()];
     const [machine, pid] = found.split("-");
     const hasEnded = machine === MACHINE && !isRunning(Number(pid));
-    if (hasEnded || Date.now() - since > ABANDONED_MS) await rm(path, { force: true }).catch(() => {});
+    if (hasEnded || performance.now() - since > ABANDONED_MS) await rm(path, { force: true }).catch(() => {});
   }
   return null;
 }

@@ -13,8 +13,16 @@ export async function putInPlace(
   file: string,
   move: (from: string, to: string) => Promise<void> = rename,
 ): Promise<void> {
-  if (await takeOverRights(temporary, file)) await move(temporary, file);
-  else await writeOver(temporary, file);
+  if (!(await takeOverRights(temporary, file))) return writeOver(temporary, file);
+  await move(temporary, file);
+  await flushFolder(dirname(file));
+}
+
+/** Without this a loss of power may bring the former file back, when nothing else has the new one's content any more. */
+async function flushFolder(folder: string): Promise<void> {
+  const handle = await open(folder).catch(() => null); // Windows flushes by itself, and opens no folders
+  await handle?.sync().catch(() => {}); // some shares can't; the file has its place all the same
+  await handle?.close().catch(() => {});
 }
 
 async function takeOverRights(temporary: string, file: string): Promise<boolean> {

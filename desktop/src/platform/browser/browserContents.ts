@@ -1,7 +1,7 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { ContentsEvents, NavigationRequest, PageContents } from "../desktopHost";
 import { HOST_TOOLS, type HostTools } from "../page/hostTools";
-import { HOST_PATHS, toAppUrl, toServedUrl } from "../pages/addresses";
+import { SERVED_ORIGIN, toAppUrl, toServedUrl } from "../pages/addresses";
 import type { BrowserProcess } from "./browserProcess";
 import { type BrowserPage, toggleDeveloperTools } from "./firstPage";
 
@@ -21,6 +21,8 @@ export interface ContentsParts {
   send: (channel: string, args: unknown[]) => void;
   /** Runs before a page is loaded from outside. */
   beforeLoad: () => Promise<void>;
+  /** Leads the new window to its first page. */
+  showFirst: (url: string) => void;
 }
 
 /** The page in the application's window. */
@@ -28,6 +30,7 @@ export class BrowserContents implements PageContents {
   readonly events = new Emitter<ContentsEvents>();
   readonly #parts: ContentsParts;
   #url = "";
+  #hasFirst = false;
   #hasCrashed = false;
   #allowNavigation: (request: NavigationRequest) => boolean = () => false;
 
@@ -38,7 +41,7 @@ export class BrowserContents implements PageContents {
       if (method === "Inspector.targetCrashed") this.#crashed();
       if (method !== "Page.frameNavigated") return;
       const { parentId, url } = params.frame as { parentId?: string; url: string };
-      if (parentId === undefined && !url.endsWith(HOST_PATHS.start)) this.#url = toAppUrl(url);
+      if (parentId === undefined && url.startsWith(SERVED_ORIGIN)) this.#url = toAppUrl(url);
     });
   }
 
@@ -48,6 +51,11 @@ export class BrowserContents implements PageContents {
 
   async load(url: string): Promise<void> {
     await this.#parts.beforeLoad();
+    if (!this.#hasFirst) {
+      this.#hasFirst = true;
+      this.#parts.showFirst(toServedUrl(url));
+      return;
+    }
     // Replaces the page before it, so that there is no way back.
     await this.evaluate(`location.replace(${JSON.stringify(toServedUrl(url))})`);
   }

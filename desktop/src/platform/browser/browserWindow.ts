@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { Bounds, DesktopWindow, WindowEvents, WindowOptions, WindowState } from "../desktopHost";
-import { HOST_PATHS } from "../pages/addresses";
+import { SERVED_ORIGIN } from "../pages/addresses";
 import type { BrowserContents } from "./browserContents";
 import type { BrowserEvent, BrowserProcess } from "./browserProcess";
 import type { BrowserPage } from "./firstPage";
@@ -54,17 +54,7 @@ export class BrowserWindow implements DesktopWindow {
       this.contents.command("Inspector.enable"),
       this.contents.command("Page.addScriptToEvaluateOnNewDocument", { source }),
       this.#sampleBounds(),
-      this.#reachStartPage(),
     ]);
-  }
-
-  /** Until the empty window has its own page, that one would replace any other. */
-  async #reachStartPage(): Promise<void> {
-    for (;;) {
-      const { frameTree } = await this.contents.command<{ frameTree: { frame: { url: string } } }>("Page.getFrameTree");
-      if (frameTree.frame.url.endsWith(HOST_PATHS.start)) return;
-      await wait(10);
-    }
   }
 
   get isOpen(): boolean {
@@ -124,6 +114,13 @@ export class BrowserWindow implements DesktopWindow {
     this.#askToClose().catch((error) => console.error("The window could not be closed:", error));
   }
 
+  /** Closes the window whatever anybody says to it. */
+  async closeAnyway(): Promise<void> {
+    this.#isClosing = true;
+    const { browser, page } = this.#parts;
+    await browser.send("Target.closeTarget", { targetId: page.targetId });
+  }
+
   /** The page told of a new size, or that the keyboard came or went. */
   async changed(focused: boolean): Promise<void> {
     this.#isFocused = focused;
@@ -165,10 +162,7 @@ export class BrowserWindow implements DesktopWindow {
     const mayClose = await Promise.resolve(this.#mayClose()).finally(() => {
       this.#isAsking = false;
     });
-    if (!mayClose) return;
-    this.#isClosing = true;
-    const { browser, page } = this.#parts;
-    await browser.send("Target.closeTarget", { targetId: page.targetId });
+    if (mayClose) await this.closeAnyway();
   }
 
   #closed(): void {
@@ -215,7 +209,7 @@ export class BrowserWindow implements DesktopWindow {
 function guardBridgeScript(script: string, key: string): string {
   return `((QUORVEL_MESSAGE_KEY) => {
     "use strict";
-    if (window !== window.top || location.pathname === ${JSON.stringify(HOST_PATHS.start)}) return;
+    if (window !== window.top || location.origin !== ${JSON.stringify(SERVED_ORIGIN)}) return;
     ${script}
   })(${JSON.stringify(key)})`;
 }

@@ -6,7 +6,7 @@ export const SERVED_ORIGIN = `http://${SERVED_HOST}`;
 
 /** Addresses of the host itself, which are no files of the page. */
 export const HOST_PATHS = {
-  /** What the window shows until the page is loaded. */
+  /** What the window asks for first; the answer leads to the page. */
   start: "/.host/start",
   /** Takes messages and requests. */
   messages: "/.host/messages",

@@ -35,7 +35,11 @@ export class PageServer {
   readonly #options: PageServerOptions;
   readonly #strangers = new Strangers();
   #answerPage: (url: string) => Promise<PageResponse> = async () => NOT_FOUND;
-  #startColour = "#ffffff";
+  #tellFirstPage: (url: string) => void = () => {};
+  /** Where the window's first request leads. It waits until the window is ready for its page. */
+  readonly #firstPage = new Promise<string>((resolve) => {
+    this.#tellFirstPage = resolve;
+  });
 
   constructor(options: PageServerOptions) {
     this.#options = options;
@@ -72,9 +76,9 @@ export class PageServer {
     this.#answerPage = answer;
   }
 
-  /** The colour of the empty window before the page is loaded. */
-  setStartColour(colour: string): void {
-    this.#startColour = colour;
+  /** Lets the window go on to its first page. */
+  showFirstPage(url: string): void {
+    this.#tellFirstPage(url);
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -91,7 +95,7 @@ export class PageServer {
   async #route(request: IncomingMessage, response: ServerResponse): Promise<PageResponse | null> {
     const path = request.url ?? "/";
     if (request.headers.host !== SERVED_HOST) return REFUSED;
-    if (path === HOST_PATHS.start) return startPage(this.#startColour);
+    if (path === HOST_PATHS.start) return { status: 302, headers: { location: await this.#firstPage }, body: "" };
     if (!sameKey(readCookie(request), this.cookieKey)) return REFUSED;
     this.#strangers.trust(request.socket);
     // What a page puts between itself and the host would still be there at the next start.
@@ -141,11 +145,6 @@ function respond(response: ServerResponse, answer: PageResponse | null): void {
     ...(answer.status === 204 ? {} : { "content-length": length }),
   });
   response.end(answer.body);
-}
-
-function startPage(colour: string): PageResponse {
-  const body = `<!doctype html><title>Quorvel PDF</title><link rel="icon" href="data:,"><body bgcolor="${colour}">`;
-  return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body };
 }
 
 function readCookie(request: IncomingMessage): string | undefined {

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { mkdir, mkdtemp, rm, symlink } from "node:fs/promises";
+import { mkdirSync, mkdtempSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** What a second start hands to the first. */
@@ -30,38 +30,51 @@ export async function takeInstanceLock(
   start: StartRequest,
   onStart: (start: StartRequest) => void,
 ): Promise<Server | null> {
-  await mkdir(userData, { recursive: true, mode: 0o700 });
-  const shortcuts = await mkdtemp(join(tmpdir(), "quorvel-"));
+  // The window waits for these steps, and each takes far longer when it is handed to another thread.
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  const shortcut = isOnWindows ? null : makeShortcut(userData);
   const openGate = await passGate(join(userData, "starting"));
   try {
-    const address = await findAddress(userData, shortcuts);
+    const address = shortcut ? join(shortcut, "instance.sock") : pipeName(userData);
     if (await handOver(address, start)) return null;
-    if (!isOnWindows) await rm(address, { force: true }); // left by an instance that was killed
+    if (shortcut) rmSync(address, { force: true }); // left by an instance that was killed
     return await listen(address, onStart);
   } finally {
-    await rm(shortcuts, { recursive: true, force: true });
-    await openGate();
+    if (shortcut) removeShortcut(shortcut);
+    openGate();
   }
 }
 
 /** Windows has named pipes, which lie in no folder and end with their process. */
-async function findAddress(userData: string, shortcuts: string): Promise<string> {
-  const folder = resolve(userData);
-  if (isOnWindows) return `\\\\.\\pipe\\quorvel-${createHash("sha256").update(folder.toLowerCase()).digest("hex")}`;
-  // A socket's address has room for some 100 characters only: reach the folder by a short link.
-  await symlink(folder, join(shortcuts, "data"));
-  return join(shortcuts, "data", "instance.sock");
+function pipeName(userData: string): string {
+  return `\\\\.\\pipe\\quorvel-${createHash("sha256").update(resolve(userData).toLowerCase()).digest("hex")}`;
+}
+
+/** A socket's address has room for some 100 characters only: a short link reaches the folder. */
+function makeShortcut(userData: string): string {
+  const link = join(mkdtempSync(join(tmpdir(), "quorvel-")), "data");
+  symlinkSync(resolve(userData), link);
+  return link;
+}
+
+function removeShortcut(link: string): void {
+  unlinkSync(link);
+  rmdirSync(dirname(link));
 }
 
 /** Lets one start after the other look for a running instance: two at the same moment would both find none. */
-async function passGate(gate: string): Promise<() => Promise<void>> {
-  const shutGate = () =>
-    mkdir(gate).then(
-      () => true,
-      () => false,
-    );
-  for (let waited = 0; waited < GATE_MS && !(await shutGate()); waited += GATE_PAUSE_MS) await wait(GATE_PAUSE_MS);
-  return () => rm(gate, { recursive: true, force: true });
+async function passGate(gate: string): Promise<() => void> {
+  for (let waited = 0; waited < GATE_MS && !shutGate(gate); waited += GATE_PAUSE_MS) await wait(GATE_PAUSE_MS);
+  return () => rmSync(gate, { recursive: true, force: true });
+}
+
+function shutGate(gate: string): boolean {
+  try {
+    mkdirSync(gate);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** False when nobody listens. Fails when the running instance doesn't take the start. */

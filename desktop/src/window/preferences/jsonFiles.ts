@@ -47,11 +47,11 @@ async function writeUntilNewest(file: string, write: { value: unknown }): Promis
   }
 }
 
-/** For what must be there even when the process ends right after. */
+/** For what must be there even when the process ends right after, or the power fails. */
 export function writeJsonSync(file: string, value: unknown): void {
   const temporary = temporaryFor(file);
   try {
-    writeFileSync(temporary, textOf(value));
+    writeFileSync(temporary, textOf(value), { flush: true });
     renameSync(temporary, file);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -121,6 +121,8 @@ export interface ShellMessages {
   "desktop:save-all": [id: number];
   /** Answered like `save-all`. */
   "desktop:discard-all": [id: number];
+  /** Answered like `save-all`. */
+  "desktop:keep-all": [id: number];
   "desktop:command": [command: MenuCommand];
   "desktop:update": [status: UpdateStatus];
   "desktop:lock-request": [callId: string, unsigned: Uint8Array];

@@ -29,6 +29,8 @@ export interface QuorvelDesktop extends PageCalls {
   onSaveAll(handler: () => Promise<boolean>): void;
   /** The window closes without saving: the handler drops what is kept for a crash. */
   onDiscardAll(handler: () => Promise<void>): void;
+  /** The system ends the application: the handler writes down what the next start has to bring back. */
+  onKeepAll(handler: () => Promise<void>): void;
   /** `lock` encrypts the update of an encrypted drawing, since only the page holds the file's key. */
   signPdf(request: SignRequest, lock?: LockUpdate): Promise<SignResult>;
   readonly signsEncrypted: true;

@@ -7,12 +7,11 @@ import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt, storeOf } from "../testMarkups";
 import {
-  copyableMarkupsXfdf,
   deleteMarkups,
   duplicateMarkups,
   insertVertex,
+  pasteCopied,
   pasteMarkups,
-  pasteXfdf,
   rotateMarkups,
   vertexInsertPoint,
 } from "./markupOperations";
@@ -96,19 +95,17 @@ describe("pasting", () => {
     ["a little beside the old place", 20, null, at(30, 10)],
     ["round a point", 20, at(100, 50), at(95, 45)],
     ["inside the page", 190, null, at(188, 10)],
-  ])("from XFDF, %s", (_, x, point, corner) => {
+  ])("what was copied %s", (_, x, point, corner) => {
     const store = storeOf();
-    const text = copyableMarkupsXfdf([squareAt("a", x, 20, { strokeWidth: 0 })]);
-    const [copy] = pasteXfdf(store, text, { page: 1, geometry, at: point });
+    const copied = [squareAt("a", x, 20, { strokeWidth: 0 })];
+    const [copy] = pasteCopied(store, copied, { page: 1, geometry, at: point });
     expect(copy).toMatchObject({ page: 1, author: "ann", box: { x1: corner.x, y1: corner.y } });
   });
 
-  test("text markups and texts of another kind give nothing", () => {
+  test("text markups give nothing", () => {
     const store = storeOf();
-    const quads = [quadFromRect(geometry.cropBox)];
-    for (const text of ["hello", "<svg/>", copyableMarkupsXfdf([markupOf("highlight", "h", { quads })])]) {
-      expect(pasteXfdf(store, text, { page: 1, geometry })).toEqual([]);
-    }
+    const copied = [markupOf("highlight", "h", { quads: [quadFromRect(geometry.cropBox)] })];
+    expect(pasteCopied(store, copied, { page: 1, geometry })).toEqual([]);
     expect(store.size).toBe(0);
   });
 

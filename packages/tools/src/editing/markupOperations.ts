@@ -12,7 +12,7 @@ import {
 } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import {
   inflateRect,
   nearestOnSegment,
@@ -25,7 +25,6 @@ import {
   rectUnionAll,
   rectWidth,
 } from "@quorvel/core/geometry";
-import { XmlError } from "@quorvel/core/xml/guardedXml";
 import { withUserUnit } from "@quorvel/measure/scales";
 import {
   canEditMarkup,
@@ -205,14 +204,14 @@ export function copyableMarkupsXfdf(markups: readonly Annotation[]): string {
   return writeXfdf(markups.filter(isCopyable));
 }
 
-/** A text that is no XFDF pastes nothing. */
-export function pasteXfdf(
+/** Copies of markups that were taken from any drawing. */
+export function pasteCopied(
   store: AnnotationStore,
-  text: string,
+  copied: readonly Annotation[],
   { page, geometry, at = null }: PasteTarget,
   options?: CopyOptions,
 ): Annotation[] {
-  const markups = readOrNothing(text).filter(isCopyable);
+  const markups = copied.filter(isCopyable);
   if (markups.length === 0) return [];
   const bounds = jointBounds(markups);
   const middle = rectCentre(bounds);
@@ -233,15 +232,6 @@ export function pasteXfdf(
     copies.map((copy) => movedToPage(moveMarkup(copy, dx, dy), page, geometry)),
     "paste",
   );
-}
-
-function readOrNothing(text: string): readonly Annotation[] {
-  try {
-    return readXfdf(text).annotations;
-  } catch (error) {
-    if (error instanceof XmlError) return [];
-    throw error;
-  }
 }
 
 /** Turns the markups of each page together about their common middle, and gives the ids of those turned. */

@@ -259,10 +259,11 @@ export class MarkupSelection {
     this.events.emit("selection-changed", { selected: [...after], added, removed });
   }
 
-  #follow({ modified }: StoreChange): void {
+  #follow({ modified, removed }: StoreChange): void {
     if (this.size === 0) return;
-    const lost = new Set(modified.filter(({ after }) => !isSelectableMarkup(after)).map(({ after }) => after.id));
-    const kept = this.ids.filter((id) => this.#store.has(id) && !lost.has(id));
-    if (kept.length < this.size) this.#replace(kept);
+    const gone = removed.filter(({ id }) => !this.#store.has(id));
+    const unselectable = modified.filter(({ after }) => !isSelectableMarkup(after)).map(({ after }) => after);
+    const lost = new Set([...gone, ...unselectable].map(({ id }) => id));
+    if (lost.size > 0) this.#replace(this.ids.filter((id) => !lost.has(id)));
   }
 }

@@ -45,6 +45,12 @@ export function updateEncryptedFile(
   return written({ kind: "update", original, plainOriginal, plain }, lock);
 }
 
+/** Whether a file keeps to the standards that it says it keeps to, as far as that can be told. */
+export async function keepsClaims(file: Uint8Array): Promise<boolean> {
+  const work = { kind: "checkClaims", original: file } as const;
+  return (await doFileWork(work, null).catch(() => null))?.bytes === file;
+}
+
 /** Null for a file that isn't under this protection. */
 export async function decryptFile(bytes: Uint8Array, lock: DocumentSecurity): Promise<Uint8Array | null> {
   return (await doFileWork({ kind: "decrypt", bytes }, lock)).bytes;
@@ -57,7 +63,8 @@ async function written(work: FileWork, lock: DocumentSecurity): Promise<Uint8Arr
 }
 
 async function runBeside(work: FileWork, lock: DocumentSecurity | null): Promise<FileResult> {
-  const reply = sizeOf(work) < WORKER_MIN_BYTES ? null : await askWorker({ work, security: lock?.toSend() ?? null });
+  const isQuick = work.kind !== "checkClaims" && sizeOf(work) < WORKER_MIN_BYTES;
+  const reply = isQuick ? null : await askWorker({ work, security: lock?.toSend() ?? null });
   // A save never fails because its worker doesn't start, as when the page's server is gone.
   if (!reply) return runFileWork(work, lock);
   if ("error" in reply) throw new Error(reply.error);

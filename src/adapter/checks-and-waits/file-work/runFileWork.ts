@@ -26,7 +26,9 @@ export type FileWork =
       readonly original: Uint8Array;
       readonly edited: Uint8Array;
       readonly encrypted: Uint8Array | null;
-    };
+    }
+  /** Gives the file itself when it keeps to the standards that it claims, and nothing when it doesn't. */
+  | { readonly kind: "checkClaims"; readonly original: Uint8Array };
 
 export interface FileResult {
   /** Null for a file that the lock doesn't open. */
@@ -44,10 +46,16 @@ export async function runFileWork(work: FileWork, lock: DocumentSecurity | null)
         : undefined;
     return writeAsRevision(work.original, work.edited, { encrypted });
   }
+  if (work.kind === "checkClaims") {
+    const { keepsClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
+    return { bytes: (await keepsClaims(work.original)) ? work.original : null, signatures: [] };
+  }
   return { bytes: withLock(work, lock), signatures: [] };
 }
 
-function withLock(work: Exclude<FileWork, { kind: "revise" }>, lock: DocumentSecurity | null): Uint8Array | null {
+type LockWork = Exclude<FileWork, { kind: "revise" | "checkClaims" }>;
+
+function withLock(work: LockWork, lock: DocumentSecurity | null): Uint8Array | null {
   if (!lock) throw new Error("The file has no protection");
   if (work.kind === "encrypt") return encryptCopy(work.plain, lock);
   if (work.kind === "decrypt") return decryptWithHandler(work.bytes, lock);

@@ -1,7 +1,6 @@
-import { storedText, storeText } from "@app/state/browserStorage";
-import type { Size } from "@quorvel/core/geometry";
 import { tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { endFirstSheet, FirstSheet } from "./firstSheet";
 import { openShownFile, type ShownFile } from "./shownFile";
 
 /** Round every sheet, in pixels. */
@@ -22,10 +21,12 @@ export class BytesAhead {
     this.#opening.catch(() => {}); // whoever takes it is told
   }
 
-  /** For a window that leaves the sheet this much room. Settles when that has begun. */
-  async drawFirstPage(room: Size): Promise<void> {
+  /** Shows the first sheet before the application does. Settles when it is on the screen, or can't be. */
+  async showFirstSheet(isSmall: boolean): Promise<void> {
     const { backend } = await this.#opening;
-    backend.drawFirstPage(room, SHEET_MARGIN);
+    this.#end.signal.throwIfAborted();
+    const sheet = new FirstSheet();
+    await sheet.show(backend.drawFirstPage(sheet.room, SHEET_MARGIN, isSmall && sheet.isPlaceKnown));
   }
 
   take(): Promise<ShownFile> {
@@ -40,37 +41,40 @@ export class BytesAhead {
   }
 }
 
+/** No sheet of a file of this size keeps the page's thread from the application for long. */
+const SMALL_BYTES = 2 ** 20;
+
 /** The page's first drawing: the renderer opens it, and draws its first sheet, while the application is still being read. */
 let first: { readonly bytes: Uint8Array; readonly ahead: BytesAhead } | null = null;
+/** The application may be there before the file is. */
+let isTooLate = false;
 
-/** Settles when the workers have all that they need for it. */
+/** Settles when its sheet is on the screen, or can't be before the application is there. */
 export async function openFirstBytes(bytes: Uint8Array, name: string): Promise<void> {
-  if (first || !looksReadable(bytes)) return;
+  if (first || isTooLate || !looksReadable(bytes)) return;
   const ahead = new BytesAhead(bytes, name);
   first = { bytes, ahead };
-  await ahead.drawFirstPage(sheetRoom()).catch(() => {}); // showing it tells what is wrong
+  await ahead.showFirstSheet(bytes.length <= SMALL_BYTES).catch(() => {}); // the application tells what is wrong
 }
 
 /** Has the renderer open bytes that can probably be shown as they are; null for others. */
 export function openAhead(bytes: Uint8Array, name: string, signal?: AbortSignal): BytesAhead | null {
-  const known = first;
+  if (first?.bytes !== bytes) {
+    dropFirstBytes();
+    return looksReadable(bytes) ? new BytesAhead(bytes, name, signal) : null;
+  }
+  const { ahead } = first;
   first = null;
-  if (known?.bytes === bytes) return known.ahead;
-  known?.ahead.drop();
-  return looksReadable(bytes) ? new BytesAhead(bytes, name, signal) : null;
+  return ahead;
 }
 
-/** What bars and panels left of the window when a drawing was last opened, so that the next start knows how large its sheet will be. */
-const ROOM_KEY = "quorvel.roomBesideSheet";
-
-export function noteSheetRoom({ clientWidth, clientHeight }: HTMLElement): void {
-  const taken = `${innerWidth - clientWidth} ${innerHeight - clientHeight}`;
-  if (taken !== storedText(ROOM_KEY)) storeText(ROOM_KEY, taken);
-}
-
-function sheetRoom(): Size {
-  const [width = 0, height = 0] = (storedText(ROOM_KEY) ?? "").split(" ").map((taken) => Number(taken) || 0);
-  return { width: innerWidth - width, height: innerHeight - height };
+/** The page's first drawing has been opened by now, unless the person went on to something else. */
+export function dropFirstBytes(): void {
+  isTooLate = true;
+  if (!first) return;
+  first.ahead.drop();
+  first = null;
+  endFirstSheet();
 }
 
 /** As much of a file's index as its entries for the whole file are looked for in. */

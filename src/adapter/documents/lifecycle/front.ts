@@ -17,11 +17,12 @@ import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
 import { slicePause } from "../../markups/exchange/incomingMarkups";
 import { publishInPieces } from "../../markups/rows/publishing";
-import { noteSheetRoom } from "./bytesAhead";
+import { endFirstSheet } from "./firstSheet";
 import { readForm } from "./formFields";
 import { followGeoMeasures } from "./geoMeasures";
 import { sheetRecord, sheetRecords } from "./sheets";
 import type { ShownFile } from "./shownFile";
+import { keepStill } from "./stills";
 import { budgetFor, viewerOf } from "./viewerOf";
 
 const MANY_ROWS = 500;
@@ -56,18 +57,19 @@ export async function bringToFront(
     if (!wasPreviewed) await viewer.open(backend);
     assertWanted(turn, signal);
     start(adapter, open, textPages);
-    if (!wasPreviewed) restorePlace(viewer, drawing);
+    if (!wasPreviewed) restoreView(viewer, drawing);
     publish(open, viewer, wasPreviewed);
     publishRows(adapter, open);
     handOverTool(adapter);
     setFrontDrawing(drawing, turn);
   } catch (error) {
+    endFirstSheet();
     if (adapter.state.doc === open) setFrontDrawing(null, turn);
     await takeDown(adapter, open);
     throw error;
   }
   requestAnimationFrame(() => setTimeout(releaseRanges));
-  noteSheetRoom(viewer.element);
+  void viewer.whenFirstPlaced.then(endFirstSheet);
   // The sheet comes first.
   const painted = awaitFirstPaint(viewer);
   open.formsRead = painted.then(() => readForm(adapter, open));
@@ -107,9 +109,12 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
   );
 }
 
-function restorePlace(viewer: PdfViewer, { page, zoom }: Drawing): void {
-  if (zoom === null) viewer.fit("page");
-  else viewer.setZoom(zoom);
+function restoreView(viewer: PdfViewer, { page, view }: Drawing): void {
+  if (view) {
+    viewer.showView(view.page === page - 1 ? view : { ...view, page: page - 1, point: null });
+    return;
+  }
+  viewer.fit("page");
   if (page > 1) viewer.goToPage(page - 1);
 }
 
@@ -171,7 +176,8 @@ export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
   const { viewer } = adapter.state;
   if (viewer) {
     drawing.page = viewer.currentPage + 1;
-    drawing.zoom = viewer.zoom;
+    drawing.view = viewer.view;
+    attempt(() => keepStill(viewer, drawing));
   }
   drawing.beside = attempt(() => adapter.otherElements(open)) ?? drawing.beside;
   setFrontDrawing(null, turn);

@@ -4,29 +4,41 @@ import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
-import { openAhead } from "./bytesAhead";
+import { dropFirstBytes, openAhead } from "./bytesAhead";
 import { type ReadableBytes, readableBytes } from "./fileBytes";
+import { endFirstSheet } from "./firstSheet";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropFile, takePreview } from "./previews";
 import { openShownFile, type ShownFile } from "./shownFile";
+import { ShownStill } from "./stills";
 
-type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "openAhead" | "leaveDrawing" | "open" | "close">;
+type ShowingOperations = Pick<
+  LifecycleOperations,
+  "showDrawing" | "openAhead" | "dropFirstBytes" | "leaveDrawing" | "open" | "close"
+>;
 
 export function showingOperations(adapter: Adapter): ShowingOperations {
   return {
     async showDrawing(drawing, turn, options = {}) {
       const { name } = drawing;
       const { signal } = options;
+      let still: ShownStill | null = null;
       if (!options.adoptPreview) {
         await adapter.leaveDrawing(turn);
         assertWanted(turn, signal);
         const isOpen = adapter.state.ahead !== null && adapter.state.ahead.content === contentOf(drawing);
-        if (!isOpen) appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
+        if (!isOpen) {
+          const { zoom } = drawing.view ?? appStore.get();
+          appStore.set({ doc: { phase: "loading", name, error: null, pages: [] }, zoom });
+          still = new ShownStill(adapter.state.viewer, drawing);
+        }
       }
       try {
         const shown = await shownFile(adapter, contentOf(drawing), name, turn, options);
         await bringToFront(adapter, { ...shown, drawing }, turn, signal);
+        if (adapter.state.viewer) still?.layOnPages(adapter.state.viewer);
       } catch (error) {
+        still?.end();
         assertWanted(turn, signal); // whoever gave it up shows something else
         appStore.set({ doc: { phase: "error", name, error: (error as Error).message, pages: [] } });
         throw error;
@@ -44,18 +56,20 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       }
     },
 
+    dropFirstBytes,
+
     async open(given, name, turn, options = {}) {
       const { signal, draftKey, adoptPreview } = options;
       const { viewer } = adapter.state;
       const previewed = adoptPreview ? viewer : null;
       const page = options.page ?? (previewed ? previewed.currentPage + 1 : 1);
-      const zoom = options.zoom ?? previewed?.zoom;
+      const view = options.view ?? previewed?.view;
       if (!adoptPreview) await adapter.leaveDrawing(turn);
       const { readable, shown } = await shownBytes(adapter, given, name, turn, options);
       const { isCutOff, isRebuilt, ...file } = readable;
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
-      const drawing = makeDrawing({ ...options, ...file, name, page, zoom, pageIds, drafts });
+      const drawing = makeDrawing({ ...options, ...file, name, page, view, pageIds, drafts });
       await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       if (isCutOff) showToast(`The end of ${name} is missing. Sheets may be lost or incomplete.`, "error");
       else if (isRebuilt)
@@ -93,9 +107,11 @@ async function shownBytes(
     assertWanted(turn, signal);
     if (ahead && readable.bytes === given) return { readable, shown: await ahead.take() };
     ahead?.drop();
+    endFirstSheet(); // it may show less, or more, than what is left of the file
     return { readable, shown: await shownFile(adapter, readable.bytes, name, turn, options) };
   } catch (error) {
     ahead?.drop();
+    endFirstSheet();
     throw error;
   }
 }

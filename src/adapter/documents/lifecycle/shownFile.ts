@@ -11,6 +11,9 @@ import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
 import { damagedText } from "./fileBytes";
 import { SteadyFile } from "./steadyFile";
 
+/** Smaller ones go to the renderer whole: of thousands of markups it would ask the busy page for part after part. */
+const READ_BY_PARTS_FROM = 16_777_216;
+
 /** A file that the renderer has open. */
 export interface ShownFile {
   readonly backend: PdfDocument;
@@ -50,6 +53,7 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
     return openPdfWithRenderer(readable, {
       signal: signal ? AbortSignal.any([signal, lost.signal]) : lost.signal,
       staysRanged: true,
+      localRangeMinBytes: READ_BY_PARTS_FROM,
       spareWorker: true,
       cMapUrl: cmapBaseUrl(),
       rendererSrc: RENDERER_WORKER_SCRIPT,

@@ -15,7 +15,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MarkupAppearance } from "@quorvel/viewer/document/widgets";
 import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight";
 import { boxFrame } from "@quorvel/viewer/painting/canvas";
-import { ownLookStillValid, stampOwnLook } from "../../checks-and-waits/ownLook";
+import { looksAlike, ownLookStillValid, stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { OwnLookPictures } from "../../engine/ownLookPictures";
 
 export const OWN_LOOK_LIMITS = {
@@ -101,7 +101,7 @@ export class OwnLookCache implements OwnLookPictures {
     const known = this.#unedited.get(markup);
     if (known !== undefined) return known;
     const isMoved = markup.type !== "freetext" && !rectsEqual(markup.rect, entry.original.rect, MOVED_LEAST);
-    const isSame = !isMoved && markup.page === entry.appearance.page && looksAsStamped(markup, entry.stamp);
+    const isSame = !isMoved && markup.page === entry.appearance.page && looksAsStamped(markup, entry);
     this.#unedited.set(markup, isSame);
     return isSame;
   }
@@ -256,7 +256,11 @@ function pixelsOf(area: number, step: number): number {
   return Number.isFinite(pixels) ? Math.min(pixels, OWN_LOOK_LIMITS.pixelsOfOne) : OWN_LOOK_LIMITS.pixelsOfOne;
 }
 
-function looksAsStamped(markup: Annotation, stamp: string): boolean {
+function looksAsStamped(markup: Annotation, { original, stamp }: Entry): boolean {
+  // Thousands may change at once, and to compare one with its original takes less than a new fingerprint.
+  if (markup !== original && original.data[STAMP_KEY] === stamp && ownLookStillValid(original)) {
+    return looksAlike(markup, original);
+  }
   const isStamped = markup.data[STAMP_KEY] === stamp;
   return ownLookStillValid(isStamped ? markup : { ...markup, data: { ...markup.data, [STAMP_KEY]: stamp } });
 }

@@ -3,10 +3,11 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
 import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
-import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { type BlobLike, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
+import { updateWithTrueClaims } from "./claims";
 import { saveReport } from "./wholeFiles";
 import { type Written, writtenOf } from "./written";
 
@@ -27,7 +28,10 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   if (disk.from !== bytes || (isLater && (options.added || hasLostLook(picture)))) return null;
   const readSize = !isLater || sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
   const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize });
-  return update && { baseSize: disk.plain.length, update, breaks: [] };
+  if (!update) return null;
+  const file = bytesAsBlob(disk.plain);
+  const whole = update.length > 0 ? await updateWithTrueClaims(file, update, drawing) : update;
+  return { baseSize: disk.plain.length, update: whole, breaks: [] };
 }
 
 /** A markup looks as another program left it again, after a save had drawn it anew: the drawing's own bytes have that look. */
@@ -42,8 +46,9 @@ function hasLostLook({ drawing, markups, options }: SavePicture): boolean {
  * A big file is never held where that can be helped. What page edits have put behind it, which the disk lacks, goes out with
  * the markups.
  */
-async function rangedPlan({ seen }: Drawing, file: BlobLike, written: Written): Promise<AppendPlan | null> {
-  const update = await rangedUpdate(file, written);
+async function rangedPlan(drawing: Drawing, file: BlobLike, written: Written): Promise<AppendPlan | null> {
+  const { seen } = drawing;
+  const update = await rangedUpdate(file, written, drawing);
   if (!update) return null;
   const baseSize = Math.min(seen?.size ?? file.size, file.size);
   const edits = baseSize < file.size ? [await readByteRange(file, baseSize, file.size)] : [];
@@ -51,8 +56,14 @@ async function rangedPlan({ seen }: Drawing, file: BlobLike, written: Written): 
 }
 
 /** Made of a few parts of the file, or else, where memory allows, of all of it. */
-export async function rangedUpdate(file: BlobLike, { markups, options }: Written): Promise<Uint8Array | null> {
+export async function rangedUpdate(
+  file: BlobLike,
+  { markups, options }: Written,
+  drawing: Drawing,
+): Promise<Uint8Array | null> {
   const found = await markupUpdateByRange(file, markups, options);
-  if (found) return found.update;
-  return canBeHeld(file) ? markupsAsUpdate(await wholeBytes(file), markups, options) : null;
+  const update =
+    found?.update ?? (canBeHeld(file) ? await markupsAsUpdate(await wholeBytes(file), markups, options) : null);
+  const isChanged = update !== null && (update.length > 0 || file.size !== (drawing.seen?.size ?? file.size));
+  return isChanged ? updateWithTrueClaims(file, update, drawing) : update;
 }

@@ -25,7 +25,9 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       const picture = await pictureOf(options);
       const { bytes } = picture;
       const isOnDisk = bytes instanceof Blob;
-      const update = isOnDisk ? await rangedUpdate(bytes, writtenOf(picture, options.hideMarkups)) : null;
+      const update = isOnDisk
+        ? await rangedUpdate(bytes, writtenOf(picture, options.hideMarkups), picture.drawing)
+        : null;
       return isOnDisk && update ? { parts: [bytes, update], breaks: [] } : saveParts(picture, options.hideMarkups);
     },
     savePdf: async () => (await saveReport(await takePicture(adapter))).bytes,
@@ -46,7 +48,7 @@ export function savingOperations(adapter: Adapter): SavingOperations {
         return null;
       }
       const source = isHeld ? bytesAsBlob(bytes) : bytes;
-      const update = await rangedUpdate(source, writtenOf(picture));
+      const update = await rangedUpdate(source, writtenOf(picture), drawing);
       return update && withAppendedBytes(source, update);
     },
 

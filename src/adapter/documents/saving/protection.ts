@@ -1,6 +1,7 @@
 import type { SavingOperations } from "@app/state/engine-access/operations/saving";
 import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import type { Adapter } from "../../engine/adapter";
+import { withTrueClaims } from "./writers";
 
 type ProtectionOperations = Pick<SavingOperations, "protection" | "lockBytes" | "lockUpdate" | "signedBytes">;
 
@@ -12,9 +13,11 @@ export function protectionOperations({ state }: Adapter): ProtectionOperations {
   };
   return {
     protection: () => state.doc?.drawing.lock ?? null,
-    async lockBytes(bytes) {
-      const lock = state.doc?.drawing.lock;
-      return lock ? encryptFile(bytes, lock) : bytes;
+    async lockBytes(bytes, otherLock) {
+      if (otherLock) return encryptFile(bytes, otherLock);
+      const drawing = state.doc?.drawing;
+      const copy = drawing ? await withTrueClaims(bytes, drawing) : bytes;
+      return drawing?.lock ? encryptFile(copy, drawing.lock) : copy;
     },
     lockUpdate() {
       const file = locked();

@@ -1,3 +1,4 @@
+import { appStore } from "@app/state/app-store";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
@@ -7,6 +8,8 @@ import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
+import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
@@ -315,4 +318,19 @@ test("a copy leaves hidden markups out for good, or hides all of them without an
   const hidden = joinBytes(parts as Uint8Array[]);
   expect((await markupsIn(hidden)).map(({ flags }) => flags.hidden)).toEqual([true, true, true]);
   expect(objectIn(hidden, 10)).toMatch(/\/F 6\b[\s\S]*\/N 5 0 R/);
+});
+
+test("a saved file claims a standard only as long as its markups keep to it", async () => {
+  const sealed = plainFile({ ...OBJECTS, 3: OBJECTS[3].replace(/ 11.*]/, "]") }, "/Root 1 0 R");
+  const { store, saving, save, file } = await openPlan((await toPdfA(sealed, { part: "2b" })).bytes);
+  const claims = async (saved = file()) => (await readClaims(bytesAsBlob(saved)))?.standards;
+  const hide = (id: string) => store.update(id, { flags: { ...store.get(id)!.flags, hidden: true } });
+  store.add([square("new")]);
+  expect([await save(), await claims(), appStore.get().toast]).toEqual(["added", ["PDF/A-2b"], null]);
+  hide("new");
+  expect(await claims((await saving.savePdfReport()).bytes)).toBeUndefined();
+  expect(await claims(joinBytes((await saving.savePdfParts()).parts as Uint8Array[]))).toBeUndefined();
+  expect([await save(), await claims(), await save()]).toEqual(["added", undefined, "nothing"]);
+  expect(appStore.get().toast?.text).toContain("is no longer PDF/A-2b");
+  expect(faultsOf(file())).toBe("");
 });

@@ -5,11 +5,13 @@ import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpda
 import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
 import type { SignatureStatus } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { doFileWork, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { wholeBytes } from "../lifecycle/fileBytes";
+import { updateWithTrueClaims, withTrueClaims } from "./claims";
 import { type Written, writtenOf } from "./written";
 
 /**
@@ -31,8 +33,9 @@ type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options"> & {
 export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): Promise<SaveReport> {
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
-  const plain = await plainFile(bytes, writtenOf(picture, mode));
-  if (plain === disk?.plain) return { bytes: disk.bytes, breaks: [] };
+  const written = await plainFile(bytes, writtenOf(picture, mode));
+  if (written === disk?.plain) return { bytes: disk.bytes, breaks: [] };
+  const plain = await withTrueClaims(written, picture.drawing);
   const signed = disk && isSignedFileBytes(disk.plain) ? disk : null;
   if (signed || isSignedFileBytes(bytes)) {
     const base = signed ?? { bytes, plain: bytes, from: bytes };
@@ -47,8 +50,12 @@ export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Pr
   const bytes = await bytesOf(picture);
   const isPlain = !lock && !isSignedFileBytes(disk?.plain ?? bytes) && !isSignedFileBytes(bytes);
   const { markups, options } = writtenOf(picture, mode);
-  const update = isPlain ? await markupsAsUpdate(bytes, markups, options) : null;
-  if (update) return { parts: update.length > 0 ? [bytes, update] : [bytes], breaks: [] };
+  const written = isPlain ? await markupsAsUpdate(bytes, markups, options) : null;
+  if (written) {
+    const isChanged = written.length > 0 || bytes !== disk?.plain;
+    const update = isChanged ? await updateWithTrueClaims(bytesAsBlob(bytes), written, picture.drawing) : written;
+    return { parts: update.length > 0 ? [bytes, update] : [bytes], breaks: [] };
+  }
   const report = await saveReport(picture, mode);
   return { parts: [report.bytes], breaks: report.breaks };
 }

@@ -1,8 +1,10 @@
 /** What writes files. It is fetched after the first picture, long before a save needs it. */
+const claims = () => import("./claims");
 const appending = () => import("./appending");
 const wholeFiles = () => import("./wholeFiles");
 const revisions = () => import("@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision");
 
+type Claims = Awaited<ReturnType<typeof claims>>;
 type Appending = Awaited<ReturnType<typeof appending>>;
 type WholeFiles = Awaited<ReturnType<typeof wholeFiles>>;
 
@@ -12,6 +14,7 @@ export const bytesOf: WholeFiles["bytesOf"] = async (...given) => (await wholeFi
 export const plainFile: WholeFiles["plainFile"] = async (...given) => (await wholeFiles()).plainFile(...given);
 export const saveParts: WholeFiles["saveParts"] = async (...given) => (await wholeFiles()).saveParts(...given);
 export const saveReport: WholeFiles["saveReport"] = async (...given) => (await wholeFiles()).saveReport(...given);
+export const withTrueClaims: Claims["withTrueClaims"] = async (...given) => (await claims()).withTrueClaims(...given);
 
 export async function fetchWriters(): Promise<void> {
   await Promise.all([appending(), wholeFiles(), revisions()]);

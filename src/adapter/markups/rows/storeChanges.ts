@@ -10,7 +10,7 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
-import { relabelled } from "../relabelled";
+import { isLabelled, relabelled } from "../relabelled";
 import { publishAfterPaint, publishChanged } from "./publishing";
 
 /** The source of a change that puts a measurement's label where a person dragged it. */
@@ -32,35 +32,31 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
     if (placed.length > 0) open.mk.store.put(placed, { origin: "user", source: "label", keepDates: true });
   }
   const { added, modified, removed } = change;
-  const canWait = !isPageMove && modified.length > MANY_MARKUPS && added.length + removed.length === 0;
+  const canWait = !isPageMove && added.length + modified.length > MANY_MARKUPS && removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
   const pages = new Set<PageNumber>();
   let touchesCounts = false;
-  for (const markup of touchedBy(change)) {
+  const note = (markup: Annotation) => {
     pages.add(markup.page + 1);
     touchesCounts ||= isCountMarker(markup);
+  };
+  for (const markup of added) note(markup);
+  for (const markup of removed) note(markup);
+  for (const { before, after } of modified) {
+    note(before);
+    note(after);
   }
   adapter.markThumbs(touchesCounts ? new Set([...pages, ...renumbered(open)]) : pages);
-}
-
-function* touchedBy({ added, removed, modified }: StoreChange): Generator<Annotation> {
-  yield* added;
-  yield* removed;
-  for (const { before, after } of modified) {
-    yield before;
-    yield after;
-  }
 }
 
 /** The markups whose label, or its place, has to follow the change. */
 function relabelledMarkups(adapter: Adapter, { added, modified }: StoreChange): Annotation[] {
   const followed = [
-    ...added.map((after) => ({ after, now: relabelled(adapter, after), needsPlace: false })),
-    ...modified.map(({ before, after }) => ({
-      after,
-      ...withPlacedCaption(before, relabelled(adapter, after, before)),
-    })),
+    ...added.filter(isLabelled).map((after) => ({ after, now: relabelled(adapter, after), needsPlace: false })),
+    ...modified
+      .filter(({ after }) => isLabelled(after))
+      .map(({ before, after }) => ({ after, ...withPlacedCaption(before, relabelled(adapter, after, before)) })),
   ];
   const unplaced = followed.filter(({ needsPlace }) => needsPlace).map(({ now }) => now);
   const snaps = unplaced.length > 0 ? adapter.state.doc?.mk?.takeoff.captionSnaps(unplaced) : null;

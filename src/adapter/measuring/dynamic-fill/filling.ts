@@ -1,13 +1,7 @@
-import {
-  crossProduct,
-  type Point,
-  pointDistance,
-  polygonArea,
-  polygonSignedArea,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import { type Point, pointDistance, polygonArea } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { withoutLetters } from "./letters";
+import { countNotches } from "./notches";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
 import { isTooLarge, isTooSmall, largestRoomIn } from "./roomSizes";
@@ -76,14 +70,7 @@ const MOST_NOTCHES = 5;
 const isFrame = ({ ring, islands }: Outline, lines: readonly WallSegment[]) =>
   islands.length > MOST_ISLANDS && isTooLarge(ring, largestRoomIn(lines));
 
-function isRagged(ring: Ring): boolean {
-  const turn = Math.sign(polygonSignedArea(ring));
-  const notches = ring.filter((corner, index) => {
-    const [before, after] = [ring.at(index - 1)!, ring[(index + 1) % ring.length]];
-    return turn * crossProduct(subtractPoints(corner, before), subtractPoints(after, corner)) < 0;
-  });
-  return notches.length > MOST_NOTCHES;
-}
+const isRagged = (ring: Ring) => countNotches(ring) > MOST_NOTCHES;
 
 /** The room, or else the smallest closed outline, round a point. */
 export function findFilling(search: FillSearch, budget: FillBudget): Filling {

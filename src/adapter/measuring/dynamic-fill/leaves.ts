@@ -1,7 +1,7 @@
 import { distanceToSegment, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
 import { Swing } from "./openings";
 import type { Ring, WallSegment } from "./rings";
-import { finderOf, isBeside, measureFrom, type Walls } from "./wallLines";
+import { finderOf, isBeside, lineInk, type Measured, measureFrom, type Walls } from "./wallLines";
 
 /** Metres. */
 const NARROWEST = 0.5;
@@ -9,6 +9,10 @@ const WIDEST = 1.3;
 const THICKEST_LEAF = 0.06;
 /** The arc may begin at either corner of a leaf, so its radius differs by this part of the leaf's width. */
 const UNEVEN = 0.1;
+/** An arc is at the tip of a leaf if it is there after this turn, in radians. The wall beside a doorway may be as long. */
+const FROM_TIP = 0.25;
+/** What a closed door shuts against is drawn at least with this part of its weight; the lines of a floor aren't. */
+const LIGHTEST_FRAME = 0.5;
 /** Of the thickest leaf: what stands into a room is a leaf if it is longer, and no wider where it meets the frame. */
 const LEAST_SLENDER = 3;
 const WIDEST_FOOT = 2;
@@ -37,8 +41,9 @@ export function leavesAmong(
     let [startMeets, endMeets] = [false, false];
     near(x1 - reach, y1 - reach, x2 + reach, y2 + reach, (other) => {
       if (other === side) return;
-      if (isBeside(side, other, reach)) otherSides.push(other);
-      else {
+      if (isBeside(side, other, reach)) {
+        if (lineInk(other) === lineInk(side)) otherSides.push(other);
+      } else if (lineInk(other) >= LIGHTEST_FRAME * lineInk(side)) {
         startMeets ||= distanceToSegment(from, other[0], other[1]) <= reach;
         endMeets ||= distanceToSegment(to, other[0], other[1]) <= reach;
       }
@@ -49,17 +54,28 @@ export function leavesAmong(
   return leaves;
 }
 
-/** Whether a quarter of a circle is drawn round one end of a line, through the other one. */
+/** Whether a quarter of a circle is drawn round one end of a line, from the other end on. */
 function isSwung([from, to]: WallSegment, within: Walls["within"]): boolean {
   const width = pointDistance(from, to);
-  const measure = measureFrom(from, to);
-  const swings = [new Swing(0, width), new Swing(width, width)];
+  const swings = [measureFrom(from, to), measureFrom(to, from)].map((measure) => ({
+    measure,
+    arc: new Swing(0, width),
+    isAtTip: false,
+  }));
+  const isOnArc = ({ along, off }: Measured) => Math.abs(Math.hypot(along, off) / width - 1) <= UNEVEN;
+  const turnOf = ({ along, off }: Measured) => Math.abs(Math.atan2(off, along));
   const reach = (1 + UNEVEN) * width;
   const { x1, y1, x2, y2 } = rectFromPoints([from, to]);
   within(x1 - reach, y1 - reach, x2 + reach, y2 + reach, ([start, end]) => {
-    for (const swing of swings) swing.add(measure(start), measure(end));
+    for (const swing of swings) {
+      const [a, b] = [swing.measure(start), swing.measure(end)];
+      swing.arc.add(a, b);
+      const [first, last] = [turnOf(a), turnOf(b)];
+      swing.isAtTip ||=
+        isOnArc(a) && isOnArc(b) && Math.min(first, last) <= FROM_TIP && Math.max(first, last) > FROM_TIP;
+    }
   });
-  return swings.some((swing) => swing.isDrawn(1 - UNEVEN, 1 + UNEVEN));
+  return swings.some(({ arc, isAtTip }) => isAtTip && arc.isDrawn(1 - UNEVEN, 1 + UNEVEN));
 }
 
 /** A room without the leaves of its open doors, where these are drawn as heavily as the walls. */

@@ -18,8 +18,11 @@ export interface OpeningSizes {
 
 /** Shorter lines, in page units, don't show which way a wall runs. */
 const MIN_WALL = 1;
-/** What runs in line with a wall far beyond its end may be so far off, in page units and as part of the thickest wall. */
-const MOST_STRAY = { units: 1, part: 1 / 30 } as const;
+/**
+ * What runs in line with a wall far beyond its end may be so far off, in page units and as part of the thickest wall.
+ * Programs round places when they plot, which turns short pieces that run aslant: these may always be off by `aslant`.
+ */
+const MOST_STRAY = { units: 1, part: 1 / 30, aslant: 0.6 } as const;
 /** The ends of the two faces of a wall may differ by this part of the thickest wall: a door's leaf stands at one. */
 const UNEVEN = 1 / 6;
 /** So much of an opening is spanned by its window, threshold, screen or door. */
@@ -35,12 +38,17 @@ const SWING_RING = 0.04;
  * Where walls may be open: both faces of a wall end there, or a wall that is a single line ends loose. Many of these are no
  * openings: `isOpening` tells.
  */
-export function possibleOpenings(walls: Walls, sizes: OpeningSizes, checkTime: () => void): Opening[] {
+export function possibleOpenings(
+  walls: Walls,
+  leaves: ReadonlySet<WallSegment>,
+  sizes: OpeningSizes,
+  checkTime: () => void,
+): Opening[] {
   const ends = countEnds(walls.lines);
   const found = new Map<string, Opening>();
   const loose = new Set<Opening>();
   const look = (wall: WallSegment, start: Point, end: Point) => {
-    const far = nextWall(walls, { wall, start, end }, sizes);
+    const far = nextWall(walls, leaves, { wall, start, end }, sizes);
     if (!far) return;
     const opening: Opening = [end, far];
     const [a, b] = [placeKey(end), placeKey(far)];
@@ -51,7 +59,7 @@ export function possibleOpenings(walls: Walls, sizes: OpeningSizes, checkTime: (
     checkTime();
     const [from, to, ink] = wall;
     // Markups have no doors.
-    if (ink === undefined || pointDistance(from, to) < MIN_WALL) continue;
+    if (ink === undefined || leaves.has(wall) || pointDistance(from, to) < MIN_WALL) continue;
     look(wall, from, to);
     look(wall, to, from);
   }
@@ -75,6 +83,7 @@ function otherFacesAmong(openings: readonly Opening[], thickestWall: number): (o
 /** Where the line of a wall meets the next one beyond its end; null where the wall goes on at once. */
 function nextWall(
   walls: Walls,
+  leaves: ReadonlySet<WallSegment>,
   { wall, start, end }: { readonly wall: WallSegment; readonly start: Point; readonly end: Point },
   { widest, widestDoor, thickestWall }: OpeningSizes,
 ): Point | null {
@@ -85,7 +94,8 @@ function nextWall(
   const isFree = walls.free.has(wall);
   const measure = measureFrom(end, limit);
   // A short piece of wall tells its direction less exactly.
-  const mostStray = clamp(MOST_STRAY.part * thickestWall, STRAY, MOST_STRAY.units);
+  const isAslant = start.x !== end.x && start.y !== end.y;
+  const mostStray = clamp(MOST_STRAY.part * thickestWall, isAslant ? MOST_STRAY.aslant : STRAY, MOST_STRAY.units);
   const strayAt = (along: number) => clamp((STRAY * along) / length, STRAY, mostStray);
   let nearest = widest;
   let next: Point | null = null;
@@ -98,7 +108,7 @@ function nextWall(
     if (Math.abs(a.off) <= stray && Math.abs(b.off) <= stray) {
       if (Math.max(a.along, b.along) <= STRAY || near >= nearest) return;
       nearest = near;
-      next = isFree && walls.free.has(other) ? null : other[a.along < b.along ? 0 : 1];
+      next = leaves.has(other) || (isFree && walls.free.has(other)) ? null : other[a.along < b.along ? 0 : 1];
     } else if (Math.min(a.off, b.off) < -stray && Math.max(a.off, b.off) > stray) {
       const along = a.along + ((b.along - a.along) * a.off) / (a.off - b.off);
       // Wall and end may be drawn a little apart.

@@ -5,7 +5,7 @@ import { leavesAmong, withoutLeaves } from "./leaves";
 import { isParted, type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
 import { GivenUp, type Room, type RoomSearch } from "./roomSearch";
 import { lineInk, partitionsAmong, STRAY, type Walls, wallFaces, wallsOf } from "./wallLines";
-import { outlineOfWalls } from "./wallOutline";
+import { outlineOfWalls, type WallSearch } from "./wallOutline";
 
 /** Metres. */
 const SHORTEST_PARTITION = 0.5;
@@ -24,20 +24,21 @@ const MAX_WALL_LINES = 20_000;
 
 /** The room round a point by the heaviest lines that close one, and by lighter ones that part it. */
 export function findRoomByWeight(search: RoomSearch): Room | null {
-  const { lines, metre, pens, checkTime } = search;
+  const { lines, within, metre, pens, checkTime } = search;
   const clear = lines.filter((line) => lineInk(line) >= CLEAR * pens.heavy);
   // The lines of hatches could pass for walls.
   const hatches = hatchesAmong(clear, metre, checkTime);
-  const solid = { ...search, lines: lines.filter((line) => !hatches.has(line)) };
-  const [heaviest, ...others] = wallWeights(solid);
+  const solid = lines.filter((line) => !hatches.has(line));
+  const wallSearch = { ...search, lines: solid, leaves: leavesAmong(solid, within, metre) };
+  const [heaviest, ...others] = wallWeights(wallSearch);
   if (heaviest === undefined) return null;
-  const room = roomOfWeight(heaviest, solid);
+  const room = roomOfWeight(heaviest, wallSearch);
   if (room || others.length === 0) return room;
   // Where not even all of them close, fewer won't.
-  const lightest = roomOfWeight(others.pop()!, solid);
+  const lightest = roomOfWeight(others.pop()!, wallSearch);
   if (!lightest) return null;
   for (const weight of others) {
-    const heavier = roomOfWeight(weight, solid);
+    const heavier = roomOfWeight(weight, wallSearch);
     if (heavier) return heavier;
   }
   return lightest;
@@ -55,7 +56,7 @@ function wallWeights({ lines, pens }: RoomSearch): number[] {
 }
 
 /** The room by the lines that are at least so heavy, and by lighter ones that run as the two faces of a wall. */
-function roomOfWeight(weight: number, search: RoomSearch): Room | null {
+function roomOfWeight(weight: number, search: WallSearch): Room | null {
   const { lines, metre, pens } = search;
   let walls = wallsWhere((line) => lineInk(line) >= weight, search);
   let room = outlineOfWalls(walls, CLEAR * weight, search);
@@ -95,10 +96,9 @@ const isOn = (place: Point, lines: readonly WallSegment[]) =>
   lines.some(([from, to]) => distanceToSegment(place, from, to) <= STRAY);
 
 /** Where thin partitions divide the room after all, the part with the point. */
-function partitionedOff(room: Room, walls: Walls, weight: number, search: RoomSearch): Room | null {
-  const { lines, within, metre } = search;
+function partitionedOff(room: Room, walls: Walls, weight: number, search: WallSearch): Room | null {
+  const { lines, leaves, metre } = search;
   const { known } = walls;
-  const leaves = leavesAmong(lines, within, metre);
   const lighter = lines.filter((line) => !known.has(line) && !leaves.has(line));
   const isInside = ([from, to]: WallSegment) => {
     const { x, y } = midpoint(from, to);

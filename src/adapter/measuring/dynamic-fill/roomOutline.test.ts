@@ -180,3 +180,21 @@ test.each<[string, readonly WallSegment[]]>([
     expect(room && polygonArea(room.ring) / METRE ** 2 / area).toBeCloseTo(1, 2);
   }
 });
+
+test("round furniture at a wall belongs to the room where it is drawn with the pen of the walls", () => {
+  const basin = row(12, (index) => {
+    const [from, to] = [index, index + 1].map((step) => (step * Math.PI) / 12);
+    const [x, y] = [8, 0.3];
+    return line(
+      x + 0.3 * Math.cos(from),
+      y + 0.4 * Math.sin(from),
+      x + 0.3 * Math.cos(to),
+      y + 0.4 * Math.sin(to),
+      FINE,
+    );
+  });
+  const point = { x: 8.8 * METRE, y: 2.5 * METRE };
+  const options = { unitsPerMetre: METRE, budgetMs: 10_000 };
+  const room = findRoom([...sheet, ...inPens(FINE, FINE), ...basin], point, options);
+  expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(19.44, 1);
+});

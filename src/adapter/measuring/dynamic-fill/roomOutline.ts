@@ -1,6 +1,7 @@
 import { monotonicClock } from "@quorvel/annotations/model/markupRecord";
 import { type Point, polygonArea } from "@quorvel/core/geometry";
 import { backedShare } from "./alongOutline";
+import { countNotches, DEEPEST_FIXTURE, withoutRoundFixtures } from "./notches";
 import { isParted, type Ring, type WallSegment } from "./rings";
 import { findRoomByShape } from "./roomByShape";
 import { findRoomByWeight } from "./roomByWeight";
@@ -27,14 +28,16 @@ type BackedRoom = Room & {
 const SIGHT = 15;
 /** A room is looked for among the lines so near, in metres, and further off only where it isn't found whole. */
 const FIRST_REACH = 6;
+/** Metres: the swing of a door at the far side of a room. */
+const JUST_BEYOND = 1;
 /** So many times further: few drawings need a third look. */
 const WIDER = 8;
-/** Metres: bathtubs and the swings of doors. */
-const DEEPEST_FIXTURE = 1;
 /** Square metres: less may be the lining of a wall. */
 const SMALLEST_FURNITURE = 0.3;
 /** Rooms with walls behind less of their outline end at something else; a long side may be a thin partition. */
 const SURELY_BACKED = 0.7;
+/** Rooms with more corners that go inwards run round furniture: walls, pillars and the frames of doors make fewer. */
+const MOST_NOTCHES = 14;
 /** Of two outlines of a room that are backed about as much, one may leave out furniture as heavy as the walls. */
 const ABOUT_AS_MUCH = 0.95;
 
@@ -61,7 +64,7 @@ export function findRoom(segments: readonly WallSegment[], point: Point, options
     for (let wider = 0; ; wider++) {
       const reach = FIRST_REACH * WIDER ** wider * metre;
       if (!searches[wider]) {
-        const near = linesNear(segments, point, reach);
+        const near = linesNear(segments, point, reach + JUST_BEYOND * metre);
         const isWhole = near.length === segments.length;
         searches[wider] = { ...common, lines: near.filter(isDrawn), within: finderOf(near), isWhole };
       }
@@ -70,8 +73,10 @@ export function findRoom(segments: readonly WallSegment[], point: Point, options
       if (!searches[wider].isWhole && !(room && isWithinReach(room.ring, point, reach))) continue;
       if (!room) return null;
       const backed = backedShare(room.ring, searches[wider].within, metre);
-      // Where the walls are single lines, nothing is.
-      return { ...room, backed, isDoubtful: backed > 0 && backed < SURELY_BACKED };
+      const ring = withoutRoundFixtures(room.ring, metre);
+      // Where the walls are single lines, nothing is backed.
+      const isOpen = backed > 0 && backed < SURELY_BACKED;
+      return { ...room, ring, backed, isDoubtful: isOpen || countNotches(ring) > MOST_NOTCHES };
     }
   };
   let byWeight: BackedRoom | null = null;

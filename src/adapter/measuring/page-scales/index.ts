@@ -20,7 +20,7 @@ import { relabelled } from "../../markups/relabelled";
 import { rememberedToolScale } from "../../tools/toolSets";
 import { GROUND_SCALE, groundAnchor, groundScaleAt, hasGroundMap, pageRegionAt } from "./groundMaps";
 import { NO_SCALE } from "./noScale";
-import { followsOldScale, isMeasuredMarkup, markupsToRescale, rescaledMarkup } from "./rescaling";
+import { isMeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
 
 /** Which scale holds where, and the measurements that follow it. */
 export function pageScaleOperations(adapter: Adapter): PageScaleOperations & InnerPageScaleOperations {
@@ -103,7 +103,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       appStore.set({ scales: Object.fromEntries(open.pageScales) });
       if (scale || [...before.values()].some(Boolean)) noteChange(open.drawing);
       if (scale && open.mk && !onlyPages) {
-        const followers = pages.flatMap((page) => followersOf(open, page, scale, before.get(page)));
+        const followers = pages.flatMap((page) => followersOf(open, page, scale));
         putRelabelled(open.mk, followers, "rescale");
       }
       adapter.refreshActiveMeasureTool();
@@ -143,13 +143,12 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     },
   };
 
-  /** What measured at the page's former scale, or at none, at the new one. */
-  function followersOf(open: OpenDrawing, pageNumber: PageNumber, scale: DrawingScale, before?: DrawingScale) {
+  /** What measured without a scale, at the new one. All that had a scale follows only when the person says so. */
+  function followersOf(open: OpenDrawing, pageNumber: PageNumber, scale: DrawingScale) {
     const wanted = toEngineScale(scale);
-    const former = before ? toEngineScale(before) : null;
     // Those that are hidden just now, too: they are right when they show again.
     const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
-    const followers = onPage.filter((markup) => !markup.flags.locked && followsOldScale(markup, former));
+    const followers = onPage.filter((markup) => !markup.flags.locked && waitsForScale(markup));
     const { precision } = appStore.get().measure;
     return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) => {
       const rescaled = rescaledMarkup(markup, wanted, precision);

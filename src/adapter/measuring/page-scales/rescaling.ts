@@ -20,12 +20,10 @@ export function isSameScale(a: Scale, b: Scale | null | undefined): boolean {
   return !!b && scaleKey(a) === scaleKey(b);
 }
 
-/** The markup measures as its page does: a new scale of the page is also its own. */
-export function followsOldScale(markup: Annotation, oldScale: Scale | null): markup is MeasuredMarkup {
-  if (!isMeasuredMarkup(markup)) return false;
-  const { scale } = markup.measure.settings;
+/** The markup was drawn on a page without a scale: the first one is also its own. */
+export function waitsForScale(markup: Annotation): markup is MeasuredMarkup {
   const isFollower = readFlag(markup.data[followsPageScale]) || readFlag(markup.data[noScale]);
-  return isFollower && (isNoScale(scale) || isSameScale(scale, oldScale));
+  return isFollower && isMeasuredMarkup(markup) && isNoScale(markup.measure.settings.scale);
 }
 
 /** The markup no longer follows its page once it has a scale that doesn't hold there. */

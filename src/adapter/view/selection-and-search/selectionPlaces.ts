@@ -104,10 +104,10 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
 
     selectedCountSymbol() {
       const mk = state.doc?.mk;
-      const markers = selected().filter(isCountMarker);
+      const markers = selected();
+      if (!mk || markers.length === 0 || !markers.every(isCountMarker)) return null;
+      if (markers.some(({ flags }) => flags.locked) || !adapter.selectionMayEdit()) return null;
       const [first] = markers;
-      const isOther = markers.length !== selected().length || markers.some(({ flags }) => flags.locked);
-      if (!mk || !first || isOther || !adapter.selectionMayEdit()) return null;
       const { page, rect } = first;
       const groups = groupBy(markers, ({ id }) => groupHead(mk.store, id)?.id ?? id);
       const symbols = [...groups.values()].flatMap((members) => members.find((member) => member.page === page) ?? []);

@@ -1,5 +1,6 @@
 import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { reachesServers } from "@app/state/reachesServers";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
 import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
@@ -29,7 +30,7 @@ export function HomeScreen() {
           <Button icon="file" onClick={() => navigateHub({ view: "documents" })}>
             My documents
           </Button>
-          {!isDesktop && (
+          {reachesServers() && (
             <Button kind="primary" icon="people" onClick={() => openHubDialog("create-session")}>
               Start session
             </Button>
@@ -42,7 +43,7 @@ export function HomeScreen() {
       <KeptDrawings />
       {/* What stands below them waits for them, too, so that nothing is pushed down. */}
       {recent && <RecentFiles files={recent} isDesktop={isDesktop} />}
-      {recent !== undefined && !isDesktop && <Accounts />}
+      {recent !== undefined && reachesServers() && <Accounts />}
     </Screen>
   );
 }

@@ -4,7 +4,7 @@ import { type HubRoute, showsDrawing } from "@app/model/hub/routes";
 import { isTextEntryTarget } from "@app/model/shortcuts";
 import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Icon, type IconName } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
@@ -12,6 +12,7 @@ import { refreshSharedProjects } from "../../library/shared-spaces";
 import { openLibrary } from "../../library/store";
 import { ProjectsScreen } from "../../projects/screen";
 import { AccountBrowser, LibraryScreen } from "../library-screen";
+import { type HubSectionView, hubSections, sectionOf } from "../sections";
 import { AccountsScreen } from "./AccountsScreen";
 import { HomeScreen } from "./HomeScreen";
 import { useJoinLink } from "./joinLinks";
@@ -56,32 +57,12 @@ function keepPastesOff(): () => void {
   return () => document.removeEventListener("paste", keepOff, true);
 }
 
-type Section = "home" | "documents" | "projects" | "sessions" | "accounts" | "settings";
-
-const SECTIONS: readonly { readonly view: Section; readonly label: string; readonly icon: IconName }[] = [
-  { view: "home", label: "Home", icon: "home" },
-  { view: "documents", label: "My documents", icon: "file" },
-  { view: "projects", label: "Projects", icon: "portfolio" },
-  { view: "sessions", label: "Sessions", icon: "people" },
-  { view: "accounts", label: "Accounts", icon: "cloud" },
-  { view: "settings", label: "Settings", icon: "settings" },
-];
-/** They need servers, which the desktop window doesn't reach. */
-const ONLINE: readonly Section[] = ["sessions", "accounts"];
-
-function sectionOf({ view }: HubRoute): Section {
-  if (view === "project") return "projects";
-  if (view === "account") return "accounts";
-  return view === "viewer" || view === "join" ? "home" : view;
-}
-
-function Navigation({ current }: { readonly current: Section }) {
+function Navigation({ current }: { readonly current: HubSectionView }) {
   const hasDrawing = useAppStore(({ doc }) => doc.phase === "ready");
   const { name, email } = useHubStore(({ profile }) => profile);
-  const sections = window.quorvelDesktop ? SECTIONS.filter(({ view }) => !ONLINE.includes(view)) : SECTIONS;
   return (
     <nav aria-label="Sections">
-      {sections.map(({ view, label, icon }) => (
+      {hubSections().map(({ view, label, icon }) => (
         <button
           key={view}
           type="button"

@@ -2,6 +2,7 @@ import "../../server-sign-in/sessionServer.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
+import { reachesServers } from "@app/state/reachesServers";
 import { Button } from "@app/widgets/button";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
@@ -18,7 +19,7 @@ import { StatusSets } from "./StatusSets";
 /** Who the person is, which server they work with, and what their markups can be marked as. */
 export function SettingsScreen() {
   const { settings, memoryOnly } = useHubStore((hub) => hub);
-  const isDesktop = window.quorvelDesktop !== undefined;
+  const hasServer = reachesServers();
   return (
     <Screen title="Settings">
       {memoryOnly && (
@@ -27,8 +28,8 @@ export function SettingsScreen() {
           text="This browser refused local storage, so the library lasts only until the page is closed."
         />
       )}
-      <ProfileForm hasServer={!isDesktop} />
-      {!isDesktop && (
+      <ProfileForm hasServer={hasServer} />
+      {hasServer && (
         <>
           <CheckRow
             label="Offer test services for accounts that are not set up"
@@ -50,7 +51,6 @@ export function SettingsScreen() {
 
 const isServerAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
 
-/** The desktop window reaches no session server. */
 function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
   const { profile, settings } = useHubStore((hub) => hub);
   const signIn = useSignIn(settings.sessionServer);

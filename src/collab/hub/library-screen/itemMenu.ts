@@ -2,6 +2,7 @@ import { hubStore, navigateHub, openHubDialog } from "@app/adapter/models/hubSto
 import type { CloudAccount } from "@app/model/hub/accounts";
 import type { Project } from "@app/model/hub/project";
 import { showToast } from "@app/state/app-store";
+import { reachesServers } from "@app/state/reachesServers";
 import type { MenuItem, MenuRow } from "@app/widgets/menu";
 import { type Envelope, envelopeStatusText, refreshEnvelope, sendForSignature } from "../../cloud/eSignature";
 import { downloadItem, type LibraryItem, library, openFromLibrary, updateProject } from "../../library/store";
@@ -70,8 +71,7 @@ function fileActions({ item, rights }: LibraryRow, { accounts, envelope }: ItemS
     { label: "Duplicate", icon: "copy", disabled: !rights.add, run: () => library().duplicate(item.id) },
     { label: "Download", icon: "download", run: () => downloadItem(item) },
   ];
-  // The desktop window reaches no servers.
-  if (window.quorvelDesktop) return own;
+  if (!reachesServers()) return own;
   const startSession = () => openHubDialog("create-session", [drawingOfLibrary(item)]);
   const signer = accounts.find(({ service }) => service === "docusign");
   return [

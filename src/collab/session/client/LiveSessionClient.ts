@@ -55,6 +55,8 @@ export class LiveSessionClient {
   /** The session's documents that are open here, or were. */
   readonly #sheets = new Map<Drawing, SharedSheets>();
   readonly #endVisit: () => void;
+  /** Whose changes these are, also when somebody else has signed in by the time they are kept. */
+  readonly #person: string;
   #isStopped = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #publishing: ReturnType<typeof setTimeout> | undefined;
@@ -77,6 +79,7 @@ export class LiveSessionClient {
     readonly server: SessionServerApi,
     readonly sessionId: string,
   ) {
+    this.#person = server.personId;
     this.#state = new LiveSessionState({
       send: (message) => void this.#connection.send(message),
       keep: (change) => void this.#keep(change),
@@ -233,7 +236,7 @@ export class LiveSessionClient {
     let { page, doc } = appStore.get();
     let hidesAll = hiddenMarkupHooks.hideMarkups?.();
     this.#offs = [
-      onSignOut(this.server.server, () => this.leave()),
+      onSignOut(this.server.server, () => this.leave(), this.#person),
       onFrontChange(({ before }) => {
         const left = before && this.#sheets.get(before);
         if (left && this.#isFollowed) left.send(appStore.get().author);
@@ -279,7 +282,7 @@ export class LiveSessionClient {
 
   async #keep(change: KeptChange): Promise<void> {
     const isKept = await outbox()
-      .add(this.sessionId, change)
+      .add(this.sessionId, this.#person, change)
       .catch(() => true); // the session goes on without
     if (!isKept && !this.#connection.isOpen) showToast(OUTBOX_FULL, "error");
   }
@@ -311,7 +314,7 @@ export class LiveSessionClient {
   async #welcomed(): Promise<void> {
     this.#tellPresence(true);
     const kept = await outbox()
-      .pending(this.sessionId)
+      .pending(this.sessionId, this.#person)
       .catch(() => []);
     if (!this.#isEnded) this.#state.resume(kept);
   }

@@ -179,7 +179,7 @@ test("what is written when the session has ended isn't lost where its drawings c
   plan.store.add(square("note", "the last words"));
   await settle();
   expect([view().status, isUnsaved(plan)]).toEqual(["ended", true]);
-  expect(kept.mock.calls).toMatchObject([[session, { op: { id: "note", docId } }]]);
+  expect(kept.mock.calls).toMatchObject([[session, "cat@site.example", { op: { id: "note", docId } }]]);
   ann.connection.stop();
 });
 

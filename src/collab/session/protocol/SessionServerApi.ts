@@ -1,5 +1,6 @@
+import { normaliseEmail } from "../../namesAndJoinCodes";
 import { pathSegment } from "../../pathSegment";
-import { askServer, authHeaders, readAnswer, readJsonAnswer, serverBase } from "../../server-sign-in";
+import { askServer, authHeaders, currentSignIn, readAnswer, readJsonAnswer, serverBase } from "../../server-sign-in";
 import { readContents, readDocument, readList, readSessionRow } from "./readRecords";
 import type { SessionContents, SessionDocument, SessionRow } from "./records";
 
@@ -38,6 +39,11 @@ export class SessionServerApi {
     readonly person: SessionPerson,
   ) {
     this.server = serverBase(server);
+  }
+
+  /** Who the server takes this person for: a sign-in counts more than what they say. */
+  get personId(): string {
+    return normaliseEmail(currentSignIn(this.server)?.email ?? this.person.email);
   }
 
   async list(): Promise<readonly SessionRow[]> {

@@ -16,7 +16,7 @@ export function UnsentChanges({ rows }: { readonly rows: readonly SessionRow[] |
   const [left, setLeft] = useState<ReadonlyMap<string, number>>(new Map());
   const look = useCallback(() => {
     outbox()
-      .left()
+      .left(sessionServer().personId)
       .then(setLeft, () => {}); // a browser without a database keeps nothing
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: sessions may have taken some by now
@@ -64,7 +64,7 @@ function Unsent({ session, count, row, onChange }: UnsentProps) {
   };
   const discard = () => {
     setIsAsking(false);
-    tellFailure(discardChanges(session).finally(onChange));
+    tellFailure(discardChanges(sessionServer(), session).finally(onChange));
   };
   if (isAsking) {
     return (

@@ -1,6 +1,6 @@
 import { onPages, sess } from "@app/commands/pages/command-frame";
 import { draftStorage, keptFileId } from "@app/drawings/drafts";
-import { keepRedactionMarks } from "@app/drawings/save-state";
+import { forgetChangedPages, keepRedactionMarks } from "@app/drawings/save-state";
 import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, noteChange, type SavePicture } from "@app/state/drawing";
@@ -170,6 +170,7 @@ async function forgetFormerStates(drawing: Drawing, removed: ReadonlySet<string>
   clearTimeline(drawing);
   noteChange(drawing); // the next draft takes the place of those that still have the markups
   try {
+    await forgetChangedPages(drawing);
     // The browser may keep a copy of the file as it was opened.
     if (disk) await (await draftStorage().durable).deleteFile(keptFileId(disk.bytes));
   } catch (error) {

@@ -184,7 +184,9 @@ class BatchRun {
       if (!STAMPING.has(step.kind)) unstamped = bytes;
       steps.push({ step: label, status: result.status, note: result.note });
     }
-    return bytes;
+    if (bytes === before) return bytes;
+    const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
+    return withTrueClaims(bytes);
   }
 
   #save(name: string, bytes: Uint8Array, steps: StepRecord[]): Promise<string> {

@@ -28,7 +28,7 @@ async function review(outcome: ToolOutcome<PdfAOutcome>, part: PdfAPart): Promis
   const report = await pdfaCheckOpenDrawing(part);
   const reviewed = { ...result, report };
   if (report.pass) return { bytes, result: reviewed };
-  const { withoutClaims } = await import("@quorvel/editing/pages/standards/conversion/claims");
+  const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
   return { bytes: await withoutClaims(bytes), result: reviewed };
 }
 

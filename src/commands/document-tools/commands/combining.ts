@@ -7,6 +7,7 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
 import { PagesError } from "@quorvel/editing/pages/frame";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 import { readFileChunked } from "./readFileChunked";
 
 /** A file that waits to be combined. */
@@ -15,6 +16,8 @@ export interface CombineSource {
   readonly name: string;
   /** Read again when its turn comes; or, for one that needed a password, what that gave. */
   readonly content: File | Uint8Array;
+  /** Of a protected file. */
+  readonly lock: DocumentSecurity | null;
   readonly pages: number;
   readonly signed: boolean;
   /** Of the picked file. */
@@ -36,17 +39,18 @@ export async function openFileForCombine(file: File, id: number): Promise<Combin
   const bytes = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
   let document: Awaited<ReturnType<typeof loadPdf>>;
   let content: CombineSource["content"] = file;
+  let lock: CombineSource["lock"] = null;
   try {
     document = await loadPdf(bytes);
   } catch (error) {
     if (!(error instanceof PagesError && error.code === "encrypted")) throw unreadable(error);
-    content = await unlocked(bytes, name);
+    ({ bytes: content, lock } = await unlocked(bytes, name));
     document = await loadPdf(content);
   }
-  return { id, name, content, pages: document.getPageCount(), signed: hasSignature(document), size };
+  return { id, name, content, lock, pages: document.getPageCount(), signed: hasSignature(document), size };
 }
 
-async function unlocked(bytes: Uint8Array, name: string): Promise<Uint8Array> {
+async function unlocked(bytes: Uint8Array, name: string): Promise<{ bytes: Uint8Array; lock: DocumentSecurity }> {
   const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
   let result = decryptWithPassword(bytes);
   for (let tries = 0; result.status === "password"; tries++) {
@@ -55,7 +59,7 @@ async function unlocked(bytes: Uint8Array, name: string): Promise<Uint8Array> {
     if (password === null) throw new Error(`${name} needs a password, so it was not added.`);
     result = decryptWithPassword(bytes, password);
   }
-  if (result.status === "unlocked") return result.bytes;
+  if (result.status === "unlocked") return result;
   throw new Error(`${name} is protected in a way that cannot be combined. Save an unprotected copy first.`);
 }
 
@@ -95,8 +99,8 @@ interface Combined {
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
   const { bytes, renamed } = await joinFiles(entriesOf(sources, options.signal), options);
-  const isProtected = sources.some(({ content }) => content instanceof Uint8Array);
-  if (!(await openNewFile(bytes, RESULT_NAME, !isProtected))) return null; // the page shows why
+  const [guard = null] = sources.flatMap(({ name, lock }) => (lock ? [{ name, lock }] : []));
+  if (!(await openNewFile(bytes, RESULT_NAME, guard))) return null; // the page shows why
   return { place: "", renamed: renamed.length };
 }
 

@@ -35,7 +35,7 @@ async function review(outcome: ToolOutcome<PdfXOutcome>, part: PdfXPart): Promis
   if (!result.ok || !result.report.pass) return outcome;
   const [{ checkPdfX, preflightX }, { withoutClaims }] = await Promise.all([
     import("@quorvel/editing/pages/standards/pdfXChecks"),
-    import("@quorvel/editing/pages/standards/conversion/claims"),
+    import("@quorvel/editing/pages/standards/fileClaims"),
   ]);
   const saved = await written();
   const report = await preflightX(saved, part, await standardFonts());

@@ -1,6 +1,6 @@
 import { openBytes, openFile } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
 import { fileOnShell } from "./fileOnShell";
@@ -9,7 +9,10 @@ let last: Promise<void> = Promise.resolve();
 
 /** Opens one drawing after another, in the order in which the shell sends them. */
 export function openFromShell(desktop: QuorvelDesktop, file: OpenedFile): Promise<void> {
-  last = last.then(() => openOne(desktop, file)).catch((error) => reportEngineFailure("Opening the drawing", error)); // the next one opens all the same
+  last = last
+    .then(() => openOne(desktop, file))
+    .finally(() => currentAdapter().dropFirstBytes())
+    .catch((error) => reportEngineFailure("Opening the drawing", error)); // the next one opens all the same
   return last;
 }
 

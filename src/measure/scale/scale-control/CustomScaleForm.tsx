@@ -1,78 +1,91 @@
-import { positiveNumber } from "@app/model/measuring/quantity-units";
+import { unitInText, unreadLengthText } from "@app/commands/measuring";
 import { Button } from "@app/widgets/button";
 import { Choice } from "@app/widgets/field";
-import { customScale, type DrawingScale, type DrawingUnit } from "@quorvel/measure/scales";
-import { useState } from "react";
+import type { DrawingScale, DrawingUnit } from "@quorvel/measure/scales";
+import { useId, useState } from "react";
+import { type ScaleSideText, sideLength, splitTypedScale, typedScale } from "./typedScale";
 
 const unitChoices = (units: readonly DrawingUnit[]) => units.map((value) => ({ value, label: value }));
 const sheetUnits = unitChoices(["mm", "cm", "in", "pt"]);
 const realUnits = unitChoices(["mm", "cm", "m", "km", "in", "ft", "yd", "mi"]);
 
+interface CustomScaleFormProps {
+  /** What was typed before there was a form. */
+  readonly typed?: string;
+  readonly onSet: (scale: DrawingScale) => void;
+}
+
 /** A length on the sheet and what it is in reality. */
-export function CustomScaleForm({ onSet }: { readonly onSet: (scale: DrawingScale) => void }) {
-  const [sheet, setSheet] = useState<Side>({ text: "1", unit: "mm" });
-  const [real, setReal] = useState<Side>({ text: "100", unit: "mm" });
-  const sheetLength = positiveNumber(sheet.text);
-  const realLength = positiveNumber(real.text);
+export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
+  const problemId = useId();
+  const [sheet, setSheet] = useState<ScaleSideText>({ text: "1", unit: "mm" });
+  const [real, setReal] = useState<ScaleSideText>({ text: typed || "100", unit: "mm" });
+  const scale = typedScale(sheet, real);
+  const unread = [sheet, real].find((side) => side.text.trim() !== "" && sideLength(side) === null);
   // The scale as it stands on the sheet, "1:50", may be typed in one go.
-  const typeReal = (next: Side) => {
-    const [, before, after] = /^(.*\d)\s*:\s*(.*)$/.exec(next.text) ?? [];
-    if (before === undefined) return setReal(next);
-    setSheet({ text: before.trim(), unit: "mm" });
-    setReal({ text: after, unit: "mm" });
+  const typeReal = (next: ScaleSideText) => {
+    const [newSheet, newReal] = splitTypedScale(next.text, next.unit) ?? [sheet, next];
+    setSheet(newSheet);
+    setReal(newReal);
   };
   return (
     <form
       className="custom-scale"
       onSubmit={(event) => {
         event.preventDefault();
-        if (sheetLength && realLength) onSet(customScale(sheetLength, sheet.unit, realLength, real.unit));
+        if (scale) onSet(scale);
       }}
     >
-      <SideFields name="Sheet" side={sheet} units={sheetUnits} isValid={sheetLength !== null} onChange={setSheet} />
+      <SideFields name="Sheet" side={sheet} units={sheetUnits} problemId={problemId} onChange={setSheet} />
       <span aria-hidden="true">=</span>
       <SideFields
         name="Real"
         side={real}
         units={realUnits}
-        isValid={realLength !== null}
+        problemId={problemId}
         onChange={typeReal}
-        takesFocus
+        focus={typed ? focusEnd : focusText}
       />
-      <Button submits kind="primary" disabled={!sheetLength || !realLength}>
+      {unread && (
+        <p id={problemId} className="error" role="alert">
+          {unreadLengthText(unread.text)}
+        </p>
+      )}
+      <Button submits kind="primary" disabled={!scale}>
         Set
       </Button>
     </form>
   );
 }
 
-interface Side {
-  readonly text: string;
-  readonly unit: DrawingUnit;
-}
-
 interface SideFieldsProps {
   readonly name: string;
-  readonly side: Side;
+  readonly side: ScaleSideText;
   readonly units: ReturnType<typeof unitChoices>;
-  readonly isValid: boolean;
-  readonly takesFocus?: boolean;
-  readonly onChange: (side: Side) => void;
+  readonly problemId: string;
+  readonly focus?: (input: HTMLInputElement | null) => void;
+  readonly onChange: (side: ScaleSideText) => void;
 }
 
-function SideFields({ name, side, units, isValid, takesFocus, onChange }: SideFieldsProps) {
+function SideFields({ name, side, units, problemId, focus, onChange }: SideFieldsProps) {
+  const isValid = sideLength(side) !== null;
+  const type = (text: string) => {
+    const found = unitInText(text);
+    onChange({ text, unit: units.find(({ value }) => value === found)?.value ?? side.unit });
+  };
   return (
     <span className="side">
       <input
         className="input"
-        inputMode="decimal"
         autoComplete="off"
+        spellCheck={false}
         aria-label={`${name} length`}
         aria-invalid={!isValid || undefined}
+        aria-describedby={isValid ? undefined : problemId}
         value={side.text}
         // What the person will type next: most scales are 1 mm to so many.
-        ref={takesFocus ? focusText : undefined}
-        onChange={(event) => onChange({ ...side, text: event.target.value })}
+        ref={focus}
+        onChange={(event) => type(event.target.value)}
       />
       <Choice
         label={`${name} unit`}
@@ -87,4 +100,9 @@ function SideFields({ name, side, units, isValid, takesFocus, onChange }: SideFi
 function focusText(input: HTMLInputElement | null): void {
   input?.focus();
   input?.select();
+}
+
+function focusEnd(input: HTMLInputElement | null): void {
+  input?.focus();
+  input?.setSelectionRange(input.value.length, input.value.length);
 }

@@ -28,17 +28,30 @@ function takeUp(tool: ToolKind): void {
 export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
   const scales = useAppStore((state) => state.scales);
   const ratios = useAppStore((state) => state.scaleRatios);
-  const [isTyping, setIsTyping] = useState(false);
+  /** What the custom scale begins with; null while there is none. */
+  const [typed, setTyped] = useState<string | null>(null);
   const { used, presets } = scaleChoices(pageScale, Object.values(scales));
   const choose = (value: string) => {
     const preset = presets.find(({ label }) => label === value);
-    setIsTyping(!preset);
+    setTyped(preset ? null : "");
     if (preset) apply(preset);
+  };
+  // A closed list takes the first scale that begins with a key, and "1:50" would end at 1:1.
+  const onListKey = (event: KeyboardEvent<HTMLSelectElement>) => {
+    startTyping(event);
+    if (event.altKey || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
+    event.preventDefault();
+    event.currentTarget.showPicker();
+  };
+  const startTyping = (event: KeyboardEvent) => {
+    if (event.ctrlKey || event.metaKey || event.altKey || !/^[\d.]$/.test(event.key)) return;
+    event.preventDefault();
+    setTyped(event.key);
   };
   return (
     <>
       {used.length > 0 && (
-        <Rows label="Scales in use">
+        <Rows label="Scales in use" onOtherKey={startTyping}>
           {used.map((scale) => (
             <MenuButtonRow
               key={scale.label}
@@ -55,15 +68,16 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
       )}
       <Choice
         label="Scale"
-        value={isTyping ? "custom" : ""}
+        value={typed === null ? "" : "custom"}
         choices={[
-          { value: "", label: "Choose a scale", disabled: true },
-          ...presets.map(({ label }) => ({ value: label, label })),
+          { value: "", label: "Choose or type a scale", disabled: true },
           { value: "custom", label: "Custom" },
+          ...presets.map(({ label }) => ({ value: label, label })),
         ]}
         onChange={choose}
+        onKeyDown={onListKey}
       />
-      {isTyping && <CustomScaleForm onSet={apply} />}
+      {typed !== null && <CustomScaleForm typed={typed} onSet={apply} />}
       <ScaleOptions />
       <Rows label="Set the scale otherwise">
         <MenuButtonRow
@@ -95,10 +109,18 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
   );
 }
 
+interface RowsProps {
+  readonly label: string;
+  readonly onOtherKey?: (event: KeyboardEvent) => void;
+  readonly children: ReactNode;
+}
+
 /** Menu rows among other controls: one tab stop, arrow keys inside. */
-function Rows({ label, children }: { readonly label: string; readonly children: ReactNode }) {
-  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) =>
-    moveFocus(event, [...event.currentTarget.querySelectorAll<HTMLElement>("button")], "down");
+function Rows({ label, onOtherKey, children }: RowsProps) {
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const rows = [...event.currentTarget.querySelectorAll<HTMLElement>("button")];
+    if (!moveFocus(event, rows, "down")) onOtherKey?.(event);
+  };
   return (
     <div
       role="menu"

@@ -59,6 +59,8 @@ export function scaleChoices(
   for (const scale of inUse.filter(isValidDrawingScale)) {
     if (!usedByLabel.has(scale.label)) usedByLabel.set(scale.label, scale);
   }
-  const presets = isImperialUnit(current?.worldUnit) ? imperialScalePresets : metricScalePresets;
+  const presets = isImperialUnit(current?.worldUnit)
+    ? [...imperialScalePresets, ...metricScalePresets]
+    : [...metricScalePresets, ...imperialScalePresets];
   return { used: [...usedByLabel.values()], presets: presets.filter(({ label }) => !usedByLabel.has(label)) };
 }

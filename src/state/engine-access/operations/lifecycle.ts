@@ -22,7 +22,7 @@ export interface ShowOptions {
 }
 
 /** What is known of a file when it is opened; all of it goes to its `Drawing`. */
-export interface OpenOptions extends ShowOptions, Partial<Pick<Drawing, "id" | "token" | "seen" | "page" | "zoom">> {
+export interface OpenOptions extends ShowOptions, Partial<Pick<Drawing, "id" | "token" | "seen" | "page" | "view">> {
   /** Where the drafts of this file are kept; without it the drawing has none. */
   readonly draftKey?: string | null;
 }
@@ -37,7 +37,7 @@ export interface Preview {
 /** Opening, showing, leaving and closing drawings, and the bytes of the one in front. */
 export interface LifecycleOperations {
   /**
-   * Puts a drawing in front, where none is: with its markups, scales, forms, page and zoom as they were left. Sets the
+   * Puts a drawing in front, where none is: with its markups, scales, forms, page and view as they were left. Sets the
    * phase "ready", or "error" with its sentence, and then it fails. Markups that the file brought along follow later.
    */
   showDrawing(drawing: Drawing, turn: Turn, options?: ShowOptions): Promise<void>;
@@ -46,6 +46,11 @@ export interface LifecycleOperations {
    * showing it takes no time then. Never fails: when it can't be opened, the showing tells why.
    */
   openAhead(content: Pick<Drawing, "name" | "bytes" | "file">, turn: Turn): Promise<void>;
+  /**
+   * Gives up what the renderer opened of the page's first drawing before the application was there, unless it has become
+   * a drawing: nobody will open it any more.
+   */
+  dropFirstBytes(): void;
   /** Notes on the drawing in front what it was like and takes it off the screen. Never fails; null is fine, too. */
   leaveDrawing(turn: Turn): Promise<void>;
 

@@ -77,8 +77,11 @@ export interface SavingOperations {
   leftOutStaysSigned(allHidden: boolean): boolean;
 
   protection(): DocumentSecurity | null;
-  /** Encrypts a copy as the drawing is; the bytes themselves for a plain one. */
-  lockBytes(bytes: Uint8Array): Promise<Uint8Array>;
+  /**
+   * Encrypts a copy as the drawing in front is, or under another lock; the bytes themselves for a plain one. The copy then
+   * claims no standard that it breaks.
+   */
+  lockBytes(bytes: Uint8Array, lock?: DocumentSecurity): Promise<Uint8Array>;
   /** Turns new plain bytes into an encrypted update of the file as it was opened; null for a plain drawing. */
   lockUpdate(): ((plain: Uint8Array) => Promise<Uint8Array>) | null;
   signedBytes(): SignedBytes | null;

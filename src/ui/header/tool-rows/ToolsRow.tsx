@@ -7,6 +7,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
+import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
 import { addLink } from "@app/ui/sheet/links";
 import { BarButton, Toolbar, ToolGroupRow } from "@app/widgets/bar-controls";
@@ -37,9 +38,8 @@ export function ToolsRow() {
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
   const { id, label, tools, trailing } = tab;
-  const activeTool = useAppStore(({ tool }) => tool);
   return (
-    <Toolbar label={`${label} tools`} wraps={id === "measure"} holds={activeTool} end={trailing && <LastTools />}>
+    <Toolbar label={`${label} tools`} end={trailing && <LastTools />}>
       {id === "measure" ? <MeasureTools /> : tools.map((tool) => <TabTool key={tool} tool={tool} />)}
       <slots.ScaleControl />
       <slots.MeasureToolOptions />
@@ -82,7 +82,7 @@ function MeasureTools() {
         disabled={!isReady}
         onClick={() => showRightPanel("quantities", true)}
       />
-      <slots.LegendPopup />
+      <LegendButton />
     </>
   );
 }

@@ -1,8 +1,7 @@
 import { type AppMenu, type MenuBarRow, parseAccelerator } from "../menu-bar/menuEntry";
+import { NEEDS_DOCUMENT, NOT_NOW } from "../reasons";
 import type { CommandSearchRow } from "./searchRows";
 
-export const NEEDS_DOCUMENT = "Open a document first";
-export const NOT_NOW = "Not available now";
 const NEED_MARKUPS = ["copy", "duplicate", "delete"];
 
 /** The entries of the menus, and those of their submenus, as rows of the command search. */

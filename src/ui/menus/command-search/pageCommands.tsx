@@ -7,6 +7,8 @@ import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks
 import { BarButton } from "@app/widgets/bar-controls";
 import { attempt } from "../attempt";
 import {
+  arePagesFirst,
+  arePagesLast,
   endBox,
   insertFromClipboard,
   movePages,
@@ -77,9 +79,14 @@ export function usePageCommands(): PageCommands {
     { icon: "trash", label: "Delete pages", disabled: pages.length >= pageCount, run: open({ kind: "delete", pages }) },
   ];
   const further: readonly PageCommand[] = [
-    { icon: "rotateCcw", label: "Rotate page counterclockwise", run: () => rotatePages(pages, -90) },
-    { icon: "toStart", label: "Move pages to start", run: () => movePages(pages, 1) },
-    { icon: "toEnd", label: "Move pages to end", run: () => movePages(pages, pageCount + 1) },
+    {
+      ...{ icon: "toStart", label: "Move pages to start", disabled: arePagesFirst(pages) },
+      run: () => movePages(pages, 1),
+    },
+    {
+      ...{ icon: "toEnd", label: "Move pages to end", disabled: arePagesLast(pages, pageCount) },
+      run: () => movePages(pages, pageCount + 1),
+    },
     { icon: "replace", label: "One long page", run: open({ kind: "longPage", pages }) },
     { icon: "more", label: "Page actions", disabled: pages.length > 1, run: () => openPageActionsDialog(pages[0]!) },
   ];

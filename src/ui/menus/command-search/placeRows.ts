@@ -1,6 +1,8 @@
-import { setNotesWide, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { selectPageMarkups, setNotesWide, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
-import { type AppState, appStore, type LeftPanel, type RightPanel } from "@app/state/app-store";
+import { type AppState, appStore, type LeftPanel, type RightPanel, showToast } from "@app/state/app-store";
+import { typeAhead } from "@app/state/typeAhead";
 import { askForSignature } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
@@ -19,27 +21,58 @@ const ofMeasuring = (popup: NonNullable<AppState["popup"]>, label: string, ...ke
   },
 });
 
-/** Side panels, and what the buttons of the tool rows open. */
-export const placeRows: readonly CommandSearchRow[] = [
+function selectAll(): void {
+  selectPageMarkups();
+  if (appStore.get().selection.length === 0) showToast("This page has no markups.");
+}
+
+/** The side panels that show without a drawing, too, as their buttons in the bars say. */
+export const panelRows: readonly CommandSearchRow[] = [
   left("thumbnails", "Sheets panel", "pages", "thumbnails", "select pages"),
-  left("bookmarks", "Bookmarks panel", "add bookmark", "contents", "outline"),
+  left("bookmarks", "Bookmarks panel", "add bookmark", "contents", "outline", "export bookmarks"),
   left("attachments", "Files panel", "attach", "attachments", "pin"),
-  left("layers", "Layers panel", "add layer", "new layer", "hide", "lock"),
-  left("objects", "Object data panel", "properties"),
-  left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools"),
-  left("stamps", "Stamps panel", "new stamp", "approved"),
-  left("style", "Style panel", "colour", "line width", "fill", "font", "appearance"),
-  right("notes", "Comments panel", "notes", "replies", "markups"),
+  left("layers", "Layers panel", "add layer", "new layer", "import layer", "merge", "flatten", "hide", "lock"),
+  left("objects", "Object data panel", "properties", "coordinates", "georeference"),
+  left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
+  left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved"),
+  left("style", "Style panel", "colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"),
+  right("notes", "Comments panel", "notes", "replies", "reply", "markups", "filter", "sort"),
+];
+
+/** What needs a drawing: the other panels, fields that wait for a value, and what the buttons of the tool rows open. */
+export const placeRows: readonly CommandSearchRow[] = [
   {
     ...{ label: "Markup list", path: "Side panel", run: () => setNotesWide(true) },
-    keywords: ["table view", "columns", "comments", "status"],
+    keywords: ["table view", "columns", "comments", "status", "filter", "sort", "group", "export"],
   },
-  right("search", "Search panel", "find text"),
+  right("search", "Search panel", "find text", "folder", "catalog", "bates", "whole words"),
   right("quantities", "Quantities panel", "totals", "takeoff", "csv", "sum"),
-  right("forms", "Form fields panel", "fill"),
+  right("forms", "Form fields panel", "fill", "clear form", "tab order"),
   right("signatures", "Signatures panel", "request signatures", "sign", "verify", "certificate"),
-  ofMeasuring("scale", "Set scale", "scale", "ratio", "calibrate", "known length", "viewport"),
+  right("redaction", "Redaction panel", "marks", "apply redactions", "black out", "find personal data"),
+  {
+    ...{ label: "Redact pages", path: "Redact", keywords: ["whole pages", "black out"] },
+    run: () => pageEditStore.set({ pageDialog: true }),
+  },
+  ofMeasuring(
+    "scale",
+    "Set scale",
+    "ratio",
+    "calibrate",
+    "known length",
+    "viewport",
+    ...["units", "precision", "decimals"],
+  ),
   ofMeasuring("legend", "Legend", "key", "symbols", "list"),
+  { label: "Select all markups", path: "Edit", keywords: ["page", "everything"], run: selectAll },
+  {
+    ...{ label: "Go to page", path: "Navigate", keywords: ["sheet", "page number", "jump"] },
+    run: () => typeAhead('.page-nav [aria-label="Page"]'),
+  },
+  {
+    ...{ label: "Zoom to a percentage", path: "View", keywords: ["100%", "actual size", "scale"] },
+    run: () => typeAhead('[aria-label="Zoom percent"]'),
+  },
   {
     ...{ label: "Signature", path: "Fill and Sign", keywords: ["sign", "draw", "picture"] },
     run: () => askForSignature({ role: "signature", purpose: "place" }),

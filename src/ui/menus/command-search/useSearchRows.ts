@@ -1,24 +1,23 @@
+import { navigateHub } from "@app/adapter/models/hubStore";
 import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { chooseTool } from "@app/ui/shell/frame/commands";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { runCommand, shortcutCommands } from "../commands";
 import type { AppMenu } from "../menu-bar/menuEntry";
+import { NEEDS_DOCUMENT, NOT_NOW } from "../reasons";
+import { onDrawing } from "../showDrawing";
 import * as features from "./features";
-import { menuEntryIds, menuSearchRows, NEEDS_DOCUMENT, NOT_NOW } from "./menuSearchRows";
+import { menuEntryIds, menuSearchRows } from "./menuSearchRows";
 import { usePageCommands } from "./pageCommands";
-import { placeRows } from "./placeRows";
+import { panelRows, placeRows } from "./placeRows";
 import type { CommandSearchRow } from "./searchRows";
 import { useSheetRows } from "./sheetRows";
 
 export type OpenSetting = (tab: string, label: string) => void;
-
-/** Work without a drawing. */
-const ANYTIME = ["open", "shortcuts", "nextTab", "prevTab", "fullScreen"];
 
 const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: string }[] = [
   { mark: "check", name: "Check" },
@@ -30,43 +29,35 @@ const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: st
 /** Everything that the command search knows but the drawing's text. Of two that say the same the first counts. */
 export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSetting): readonly CommandSearchRow[] {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const isComparing = useViewerStore(({ compare }) => compare !== null);
   const { key } = useShortcutHints();
   const pages = usePageCommands();
   const sheetRows = useSheetRows();
-  const needsDrawing = isReady ? {} : { disabled: true, why: NEEDS_DOCUMENT };
+  const { catalogue, own } = features.useDocumentTools();
+  const ofDrawing = (row: CommandSearchRow): CommandSearchRow =>
+    isReady ? { ...row, run: onDrawing(row.run) } : { ...row, disabled: true, why: NEEDS_DOCUMENT };
 
   const pageRows = [...pages.commands, ...pages.further].map(({ label, run, disabled }): CommandSearchRow => {
     const isOff = pages.off || disabled;
     return {
       label,
       path: "Insert > Pages",
-      run,
+      run: onDrawing(run),
       ...(isOff && { disabled: isOff, why: isReady ? NOT_NOW : NEEDS_DOCUMENT }),
     };
   });
-  const documentRows = features.documentTools.map(({ id, label, open }): CommandSearchRow => {
-    const isUsable = isReady || features.toolsWithoutDocument.has(id);
-    const state = isBusy ? { disabled: true, why: "Wait for the page work to finish" } : !isUsable && needsDrawing;
-    return { label, path: "Document tools", run: open, ...state };
+  const documentRows = [...catalogue, ...own].map(({ label, needsDrawing, why, open }): CommandSearchRow => {
+    const run = needsDrawing ? onDrawing(open) : open;
+    return { label, path: "Document tools", run, ...(why !== null && { disabled: true, why }) };
   });
   const inMenus = menuEntryIds(menus);
   const keyRows = shortcutCommands()
     .filter(({ id }) => !id.startsWith("tool:") && !["commandSearch", "escape"].includes(id) && !inMenus.has(id))
     .map(({ id, label, group }): CommandSearchRow => {
-      const state = ANYTIME.includes(id) ? {} : needsDrawing;
-      return { label, path: group, hint: key(id), run: () => runCommand(id), ...state };
+      return ofDrawing({ label, path: group, hint: key(id), run: () => runCommand(id) });
     });
   const toolRows = toolRegistry.map(({ id, label }): CommandSearchRow => {
-    return {
-      label,
-      path: "Tools",
-      kind: "tool",
-      hint: key(`tool:${id}`),
-      run: () => chooseTool(id),
-      ...needsDrawing,
-    };
+    return ofDrawing({ label, path: "Tools", kind: "tool", hint: key(`tool:${id}`), run: () => chooseTool(id) });
   });
 
   return [
@@ -75,18 +66,20 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...documentRows,
     ...keyRows,
     ...toolRows,
-    ...placeRows.map((row) => ({ ...row, ...needsDrawing })),
-    ...sheetRows.map((row) => ({ ...row, ...needsDrawing })),
-    { ...FIND_SIMILAR, ...needsDrawing },
+    ...panelRows.map((row) => ({ ...row, run: onDrawing(row.run) })),
+    ...placeRows.map(ofDrawing),
+    ...sheetRows.map(ofDrawing),
+    ofDrawing(FIND_SIMILAR),
     ...features.settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
       return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSetting(tab, label) };
     }),
-    { ...COMPARE, ...(!isComparing && needsDrawing) },
-    ...fillRows().map((row) => ({ ...row, ...needsDrawing })),
-    ...fieldRows().map((row) => ({ ...row, ...needsDrawing })),
+    HOME_SETTINGS,
+    isComparing ? COMPARE : ofDrawing(COMPARE),
+    ...fillRows().map(ofDrawing),
+    ...fieldRows().map(ofDrawing),
     ...ribbonTabs.map(({ id, label }): CommandSearchRow => {
       const keywords = ["toolbar", "ribbon", "tab", "switch"];
-      return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: () => chooseRibbonTab(id) };
+      return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: onDrawing(() => chooseRibbonTab(id)) };
     }),
   ];
 }
@@ -100,6 +93,24 @@ const FIND_SIMILAR: CommandSearchRow = {
     chooseTool("count");
     features.openFindSimilar();
   },
+};
+
+const HOME_SETTINGS: CommandSearchRow = {
+  label: "Name and e-mail",
+  path: "Home > Settings",
+  kind: "setting",
+  keywords: [
+    "my name",
+    "email address",
+    "session server",
+    "sign in",
+    "log in",
+    "login",
+    "account",
+    "status sets",
+    "test services",
+  ],
+  run: () => navigateHub({ view: "settings" }),
 };
 
 const COMPARE: CommandSearchRow = {

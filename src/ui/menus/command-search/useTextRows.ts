@@ -1,6 +1,7 @@
 import type { TextHit } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useEffect, useState } from "react";
+import { onDrawing } from "../showDrawing";
 import { quickSearch, searchAndShowHit } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
@@ -33,7 +34,7 @@ function rowOf(hit: TextHit, query: string): CommandSearchRow {
     label: contextOf(hit) || hit.text || query,
     path: `Page ${hit.page}`,
     kind: "text",
-    run: () => searchAndShowHit(query, hit.index),
+    run: onDrawing(() => searchAndShowHit(query, hit.index)),
   };
 }
 

@@ -1,7 +1,5 @@
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { closeOpenDrawing } from "@app/drawings/opening";
 import { cycle } from "@app/drawings/tabs";
-import { showsDrawing } from "@app/model/hub/routes";
 import { isToolKind, type ToolKind } from "@app/model/tool-registry";
 import { appStore, showToast } from "@app/state/app-store";
 import {
@@ -21,6 +19,7 @@ import * as frame from "@app/ui/shell/frame/commands";
 import type { ShellAction } from "@quorvel/core/bridge";
 import { attempt } from "../attempt";
 import * as features from "../features";
+import { showDrawing } from "../showDrawing";
 import { shortcutCommands } from "./settings";
 
 type Commands = ReadonlyMap<string, () => unknown>;
@@ -87,8 +86,7 @@ const withDrawing: Commands = new Map<string, () => unknown>([
 export function runCommand(id: string): void {
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   const isReady = appStore.get().doc.phase === "ready";
-  const isAtHome = !showsDrawing(hubStore.get().route);
-  if (isAtHome && isReady && !anytime.has(id) && !SAVES.includes(id)) navigateHub({ view: "viewer" });
+  if (isReady && !anytime.has(id) && !SAVES.includes(id)) showDrawing();
   if (tool !== null) {
     if (isToolKind(tool)) attempt("Choosing a tool", () => frame.chooseTool(tool));
   } else if (anytime.has(id)) {
@@ -111,8 +109,10 @@ function nameOf(id: string): string {
 }
 
 function showNeighbour(steps: 1 | -1): void {
-  if (viewerStore.get().tabs.tabs.length > 1) cycle(steps);
-  else showToast("No other drawing is open.");
+  if (viewerStore.get().tabs.tabs.length > 1) {
+    showDrawing();
+    cycle(steps);
+  } else showToast("No other drawing is open.");
 }
 
 async function closeDrawing(): Promise<void> {

@@ -1,6 +1,8 @@
+import { navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import { hideMarkupsNote } from "@app/model/measuring/rules";
 import type { AppState } from "@app/state/app-store";
 import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access";
+import { reachesServers } from "@app/state/reachesServers";
 import { setThemeMode } from "@app/state/theme";
 import type { RecentFile, ShellAction } from "@quorvel/core/bridge";
 import type { ThemePrefs } from "@quorvel/core/theme";
@@ -14,6 +16,7 @@ import {
 import { chooseTool, openPdfUrl } from "../../shell/frame/commands";
 import { runCommand } from "../commands";
 import { setPageLayout } from "../features";
+import { onDrawing } from "../showDrawing";
 import { tidySeparators } from "../tidySeparators";
 import * as features from "./features";
 import { type AppMenu, labelOfName, type MenuBarRow, type MenuEntry } from "./menuEntry";
@@ -89,6 +92,9 @@ function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): Loose
     { id: "saveSetFile", label: "Save set file", ...needsSet, run: features.saveSetFile },
     { id: "saveSetMembers", label: "Save the set's changed files", ...needsSet, run: features.saveSetFiles },
     "separator",
+    { id: "goTo", label: "Go &to", submenu: homeRows() },
+    { id: "workTogether", label: "&Work together", submenu: togetherRows(needsDrawing) },
+    "separator",
     command(facts, "save", "&Save", needsCopying),
     desktopHooks.saveAs !== undefined && command(facts, "saveAs", "Save &as...", needsCopying),
     { id: "lightCopy", label: "Make light copy...", ...needsCopying, run: features.openLightCopyDialog },
@@ -133,10 +139,31 @@ function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): Loose
   return { label: "&File", items };
 }
 
+/** The sections of the home area. Its settings stand beside those of the application, and would be taken for them. */
+function homeRows(): readonly MenuBarRow[] {
+  return features
+    .hubSections()
+    .filter(({ view }) => view !== "settings")
+    .map(({ view, label }) => ({ id: `home:${view}`, label: `&${label}`, run: () => navigateHub({ view }) }));
+}
+
+function togetherRows(needsDrawing: Pick<MenuEntry, "disabled">): readonly MenuBarRow[] {
+  const hasServer = reachesServers();
+  return tidyMenu([
+    hasServer && { id: "startSession", label: "&Start session...", run: () => openHubDialog("create-session") },
+    hasServer && { id: "joinSession", label: "&Join session...", run: () => openHubDialog("join-session") },
+    "separator",
+    {
+      ...{ id: "together", label: "&Work together on this file", ...needsDrawing },
+      run: onDrawing(features.workTogether),
+    },
+  ]);
+}
+
 function protectionRows(needsDrawing: Pick<MenuEntry, "disabled">, needsCopying: typeof needsDrawing) {
   const { openSecurityDialog, openSign, setDigitalIdsOpen, showRightPanel } = features;
   return tidyMenu([
-    { id: "signatures", label: "Si&gnatures", ...needsDrawing, run: () => showRightPanel("signatures") },
+    { id: "signatures", label: "Si&gnatures", ...needsDrawing, run: onDrawing(() => showRightPanel("signatures")) },
     { id: "signDigitally", label: "&Sign digitally...", ...needsCopying, run: () => openSign() },
     { id: "certify", label: "&Certify...", ...needsCopying, run: () => openSign(null, 2) },
     "separator",
@@ -187,10 +214,15 @@ function editMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
       id: "snapshot",
       label: "S&napshot a region",
       disabled: !isReady || !mayCopy,
-      run: () => chooseTool("snip"),
+      run: onDrawing(() => chooseTool("snip")),
     },
-    { id: "joinSheets", label: "&Join sheets at matchline", ...needsPages, run: features.startJoinSheets },
-    { id: "rebuildMatchlines", label: "Re&build matchlines", ...needsPages, run: features.rebuildMatchlines },
+    { id: "joinSheets", label: "&Join sheets at matchline", ...needsPages, run: onDrawing(features.startJoinSheets) },
+    {
+      id: "rebuildMatchlines",
+      label: "Re&build matchlines",
+      ...needsPages,
+      run: onDrawing(features.rebuildMatchlines),
+    },
     "separator",
     { id: "settings", label: "Se&ttings...", run: () => openSettings("general") },
   ];
@@ -252,7 +284,7 @@ function layoutRows({ phase, layout }: MenuFacts): readonly MenuBarRow[] {
       label: labels[id],
       disabled,
       checked: pageArrangementOf(layout) === id,
-      run: () => setPageLayout(withArrangement(layout, id)),
+      run: onDrawing(() => setPageLayout(withArrangement(layout, id))),
     })),
     "separator",
     ...transitions.map(({ id, label }) => ({
@@ -260,7 +292,7 @@ function layoutRows({ phase, layout }: MenuFacts): readonly MenuBarRow[] {
       label,
       disabled,
       checked: pageTransitionOf(layout) === id,
-      run: () => setPageLayout(withTransition(layout, id)),
+      run: onDrawing(() => setPageLayout(withTransition(layout, id))),
     })),
   ]);
 }

@@ -16,6 +16,7 @@ export const TakeoffImportDialog = later(
   async () => (await import("@app/measure/takeoff-import/dialog")).TakeoffImportDialog,
 );
 
+export { hubSections } from "@app/collab/hub/sections";
 export {
   downloadMarkupsCsv,
   downloadMarkupsSummary,
@@ -29,6 +30,7 @@ export { openSign } from "@app/forms/signing-client/signaturesState";
 export { rebuildMatchlines, startJoinSheets } from "@app/measure/matchlines/joining";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
 export { showRightPanel } from "@app/state/sidePanels";
+export { workTogether } from "@app/ui/document-tools/features";
 export { openLightCopyDialog } from "@app/ui/export/dialogs/exportDialogs";
 export { switchProfile, useLayoutModified, useProfiles } from "@app/ui/settings/profiles";
 

@@ -1,6 +1,6 @@
 /** A row of a menu. In its label "&" stands before the letter that picks it, and "&&" for a plain "&". */
 export interface MenuEntry {
-  /** Help points at the row by it, and it decides whether the row is offered at all. */
+  /** Help points at the row by it. */
   readonly id: string;
   readonly label: string;
   /** The key as shown. */

@@ -20,6 +20,9 @@ import {
 } from "./menuBarState";
 import { type AppMenu, parseAccelerator } from "./menuEntry";
 
+/** What takes hold of the bar once the Tab key has brought the focus to its first button. */
+const ENTERING_KEYS = ["ArrowRight", "ArrowLeft", "ArrowDown", "Enter", " "];
+
 interface MenuBarControl {
   readonly state: MenuBarState;
   readonly onStep: (step: MenuStep | null) => void;
@@ -78,8 +81,13 @@ export function useMenuBar(menus: readonly AppMenu[], bar: RefObject<HTMLElement
     state,
     onStep,
     onKeyDown(event) {
-      if (!isActive || event.ctrlKey || event.metaKey || event.key === "Alt") return;
+      if (event.ctrlKey || event.metaKey || event.key === "Alt") return;
+      if (!isActive && !ENTERING_KEYS.includes(event.key)) return;
       if (event.altKey && event.key.length === 1) return;
+      if (event.key === "Tab" && state.open === null && bar.current?.contains(before.current)) {
+        setState(CLOSED); // the Tab key brought the focus here, and takes it on
+        return;
+      }
       const step = pressKey(state, menus, event.key);
       event.stopPropagation();
       if (!step) return;

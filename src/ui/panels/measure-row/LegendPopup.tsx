@@ -19,39 +19,25 @@ import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { useIsReady } from "@app/ui/header/useIsReady";
-import { BarButton } from "@app/widgets/bar-controls";
+import { closePopup } from "@app/state/namedPopup";
 import { Button } from "@app/widgets/button";
 import { CheckRow, RadioRows } from "@app/widgets/field";
 import { Popup } from "@app/widgets/popup";
-import { useMemo, useRef, useState } from "react";
+import { type RefObject, useMemo } from "react";
 
-const POPUP = "legend";
+interface LegendPopupProps {
+  readonly anchor: RefObject<HTMLElement | null>;
+  /** What was chosen for the next legend. */
+  readonly settings: LegendSettings | null;
+  readonly onChange: (settings: LegendSettings) => void;
+}
 
 /** Places legends, and changes the selected one. */
-export function LegendPopup() {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen(POPUP);
-  const isReady = useIsReady();
-  const [settings, setSettings] = useState(DEFAULT_LEGEND_SETTINGS);
+export function LegendPopup({ anchor, settings, onChange }: LegendPopupProps) {
   return (
-    <>
-      <BarButton
-        ref={button}
-        icon="legend"
-        label="Legend"
-        word="Legend"
-        opens={isOpen}
-        disabled={!isReady}
-        onClick={() => togglePopup(POPUP)}
-      />
-      {isOpen && (
-        <Popup anchor={button} label="Markup legend" onClose={closePopup} className="legend-popup">
-          <LegendChoices own={settings} onOwnChange={setSettings} />
-        </Popup>
-      )}
-    </>
+    <Popup anchor={anchor} label="Markup legend" onClose={closePopup} className="legend-popup">
+      <LegendChoices own={settings ?? DEFAULT_LEGEND_SETTINGS} onOwnChange={onChange} />
+    </Popup>
   );
 }
 

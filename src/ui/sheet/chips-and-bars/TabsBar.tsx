@@ -1,4 +1,6 @@
 import "./tabsBar.css";
+import { newDrawing } from "@app/state/newDrawing";
+import { useStore } from "@app/state/useStore";
 import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { activateTab, closeTab, moveTab } from "@app/ui/shell/frame/commands";
@@ -14,7 +16,8 @@ const FIRST_WIDTH = 1200;
 
 /** The open drawings, from two on. */
 export function TabsBar() {
-  const isShown = useViewerStore(({ tabs, presentation }) => tabs.tabs.length > 1 && !presentation);
+  const opening = useStore(newDrawing, ({ isOpening }) => (isOpening ? 1 : 0));
+  const isShown = useViewerStore(({ tabs, presentation }) => tabs.tabs.length + opening > 1 && !presentation);
   return isShown ? <OpenDrawings /> : null;
 }
 

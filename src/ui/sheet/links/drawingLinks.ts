@@ -69,8 +69,9 @@ export class DrawingLinks {
 
   /** Tells whether links among the markups changed. */
   markupsChanged({ added, modified, removed, origin }: StoreChange): boolean {
+    const mayLink = ({ type }: Annotation) => type === "unknown";
+    if (!added.some(mayLink) && !removed.some(mayLink) && !modified.some(({ after }) => mayLink(after))) return false;
     const now = [...added, ...modified.map(({ after }) => after)];
-    if (![...now, ...removed].some(({ type }) => type === "unknown")) return false;
     if (origin === "import" && this.store) {
       const known = broughtAlong.get(this.store) ?? [];
       broughtAlong.set(this.store, [...known, ...now.flatMap(linksOf)]);

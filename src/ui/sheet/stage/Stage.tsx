@@ -45,15 +45,12 @@ export function Stage({ viewportRef }: StageProps) {
         {isReady && <StageOverlays surfaces={surfaces} />}
         {!showsSheets && <OpeningScreen />}
       </div>
-      {bar === "bar" && (
-        <div className="page-bar">
+      {bar !== "none" && (
+        <div className="page-bar" aria-hidden={bar === "place" || undefined}>
           <PageNavigation />
-          <span className="position">
-            <GeoReadout />
-          </span>
+          <span className="position">{bar === "bar" && <GeoReadout />}</span>
         </div>
       )}
-      {bar === "place" && <div className="page-bar" aria-hidden="true" />}
     </main>
   );
 }

@@ -1,15 +1,13 @@
-import { appStore, showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { type Article, callEngine, goTo } from "@app/state/engine-access";
-import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type ZoomBefore, zoomNow } from "./restoredZoom";
+import { type Article, callEngine } from "@app/state/engine-access";
+import { restoreView, type ViewBefore, viewNow } from "./restoredView";
 
-interface Reading extends ZoomBefore {
+interface Reading extends ViewBefore {
   readonly article: Article;
   readonly bead: number;
   /** The pages as they were at the start: when others stand there, the beads are no longer right. */
   readonly pageIds: Drawing["pageIds"];
-  readonly page: PageNumber;
 }
 
 let reading: Reading | null = null;
@@ -18,9 +16,7 @@ let reading: Reading | null = null;
 export function startArticleReading(article: Article): void {
   const drawing = frontDrawing();
   if (!drawing || article.beads.length === 0) return;
-  const start = isStillThere(reading)
-    ? reading
-    : { ...zoomNow(drawing), pageIds: drawing.pageIds, page: appStore.get().page };
+  const start = isStillThere(reading) ? reading : { ...viewNow(drawing), pageIds: drawing.pageIds };
   reading = { ...start, article, bead: 0 };
   showBead(reading);
   showToast(`Reading "${article.title}". Enter goes on, Shift+Enter back, Esc ends.`);
@@ -49,8 +45,7 @@ export function endArticleReading(): void {
   const ended = reading;
   reading = null;
   if (!isStillThere(ended)) return;
-  callEngine("Zoom", (adapter) => adapter.setZoom(ended.zoom));
-  goTo(ended.page);
+  restoreView(ended, (view) => view);
 }
 
 function isStillThere(started: Reading | null): started is Reading {

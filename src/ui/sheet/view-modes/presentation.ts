@@ -1,15 +1,16 @@
 import { setPageLayout } from "@app/commands/markup-and-view";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { callEngine } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import { setMarquee } from "../pointer-input/marqueeZoom";
 import { clearTextSelection } from "../pointer-input/textSelection";
 import { setFullScreen } from "./fullScreen";
 import { setReadMode } from "./readMode";
-import { afterPanels, restoreZoom, type ZoomBefore, zoomNow } from "./restoredZoom";
+import { afterPanels, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
-interface BeforePresenting extends ZoomBefore {
+interface BeforePresenting extends ViewBefore {
   readonly layout: ViewMode;
 }
 
@@ -25,14 +26,14 @@ export function setPresentation(on: boolean): void {
 
 function present(drawing: Drawing): void {
   setReadMode(false);
-  before = { ...zoomNow(drawing), layout: appStore.get().layout };
+  before = { ...viewNow(drawing), layout: appStore.get().layout };
   clearTextSelection();
   setMarquee(false);
   viewerStore.set({ presentation: true, menu: null, linkHover: null });
   document.documentElement.classList.add("presenting");
   setPageLayout("single");
   setFullScreen(true);
-  afterPanels("Fit", drawing, (adapter) => adapter.fit("page"));
+  callEngine("Fit", (adapter) => adapter.fit("page"));
 }
 
 /** Works without a drawing, too: it may have been closed meanwhile. */
@@ -41,7 +42,12 @@ function endPresenting(): void {
   document.documentElement.classList.remove("presenting");
   setFullScreen(false);
   if (!before) return;
-  setPageLayout(before.layout);
-  restoreZoom(before);
+  const started = before;
   before = null;
+  const { page } = appStore.get();
+  setPageLayout(started.layout);
+  const restore = () =>
+    restoreView(started, (view) => (view.page === page - 1 ? view : { ...view, page: page - 1, point: null }));
+  restore();
+  afterPanels(restore); // the browser's window has its old size again
 }

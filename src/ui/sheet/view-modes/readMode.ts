@@ -4,10 +4,11 @@ import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
-import { restoreZoom, type ZoomBefore, zoomNow } from "./restoredZoom";
+import type { KeptView, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { afterPanels, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 /** What leaving read mode brings back. */
-interface BeforeReading extends ZoomBefore {
+interface BeforeReading extends ViewBefore {
   readonly tool: ToolKind;
   readonly savedTool: SavedTool | undefined;
 }
@@ -21,15 +22,22 @@ export function setReadMode(on: boolean): void {
   if (on === readMode || (on && (!drawing || presentation))) return;
   if (on && drawing) {
     const { tool, savedTools, activeSavedTool } = appStore.get();
-    before = { ...zoomNow(drawing), tool, savedTool: savedTools.find(({ id }) => id === activeSavedTool) };
+    before = { ...viewNow(drawing), tool, savedTool: savedTools.find(({ id }) => id === activeSavedTool) };
     chooseTool("select");
   }
   viewerStore.set({ readMode: on });
   document.documentElement.classList.toggle("reading", on);
   if (on || !before) return;
-  chooseTool(before.tool, before.savedTool);
-  restoreZoom(before);
+  const started = before;
   before = null;
+  chooseTool(started.tool, started.savedTool);
+  afterPanels(() => restoreView(started, restoredSize));
+}
+
+/** The person stays at the place that was read last. */
+function restoredSize(before: KeptView, { view: now }: PdfViewer): KeptView | null {
+  if (!now || (now.fit === before.fit && (now.fit || now.zoom === before.zoom))) return null;
+  return { ...before, page: now.page, point: now.point };
 }
 
 /** Cutting, pasting, duplicating, undoing and redoing. */

@@ -1,10 +1,11 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
+import { isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
 import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { handleViewKey, runCommand } from "@app/ui/menus/commands";
+import { handleViewKey, runCommand, shortcutCommands } from "@app/ui/menus/commands";
 import { isModalOpen } from "@app/widgets/view-aids";
 import * as commands from "./commands";
 
@@ -31,11 +32,17 @@ export function onFrameKey(event: KeyboardEvent): void {
   action.run();
 }
 
+const HOME_COMMANDS: readonly string[] = ["commandSearch", "help", "shortcuts", "exit"];
+
 /** Nobody sees the drawing that the others would change. */
-function hubActionOf({ ctrlKey, metaKey, key }: KeyboardEvent): KeyAction | null {
-  if (!ctrlKey && !metaKey) return null;
-  if (key.toLowerCase() === "o") return command("open");
-  return key.toLowerCase() === "s" ? command("save") : null;
+function hubActionOf(event: KeyboardEvent): KeyAction | null {
+  const key = event.key.toLowerCase();
+  const hasMod = event.ctrlKey || event.metaKey;
+  if (hasMod && key === "o") return command("open");
+  if (hasMod && key === "s") return command("save");
+  if (isTextEntryTarget(event.target)) return null;
+  const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
+  return match.kind === "command" && HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
 }
 
 function actionOf(event: KeyboardEvent): KeyAction | null {

@@ -21,6 +21,9 @@ test("the home area lies over the drawing, which no key and no paste changes mea
   await page.getByRole("button", { name: "Home", exact: true }).click();
   await expect.element(page.getByRole("region", { name: "Quorvel home" })).toBeVisible();
   expect(page.getByRole("toolbar").elements()).toEqual([]);
+  await userEvent.keyboard("{F1}");
+  await expect.element(page.getByRole("complementary", { name: "Help" })).toBeVisible();
+  await userEvent.keyboard("{Escape}");
   await userEvent.keyboard("{Delete}r{Control>}d{/Control}");
   const data = new DataTransfer();
   data.setData("text/plain", "A note");

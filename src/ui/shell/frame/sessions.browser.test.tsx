@@ -104,7 +104,7 @@ test("what was drawn without a connection, and came too late, is brought back", 
   Object.assign(server.live.sessions.get(id)!.info, { state: "finished" });
   const payload = payloadOf(square("late"));
   const op = { type: "put", docId, id: "late", page: 1, parentId: null, payload, baseRev: 0 } as const;
-  await outbox().add(id, { rid: "late-1", op, next: null });
+  await outbox().add(id, api.personId, { rid: "late-1", op, next: null });
 
   navigateHub({ view: "sessions" });
   await expect.element(page.getByText("Level 2: 1 change of yours never reached it.")).toBeVisible();
@@ -115,7 +115,7 @@ test("what was drawn without a connection, and came too late, is brought back", 
 
   navigateHub({ view: "sessions" });
   await button("Discard").click();
-  expect((await outbox().left()).get(id)).toBe(1);
+  expect((await outbox().left(api.personId)).get(id)).toBe(1);
   await button("Discard").click();
-  await soon(async () => expect((await outbox().left()).size).toBe(0));
+  await soon(async () => expect((await outbox().left(api.personId)).size).toBe(0));
 });

@@ -1,8 +1,11 @@
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { openBytes } from "@app/drawings/opening";
+import { activate } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { viewerStore } from "@app/state/viewer-store";
+import { setPresentation } from "@app/ui/sheet/view-modes";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
 import { chooseTool } from "./commands";
@@ -11,7 +14,6 @@ import { showFrame, soon } from "./testFrame";
 beforeEach(showFrame);
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector);
-const rowHeight = () => find(".tools-row")!.offsetHeight;
 
 /** Left edge, top edge and width of the sheet on the screen. */
 function sheetPlace(): readonly number[] {
@@ -56,8 +58,8 @@ function distance(a: readonly number[], b: readonly number[]): number {
 type Step = readonly [what: string, change: () => void, isThere: () => boolean];
 
 const bars: readonly Step[] = [
-  ["a tool with a second row of options", () => chooseTool("count"), () => rowHeight() > 50],
-  ["another ribbon tab", () => chooseRibbonTab("annotate"), () => rowHeight() < 50],
+  ["a tool with more options than fit", () => chooseTool("count"), () => find("[aria-label='More tools']") !== null],
+  ["another ribbon tab", () => chooseRibbonTab("annotate"), () => appStore.get().ribbon === "annotate"],
   ["the Insert tab", () => chooseRibbonTab("insert"), () => appStore.get().ribbon === "insert"],
 ];
 const panels: readonly Step[] = [
@@ -79,12 +81,39 @@ test.each([
   }
 });
 
+test("shows the same place again after another drawing, and after a presentation", async () => {
+  await open(null);
+  const { viewer } = currentAdapter().engineHandles()!;
+  const [{ id }] = viewerStore.get().tabs.tabs;
+  for (const zoom of [2, null]) {
+    if (zoom) viewer.setZoom(zoom);
+    else viewer.fit("width");
+    viewer.scrollBy(70, 90);
+    await twoFrames();
+    const before = sheetPlace();
+    await open(null);
+    const isBack = activate(id);
+    await soon(() => expect(find(".viewport > .still"), "the sheet as it was left").not.toBeNull());
+    await isBack;
+    await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
+    await twoFrames();
+    expect(find(".still")).toBeNull();
+    const withTabs = sheetPlace();
+    expect([withTabs[0], withTabs[2]]).toEqual([before[0], before[2]]);
+    setPresentation(true);
+    await soon(() => expect(distance(sheetPlace(), withTabs)).toBeGreaterThan(50));
+    setPresentation(false);
+    await soon(() => expect(distance(sheetPlace(), withTabs)).toBeLessThanOrEqual(1));
+  }
+});
+
 test("a sheet fitted to the screen stays under bars, and is fitted anew beside panels in one step", async () => {
   await open(null);
   const before = sheetPlace();
   for (const [what, change, isThere] of bars) {
     const places = await placesDuring(change, isThere);
     expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
+    expect(find(".viewport")!.getBoundingClientRect().top, `${what} over the sheet`).toBeLessThanOrEqual(before[1]);
   }
   for (const [what, change, isThere] of panels) {
     const places = await placesDuring(change, isThere);

@@ -6,12 +6,13 @@ import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { takeUpLastTool } from "@app/commands/tool-choice";
 import { copyOfOpenPdf, downloadBlob } from "@app/drawings/exporting";
-import { bringBackLostDrawings, hasLostDrawings } from "@app/drawings/lostDrawings";
+import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
+import { hasLostDrawings } from "@app/drawings/lostNames";
 import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
-import { goTo, hiddenMarkupHooks, type PageActions, setPageActions } from "@app/state/engine-access";
+import { currentAdapter, goTo, hiddenMarkupHooks, type PageActions, setPageActions } from "@app/state/engine-access";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { startAccessibility } from "@app/state/interface-options";
 import { tellOfToolsKeptAside } from "@app/state/savedToolsNotice";
@@ -104,4 +105,5 @@ async function openFirstDrawings(engine: Promise<void>): Promise<void> {
   await bringBackLostDrawings();
   const served = servedDrawing();
   if (served && viewerStore.get().tabs.tabs.length === 0) await openPdfUrl(served);
+  currentAdapter().dropFirstBytes();
 }

@@ -1,7 +1,10 @@
 import {
   crossProduct,
+  distanceToSegment,
   dotProduct,
   type Point,
+  pointBetween,
+  pointDistance,
   pointInPolygon,
   polygonArea,
   radToDeg,
@@ -35,20 +38,50 @@ function crossesItself(ring: Ring): boolean {
   return false;
 }
 
-function edgesCross(a: Ring, b: Ring): boolean {
-  return a.some((start, i) =>
-    b.some((other, j) => segmentsIntersect(start, a[(i + 1) % a.length], other, b[(j + 1) % b.length])),
-  );
+/** In page units. What is nearer lies on the same line: a cut-out may stand against the outline or another cut-out. */
+const TOUCHING = 1e-3;
+
+/** The middles of the edges, cut wherever the other ring meets them: each piece is all inside of it or all outside. */
+function middlesOfPieces(ring: Ring, other: Ring): Point[] {
+  return ring.flatMap((start, i) => {
+    const end = ring[(i + 1) % ring.length];
+    const cuts = [0, ...other.flatMap((from, j) => meetings(start, end, from, other[(j + 1) % other.length])), 1];
+    const length = pointDistance(start, end);
+    cuts.sort((a, b) => a - b);
+    return cuts.slice(1).flatMap((cut, at) => {
+      const isPiece = (cut - cuts[at]) * length > 2 * TOUCHING;
+      return isPiece ? [pointBetween(start, end, (cut + cuts[at]) / 2)] : [];
+    });
+  });
+}
+
+/** How far along ab the other edge crosses it or has its first corner on it, from 0 to 1. */
+function meetings(a: Point, b: Point, from: Point, to: Point): number[] {
+  const along = subtractPoints(b, a);
+  const across = subtractPoints(to, from);
+  const offset = subtractPoints(from, a);
+  if (distanceToSegment(from, a, b) <= TOUCHING) return [dotProduct(offset, along) / dotProduct(along, along)];
+  const turn = crossProduct(along, across);
+  const onOther = crossProduct(offset, along) / turn;
+  const onThis = crossProduct(offset, across) / turn;
+  return onOther >= 0 && onOther <= 1 && onThis > 0 && onThis < 1 ? [onThis] : [];
 }
 
 function liesInside(ring: Ring, outline: Ring): boolean {
   if (outline.length < 3) return false;
-  return ring.every((point) => pointInPolygon(point, outline)) && !edgesCross(ring, outline);
+  return [...ring, ...middlesOfPieces(ring, outline)].every((point) => pointInPolygon(point, outline, TOUCHING));
 }
 
+/** True when the rings have ground in common, and not only a part of their outlines. */
 function overlaps(a: Ring, b: Ring): boolean {
   if (b.length === 0) return false;
-  return edgesCross(a, b) || pointInPolygon(a[0], b) || pointInPolygon(b[0], a);
+  const isOnEdge = (point: Point, ring: Ring) =>
+    ring.some((start, i) => distanceToSegment(point, start, ring[(i + 1) % ring.length]) <= TOUCHING);
+  const reaches = (middles: readonly Point[], ring: Ring) =>
+    middles.some((point) => pointInPolygon(point, ring) && !isOnEdge(point, ring));
+  const [ofA, ofB] = [middlesOfPieces(a, b), middlesOfPieces(b, a)];
+  const isSameRing = ofA.every((point) => isOnEdge(point, b)) && ofB.every((point) => isOnEdge(point, a));
+  return isSameRing || reaches(ofA, b) || reaches(ofB, a);
 }
 
 /** Degrees from 0 to 180 between the two arms; null when an arm has no length. */

@@ -164,7 +164,12 @@ describe("take-off data", () => {
     ["outside", [at(8, 8), at(12, 8), at(12, 12)]],
     ["overlaps", [at(2, 2), at(4, 2), at(4, 4)]],
     ["too-few-points", [at(1, 1), at(2, 1)]],
+    ["overlaps", [at(1, 1), at(5, 1), at(5, 5), at(1, 5)]],
+    ["overlaps", [at(0, 0), at(9, 0), at(9, 9), at(0, 9)]],
+    ["outside", [at(0, 6), at(10, 6), at(10, 10.1)]],
     [null, [at(6, 6), at(8, 6), at(8, 8)]],
+    // In a corner of the area, and against the other cut-out
+    [null, [at(0, 5), at(5, 5), at(5, 10), at(0, 10)]],
   ])("finds a cut-out %s", (fault, cutout) => {
     expect(checkCutout(cutout, SQUARE, [[at(1, 1), at(5, 1), at(5, 5), at(1, 5)]])).toBe(fault);
   });

@@ -119,6 +119,11 @@ export class DocumentSecurity {
     return (this.permissions & bits[permission]) !== 0;
   }
 
+  /** False once the object numbers that are left may be needed for the file itself. */
+  get mayLockCopies(): boolean {
+    return this.#next < OBJECT_NUMBER_END / 2;
+  }
+
   /**
    * The first of `count` object numbers that this lock never gave out before, none below `floor`. With RC4 a number used
    * twice gives two contents the same key stream, so callers then pass a random source: the first call jumps ahead by

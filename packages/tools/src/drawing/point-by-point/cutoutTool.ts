@@ -26,6 +26,8 @@ export interface CutoutToolOptions extends DrawingToolOptions {
 
 /** Cuts the drawn polygon out of the measured area or volume round it. The polygon itself isn't kept. */
 export class CutoutTool extends PolygonTool {
+  /** The area round the cut-out is often selected, and its handles are just where a corner is cut off. */
+  override editingEnabled = false;
   #targetId: string | null;
   readonly #onResult: CutoutToolOptions["onResult"];
 

@@ -110,7 +110,7 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
   const { rendererDocument, renderState } = document;
   const isFirst =
     renderState.firstClaim.claim(hasBrowserCanvases(), request.role === "backdrop") &&
-    !mayBlock(document.file.objects, scene.rendererPage);
+    (options.progress?.isPageIdle || !mayBlock(document.file.objects, scene.rendererPage));
   const isOnPage = isFirst || needsPageFonts || !hasBrowserCanvases();
   try {
     if (!isOnPage && rendererWorkerOf(rendererDocument) && FrameSurface.fits(part)) {

@@ -8,23 +8,24 @@ type Draw = (signal: AbortSignal, progress: RenderProgressOptions) => Promise<Re
 /** A page's picture that is drawn before anybody asks for it. Whoever does gets all that it shows until it is done, too. */
 export class PictureAhead {
   readonly #request: RenderRequest;
-  readonly #result: Promise<RenderResult>;
+  readonly result: Promise<RenderResult>;
   readonly #end = new AbortController();
   #progress: RenderProgressOptions | null = null;
   #tellTaken = () => {};
 
-  constructor(request: RenderRequest, draw: Draw) {
+  constructor(request: RenderRequest, draw: Draw, isPageIdle = false) {
     this.#request = request;
     const whenWanted = new Promise<void>((resolve) => {
       this.#tellTaken = resolve;
     });
-    this.#result = draw(this.#end.signal, {
+    this.result = draw(this.#end.signal, {
       everyMs: PARTIAL_EVERY_MS,
+      isPageIdle,
       whenWanted,
       wantsPartial: (asked) => this.#progress !== null && this.#progress.wantsPartial?.(asked) !== false,
       onPartial: (partial) => this.#progress?.onPartial(partial),
     });
-    this.#result.catch(() => {}); // whoever takes it is told
+    this.result.catch(() => {}); // whoever takes it is told
   }
 
   /** Null for any other picture. This one is then given up, but what was parsed for it serves the other. */
@@ -35,12 +36,17 @@ export class PictureAhead {
   ): Promise<RenderResult> | null {
     if (regionKey(request) !== regionKey(this.#request)) {
       this.#end.abort();
-      this.#result.then(({ pixels }) => freePixels(pixels)).catch(() => {}); // most are given up before they are done
+      this.result.then(freeUnseen).catch(() => {}); // most are given up before they are done
       return null;
     }
     signal?.addEventListener("abort", () => this.#end.abort(), { once: true });
     this.#progress = progress ?? null;
     this.#tellTaken();
-    return this.#result;
+    return this.result;
   }
+}
+
+/** One that is on the screen stays there until the other takes its place. */
+function freeUnseen({ pixels }: RenderResult): void {
+  if (!(pixels instanceof HTMLCanvasElement && pixels.isConnected)) freePixels(pixels);
 }

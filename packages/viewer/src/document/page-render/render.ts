@@ -30,9 +30,15 @@ export async function render(
 }
 
 /** Begins to draw the picture of a page that will be asked for first. */
-export function drawAhead(document: DrawnDocument, request: RenderRequest): void {
-  const picture = new PictureAhead(request, (signal, progress) => render(document, request, signal, progress));
+export function drawAhead(
+  document: DrawnDocument,
+  request: RenderRequest,
+  isPageIdle?: boolean,
+): Promise<RenderResult> {
+  const draw = (signal: AbortSignal, progress: RenderProgressOptions) => render(document, request, signal, progress);
+  const picture = new PictureAhead(request, draw, isPageIdle);
   document.renderState.ahead = picture;
+  return picture.result;
 }
 
 /**

@@ -25,6 +25,8 @@ export interface DrawnDocument {
 export interface RenderProgressOptions {
   /** The time between two of them in milliseconds; 0 for none. */
   readonly everyMs?: number;
+  /** The page's thread has nothing else to do. It draws a page sooner than the renderer worker, which has yet to start. */
+  readonly isPageIdle?: boolean;
   /** No coarse picture is drawn before that. */
   readonly whenWanted?: Promise<void>;
   /** Gets a canvas of its own each time, to free when it has no more use for it. */

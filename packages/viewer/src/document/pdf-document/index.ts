@@ -1,3 +1,3 @@
 export type { NewDocumentOptions } from "./firstPages";
 export type { PageSlot } from "./pageOrder";
-export { PdfDocument } from "./pdfDocument";
+export { type FirstPage, PdfDocument } from "./pdfDocument";

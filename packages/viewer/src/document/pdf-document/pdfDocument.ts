@@ -1,4 +1,11 @@
-import type { PageGeometry, PageRotation, Rect, Size } from "@quorvel/core/geometry";
+import {
+  makePageView,
+  type PageGeometry,
+  type PageRotation,
+  type Rect,
+  type Size,
+  viewSize,
+} from "@quorvel/core/geometry";
 import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
 import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
@@ -52,6 +59,12 @@ import { DocumentState } from "./documentState";
 import { type NewDocumentOptions, readFirstPages } from "./firstPages";
 import { PageList } from "./pageList";
 import type { PageSlot } from "./pageOrder";
+
+/** The first page as it is drawn ahead, and its size in the window in CSS pixels. */
+export interface FirstPage {
+  readonly size: Size;
+  readonly picture: Promise<RenderResult>;
+}
 
 /** An open drawing, as the rest of the system sees it. Pages are counted from 0, in their present order. */
 export class PdfDocument {
@@ -166,12 +179,13 @@ export class PdfDocument {
   }
 
   /** Begins to draw the first page before anybody asks for it, in a window that leaves it this much room. */
-  drawFirstPage(room: Size, margin: number): void {
+  drawFirstPage(room: Size, margin: number, isPageIdle?: boolean): FirstPage {
     const geometry = this.geometry(0);
     const zoom = clampZoom(fitZoom([geometry], room, 0, margin));
     const ratio = clampPixelRatio(globalThis.devicePixelRatio);
     const { rotation } = geometry;
-    drawAhead(this.#state, { page: 0, zoom, rotation, region: null, devicePixelRatio: ratio, role: "page" });
+    const request = { page: 0, zoom, rotation, region: null, devicePixelRatio: ratio, role: "page" } as const;
+    return { size: viewSize(makePageView(geometry, { zoom })), picture: drawAhead(this.#state, request, isPageIdle) };
   }
 
   /** Whether a page takes so long to draw that it can't be drawn ahead; false as well while that isn't known. */

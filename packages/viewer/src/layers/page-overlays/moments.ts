@@ -8,6 +8,23 @@ export function nextFrame(work: () => void): void {
   else setTimeout(work, FRAME_MS);
 }
 
+/** Settles once what was just done is on the screen; at once where the page is out of sight and gets no frames. */
+export function afterPaint(): Promise<void> {
+  return new Promise((resolve) => {
+    const { document } = globalThis;
+    if (document?.visibilityState !== "visible") {
+      resolve();
+      return;
+    }
+    const done = () => {
+      document.removeEventListener("visibilitychange", done);
+      resolve();
+    };
+    document.addEventListener("visibilitychange", done);
+    nextFrame(() => setTimeout(done));
+  });
+}
+
 export function idleMoment(work: () => void): void {
   if (typeof requestIdleCallback === "function") requestIdleCallback(() => work(), { timeout: IDLE_PATIENCE_MS });
   else setTimeout(work, IDLE_MS);

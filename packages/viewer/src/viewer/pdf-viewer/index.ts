@@ -1,3 +1,4 @@
+export type { KeptView } from "./keptView";
 export type { ViewerLayer } from "./layer";
 export type { DragAutoScroll, FitKind, RenderSettings, ViewerEvents, ViewerOptions } from "./options";
 export type { PageTurn } from "./pageChanges";

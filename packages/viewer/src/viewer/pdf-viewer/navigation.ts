@@ -28,7 +28,15 @@ export function goToPage(state: PdfViewerState, index: number, at?: Point): void
   if (!state.layout) return; // closed by whoever heard of the new layout
   const corner = at ? pageToView(state.pageView(state.currentPage)!, at) : startOf(state);
   state.scrollTo(corner.x, corner.y);
+  if (at) state.startShown = null;
+  else noteStart(state);
   settle(state, previous);
+}
+
+export function noteStart(state: PdfViewerState): void {
+  const { x1, y1 } = state.viewport;
+  state.heldView = null;
+  state.startShown = { page: state.currentPage, place: { x: x1, y: y1 } };
 }
 
 /** Where a fitted row stands in the middle; else the current page's top, with no more movement sideways than it needs. */

@@ -2,7 +2,7 @@ import { ORIGIN } from "@quorvel/core/geometry";
 import type { PdfDocument } from "../../document/pdf-document";
 import { PageRenderer } from "../../rendering/pageRenderer";
 import { destroyPages, FirstPaint, fillMemoryProbe, settled, showPicture, wantsPartial } from "../page-pictures";
-import { startOf } from "./navigation";
+import { noteStart, startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
 import { emitLayout, relayout, sizeContent, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
@@ -17,6 +17,7 @@ export function openDocument(state: PdfViewerState, document: PdfDocument): void
   state.document = document;
   state.geometry = Array.from({ length: document.pageCount }, (_, page) => document.geometry(page));
   state.currentPage = 0;
+  state.fittedPage = 0;
   state.firstPaint.end();
   state.firstPaint = new FirstPaint();
   state.isFirstRequest = true;
@@ -32,6 +33,7 @@ export function openDocument(state: PdfViewerState, document: PdfDocument): void
   // Among wider pages the first one lies away from the left edge.
   const start = state.geometry.length > 0 ? startOf(state) : ORIGIN;
   state.scrollTo(start.x, start.y);
+  noteStart(state);
   state.events.emit("document-opened", { pageCount: document.pageCount });
   emitLayout(state);
   update(state);
@@ -56,6 +58,8 @@ export function closeDocument(state: PdfViewerState): void {
   state.pointerPages.clear();
   state.edgeScroll = null;
   state.wentTo = null;
+  state.startShown = null;
+  state.heldView = null;
   state.prerenders = false;
   if (state.zoomRest !== null) clearTimeout(state.zoomRest);
   state.zoomRest = null;

@@ -1,5 +1,5 @@
 import { type Point, pageToView, pointDistance } from "@quorvel/core/geometry";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { A4, drawn, recorded, testViewers } from "../testViewer";
 import type { PdfViewer } from ".";
 
@@ -195,6 +195,42 @@ test("a page that is fitted stands in the middle, and stays there when a bar tak
   // The next page has the room that there is now.
   viewer.goToPage(0);
   expect(place()[0]).toBeCloseTo(before[0] + 30, -0.5);
+});
+
+describe("whoever reads on in fitted pages finds the same place while panels come and go", () => {
+  const kinds = ["page", "width"] as const;
+  const modes = ["continuous", "facing-continuous", "cover-continuous", "grid-continuous", "single"] as const;
+  test.each(kinds.flatMap((kind) => modes.map((mode) => [kind, mode] as const)))("fit %s, %s", async (kind, mode) => {
+    const viewer = await viewerOn(9, { mode });
+    await viewer.whenFirstPainted;
+    const { element } = viewer;
+    const settled = async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    };
+    viewer.fit(kind);
+    viewer.scrollBy(0, mode === "single" ? 300 : 2100);
+    await settled();
+    const place = () => [viewer.zoom, viewer.currentPage, element.scrollLeft, element.scrollTop];
+    const middle = () => ({
+      x: element.scrollLeft + element.clientWidth / 2,
+      y: element.scrollTop + element.clientHeight / 2,
+    });
+    const before = place();
+    const { page, pdf } = viewer.pageAtViewer({
+      ...middle(),
+      x: viewer.layout!.page(viewer.currentPage)!.bounds.x1 + 9,
+    })!;
+    const shapes = [{ left: "300px", width: "700px" }, { left: "300px", width: "600px" }, { width: "700px" }];
+    for (const shape of shapes) {
+      Object.assign(host().style, shape);
+      await settled();
+      const { y } = pageToView(viewer.pageView(page)!, pdf);
+      expect(Math.abs(y - middle().y)).toBeLessThanOrEqual(1);
+    }
+    Object.assign(host().style, { left: "0", width: "1000px" });
+    await settled();
+    expect(place()).toEqual(before);
+  });
 });
 
 test("brings a rectangle of a page to the middle, as large as it fits", async () => {

@@ -15,6 +15,7 @@ import {
 } from "../input";
 import { backdropImages } from "../page-pictures";
 import type { ShownPicture } from "../page-pictures/pictureSlot";
+import { type KeptView, showView, viewNow } from "./keptView";
 import type { ViewerLayer } from "./layer";
 import { goToPage, scrollBy, scrollToRect } from "./navigation";
 import { closeDocument, openDocument, refreshContent, setCacheBytes } from "./opening";
@@ -149,6 +150,16 @@ export class PdfViewer {
     scrollToRect(this.#state, page, rect, fit);
   }
 
+  /** Null without a document. */
+  get view(): KeptView | null {
+    return viewNow(this.#state);
+  }
+
+  /** Shows again what `view` gave, of this document or of one that has taken its place. */
+  showView(view: KeptView): void {
+    showView(this.#state, view);
+  }
+
   scrollBy(dx: number, dy: number): void {
     scrollBy(this.#state, dx, dy);
   }
@@ -221,6 +232,11 @@ export class PdfViewer {
   /** Resolves when the first sharp picture of the open drawing is on the screen, or when the drawing closes. */
   get whenFirstPainted(): Promise<void> {
     return this.#state.firstPaint.done;
+  }
+
+  /** The same, but just before the picture is painted. */
+  get whenFirstPlaced(): Promise<void> {
+    return this.#state.firstPaint.placed;
   }
 
   /** The keys of the finished pictures that a page shows; null for a page without an element. */

@@ -22,7 +22,7 @@ import {
 } from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
 import type { FitKind } from "./options";
-import type { PdfViewerState } from "./viewerState";
+import type { HeldPoint, PdfViewerState } from "./viewerState";
 
 /**
  * Lays the pages out anew, with the blank room round them that is asked for. Elements of pages that stay are left where
@@ -66,10 +66,11 @@ export function spareHeight(viewport: Rect, row: LayoutRow): number {
   return Math.max(rectHeight(viewport) - row.height, 0);
 }
 
-/** Lays out at another zoom, and tells of it. */
-export function relayoutAt(state: PdfViewerState, zoom: number): void {
+/** Lays out at another zoom, which may be that of a fitted page, and tells of it. */
+export function relayoutAt(state: PdfViewerState, zoom: number, fittedPage = state.currentPage): void {
   const previous = state.zoom;
   state.zoom = zoom;
+  state.fittedPage = fittedPage;
   state.isFitLoose = false;
   relayout(state);
   if (zoom === previous) return;
@@ -77,9 +78,9 @@ export function relayoutAt(state: PdfViewerState, zoom: number): void {
   emitLayout(state);
 }
 
-export function zoomToFit(state: PdfViewerState, kind: FitKind): number {
-  const { geometry, viewport, options, rotation, currentPage, mode } = state;
-  const pages = rowPages(currentPage, geometry.length, mode).map((page) => geometry[page]);
+export function zoomToFit(state: PdfViewerState, kind: FitKind, page = state.currentPage): number {
+  const { geometry, viewport, options, rotation, mode } = state;
+  const pages = rowPages(page, geometry.length, mode).map((index) => geometry[index]);
   const height = kind === "page" ? rectHeight(viewport) : Number.POSITIVE_INFINITY;
   return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
 }
@@ -102,25 +103,36 @@ export function emitPageChange({ events, currentPage }: PdfViewerState, previous
  * kept where it is on the screen.
  */
 export function keepingAnchor(state: PdfViewerState, change: () => void, anchor?: Point): void {
-  const { layout, viewport, zoom, currentPage } = state;
+  const { layout, viewport } = state;
   if (!layout) return;
   const shown = anchor ?? rectCentre(viewport);
   const inWindow = { x: shown.x - viewport.x1, y: shown.y - viewport.y1 };
   // Without what was missed, each step of a zoom would lead further away from where it began.
-  const point = addPoints(shown, state.missedAbout(shown));
-  const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
-  const pagePoint = page && viewToPage(page.view, point);
-
+  const held = heldPoint(state, layout, addPoints(shown, state.missedAbout(shown)));
   change();
+  showHeldPoint(state, held, inWindow);
+}
+
+/** The point of a page that lies at a content point, or beside which that lies. */
+export function heldPoint({ currentPage, zoom }: PdfViewerState, layout: PageLayout, point: Point): HeldPoint {
+  const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
+  return page
+    ? { page: page.index, at: viewToPage(page.view, point) }
+    : { page: null, at: scalePoint(point, 1 / zoom) };
+}
+
+/** Lays out anew, and brings the held point to a point of the window. */
+export function showHeldPoint(state: PdfViewerState, { page, at }: HeldPoint, inWindow: Point): void {
+  const { currentPage } = state;
   relayout(state);
-  if (page && !state.layout?.page(page.index)) {
+  if (page !== null && !state.layout?.page(page)) {
     // The pages have become too tall for one surface: the row that the user looks at is the one to stay.
-    state.currentPage = page.index;
+    state.currentPage = page;
     relayout(state);
   }
-  const view = page && state.pageView(page.index);
-  const moved = view && pagePoint ? pageToView(view, pagePoint) : scalePoint(point, state.zoom / zoom);
-  state.scrollTo(moved.x - inWindow.x, moved.y - inWindow.y, inWindow);
+  const view = page === null ? null : state.pageView(page);
+  const shown = view ? pageToView(view, at) : scalePoint(at, state.zoom);
+  state.scrollTo(shown.x - inWindow.x, shown.y - inWindow.y, inWindow);
   state.keepsCurrentPage = true;
   state.wentTo = null;
   emitPageChange(state, currentPage);

@@ -1,37 +1,61 @@
-import { ORIGIN, type Point, type Rect, rectHeight, rectWidth, subtractPoints } from "@quorvel/core/geometry";
+import {
+  ORIGIN,
+  type Point,
+  pointsEqual,
+  type Rect,
+  rectHeight,
+  rectWidth,
+  subtractPoints,
+} from "@quorvel/core/geometry";
 import { isGridMode, type PageLayout } from "../../layout/pageLayout";
-import { emitLayout, relayout, zoomToFit } from "./relayout";
+import { isAtStart } from "./keptView";
+import { goToPage } from "./navigation";
+import { emitLayout, heldPoint, relayout, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
 import type { PdfViewerState, Standing } from "./viewerState";
-import { changeZoom, fitPages } from "./zooming";
+import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
 
 /** The window has another size. A hidden one leaves everything as it is. */
 export function followResize(state: PdfViewerState): void {
   if (state.isHidden) return;
-  const { shownBefore: shown, standing: before, layout } = state;
+  const { standing: before, layout, fitKind, fittedPage, startShown } = state;
+  const shown = shownLast(state);
   const standing = standingOf(state.element);
   state.standing = standing;
   state.shownBefore = state.viewport;
   if (!layout) return;
   // Nobody looks at anything yet before the first picture, and who resizes the browser's window expects movement.
-  const isLookedAt = state.firstPaint.hasPicture && before !== null && isSameBrowserWindow(before, standing);
+  const { hasPicture } = state.firstPaint;
+  const isLookedAt = hasPicture && before !== null && isSameBrowserWindow(before, standing);
   const moved = isLookedAt ? subtractPoints(standing, before) : null;
+  const start = isAtStart(state, shown) ? startShown : null;
   if (moved && staysStill(state, layout, shown, moved)) {
     keepOnScreen(state, layout, { x: shown.x1 + moved.x, y: shown.y1 + moved.y });
-    state.isFitLoose = state.fitKind !== null;
-    return;
+    state.isFitLoose = fitKind !== null;
+    if (start) state.startShown = { ...start, place: cornerOf(state.viewport) };
+  } else if (fitKind && start) {
+    relayoutAt(state, zoomToFit(state, fitKind, fittedPage), fittedPage);
+    goToPage(state, start.page);
+  } else if (fitKind === "page" && !hasPicture) {
+    fitPages(state, fitKind);
+  } else {
+    goOnReading(state, layout, shown);
   }
-  if (state.fitKind === "page") {
-    fitPages(state, state.fitKind);
-    return;
-  }
-  relayout(state);
-  if (isGridMode(layout.options.mode)) emitLayout(state);
-  update(state);
-  // A page as wide as the window is read in parts: the part in sight stays.
-  if (state.fitKind === "width") changeZoom(state, zoomToFit(state, state.fitKind));
+}
+
+/** What the window showed at its old size. It may have been scrolled since the last update. */
+function shownLast({ shownBefore, viewport, layout }: PdfViewerState): Rect {
+  const { x1, y1 } = viewport;
+  const room = { x: (layout?.width ?? 0) - rectWidth(viewport), y: (layout?.height ?? 0) - rectHeight(viewport) };
+  // The browser itself takes a window back that would reach beyond the pages.
+  const unmoved = {
+    x: Math.min(shownBefore.x1, Math.max(room.x, 0)),
+    y: Math.min(shownBefore.y1, Math.max(room.y, 0)),
+  };
+  if (pointsEqual(unmoved, { x: x1, y: y1 }, 1)) return shownBefore;
+  return { x1, y1, x2: x1 + rectWidth(shownBefore), y2: y1 + rectHeight(shownBefore) };
 }
 
 function standingOf(element: HTMLElement): Standing {
@@ -42,6 +66,10 @@ function standingOf(element: HTMLElement): Standing {
 
 function isSameBrowserWindow({ browser: a }: Standing, { browser: b }: Standing): boolean {
   return a.width === b.width && a.height === b.height;
+}
+
+function cornerOf({ x1, y1 }: Rect): Point {
+  return { x: x1, y: y1 };
 }
 
 /** Bars above the window change no fit. Panels beside it do, and rows of a grid are filled anew. */
@@ -69,4 +97,27 @@ function keepOnScreen(state: PdfViewerState, before: PageLayout, corner: Point):
 function startOf(layout: PageLayout | null, page: number): Point {
   const bounds = layout?.page(page)?.bounds;
   return bounds ? { x: bounds.x1, y: bounds.y1 } : ORIGIN;
+}
+
+/**
+ * Lets the size follow the fit, and keeps what the window's middle showed there; without a fit its corner. As long as
+ * nobody scrolls, that point stays the same, so that a window of the old size shows the same again.
+ */
+function goOnReading(state: PdfViewerState, before: PageLayout, shown: Rect): void {
+  const { fitKind, fittedPage, zoom: previous, heldView } = state;
+  const isGrid = isGridMode(before.options.mode);
+  const share = fitKind || isGrid ? 0.5 : 0;
+  const inWindow = (window: Rect) => ({ x: rectWidth(window) * share, y: rectHeight(window) * share });
+  const isHeld = heldView !== null && heldView.share === share && pointsEqual(heldView.place, cornerOf(shown), 1);
+  const { x, y } = inWindow(shown);
+  const point = isHeld ? heldView.point : heldPoint(state, before, { x: shown.x1 + x, y: shown.y1 + y });
+  if (fitKind) state.zoom = zoomToFit(state, fitKind, fittedPage);
+  state.isFitLoose = false;
+  state.startShown = null;
+  showHeldPoint(state, point, inWindow(state.viewport));
+  state.heldView = { point, share, place: cornerOf(state.viewport) };
+  const { zoom } = state;
+  if (zoom !== previous) state.events.emit("zoom-changed", { zoom, previous });
+  if (zoom !== previous || isGrid) emitLayout(state);
+  update(state, zoom === previous ? "move" : "zoom");
 }

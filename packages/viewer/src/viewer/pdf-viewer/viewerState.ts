@@ -33,6 +33,19 @@ export interface PointOnPage {
   readonly pdf: Point;
 }
 
+/** A point of a page, or beside it; without a page one of the surface at zoom 1. */
+export interface HeldPoint {
+  readonly page: number | null;
+  readonly at: Point;
+}
+
+/** What the window shows at a share of its width and height, and where that left it. */
+interface HeldView {
+  readonly point: HeldPoint;
+  readonly share: number;
+  readonly place: Point;
+}
+
 /** A corner on the screen, and the size of the browser's own window. */
 export interface Standing extends Point {
   readonly browser: Size;
@@ -71,6 +84,8 @@ export class PdfViewerState {
   mode: ViewMode;
   currentPage = 0;
   fitKind: FitKind | null = null;
+  /** The page whose row the zoom was fitted to: the current one may be of another size. */
+  fittedPage = 0;
   /** Bars above the window came or went since the pages were fitted: the next page gone to is fitted anew. */
   isFitLoose = false;
 
@@ -117,6 +132,10 @@ export class PdfViewerState {
   keepsCurrentPage = false;
   /** Where `goToPage` left the window: until it moves on, the page gone to is the current one. */
   wentTo: Point | null = null;
+  /** The page that is shown from its start, and where that left the window: elsewhere, somebody has scrolled. */
+  startShown: { readonly page: number; readonly place: Point } | null = null;
+  /** What stays in sight while the window's size changes. */
+  heldView: HeldView | null = null;
   isFirstRequest = false;
   /** Whether the first page of the open drawing still waits for its first picture. */
   awaitsFirstPage = false;

@@ -8,7 +8,7 @@ import {
   setMultiSelect,
   useCommentPanelStore,
 } from "@app/markuplist/comments/commentPanelStore";
-import { type CommentGroup, groupComments, numberComments } from "@app/markuplist/comments/comments";
+import { type CommentGroup, groupComments, listedByPlace, numberComments } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units";
 import type { appStore } from "@app/state/app-store";
@@ -31,7 +31,9 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
   const phase = useAppStore(({ doc }) => doc.phase);
   const multi = useCommentPanelStore((state) => state.multi);
   const unread = useUnreadIds();
-  const groups = useGroups(rows);
+  // A long list comes once the panel is there: both at once would hold up the page.
+  const isListed = useDeferredValue(true, rows.length <= LONG_LIST);
+  const groups = useGroups(rows, isListed);
   const shown = groups.reduce((sum, group) => sum + group.rows.length, 0);
   const hasDrawing = phase === "ready" || phase === "preview";
 
@@ -39,7 +41,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
     <section className="panel comments" aria-label="Comments" data-side={side}>
       <PanelHead
         title="Comments"
-        count={<Count shown={shown} total={rows.length} />}
+        count={<Count shown={isListed ? shown : rows.length} total={rows.length} />}
         onClose={() => showRightPanel(null)}
       >
         {unread.length > 0 && (
@@ -68,7 +70,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
         <OrderSwitch />
       </div>
       {multi && <PickedBar />}
-      <Contents phase={phase} rows={rows} groups={groups} />
+      {isListed ? <Contents phase={phase} rows={rows} groups={groups} /> : <div className="body" />}
     </section>
   );
 }
@@ -93,19 +95,21 @@ function Count({ shown, total }: { readonly shown: number; readonly total: numbe
 }
 
 /** Typing in the search field doesn't wait for a long list. */
-function useGroups(rows: readonly MarkupRow[]): readonly CommentGroup[] {
+function useGroups(rows: readonly MarkupRow[], isListed: boolean): readonly CommentGroup[] {
   const sort = useCommentPanelStore((state) => state.sort);
   const filter = useDeferredValue(useCommentPanelStore((state) => state.filter));
   const pages = useAppStore(({ doc }) => doc.pages);
-  return useMemo(
-    () =>
-      groupComments(rows, sort, filter, {
-        now: Date.now(),
-        labelOf: (page) => pages[page - 1]?.label ?? String(page),
-        colourName,
-      }),
-    [rows, sort, filter, pages],
-  );
+  return useMemo(() => {
+    if (!isListed) {
+      listedByPlace(rows); // the longest part of it is done by then
+      return [];
+    }
+    return groupComments(rows, sort, filter, {
+      now: Date.now(),
+      labelOf: (page) => pages[page - 1]?.label ?? String(page),
+      colourName,
+    });
+  }, [rows, isListed, sort, filter, pages]);
 }
 
 function SearchQuery() {

@@ -1,4 +1,4 @@
-import { movePages, rotatePages } from "@app/commands/pages/pageOrder";
+import { arePagesFirst, arePagesLast, movePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -55,7 +55,6 @@ function pageMenuGroups(
   onSelectRange: () => void,
 ): readonly (readonly PageMenuItem[])[] {
   const [first, last] = [targets[0]!, targets.at(-1)!];
-  const isRun = last - first + 1 === targets.length;
   const open = (kind: Parameters<typeof openPageDialog>[0]) => () => openPageDialog(kind, targets);
   const insert = (kind: "insert" | "insertFile") => () => openInsertDialog(kind, last, "after");
   const removed = targets.length === 1 ? `page ${first}` : countText(targets.length, "page");
@@ -86,11 +85,11 @@ function pageMenuGroups(
     ],
     [
       {
-        ...{ id: "page:toStart", label: "Move to start", icon: "toStart", disabled: isRun && first === 1 },
+        ...{ id: "page:toStart", label: "Move to start", icon: "toStart", disabled: arePagesFirst(targets) },
         run: () => movePages(targets, 1),
       },
       {
-        ...{ id: "page:toEnd", label: "Move to end", icon: "toEnd", disabled: isRun && last === count },
+        ...{ id: "page:toEnd", label: "Move to end", icon: "toEnd", disabled: arePagesLast(targets, count) },
         run: () => movePages(targets, count + 1),
       },
     ],

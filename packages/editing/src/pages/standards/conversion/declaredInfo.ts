@@ -78,3 +78,11 @@ export function writeDeclaredPacket(
   ];
   setPacket(document, xmpPacket(descriptions.filter(Boolean).join("\n")));
 }
+
+/** A file that doesn't keep to a standard may not say that it does. */
+export function withdrawClaims(document: PDFDocument): void {
+  const info = infoDict(document) ?? addInfo(document);
+  dropPressKeys(info);
+  document.catalog.delete(PDFName.of("OutputIntents"));
+  writeDeclaredPacket(document, info, {});
+}

@@ -143,7 +143,7 @@ function unescaped(text: string): string {
 }
 
 /** Without the elements and the attributes of this name. */
-function withoutProperty(text: string, name: string): string {
+export function withoutProperty(text: string, name: string): string {
   const pattern = name.replace(/[.-]/g, "\\$&");
   const attribute = new RegExp(`(<rdf:Description(?=\\s)[^<>]*?)\\s${pattern}\\s*=\\s*(?:"[^"]*"|'[^']*')`, "g");
   const start = new RegExp(`<${pattern}(?:\\s[^<>]*|/)?>`, "g");

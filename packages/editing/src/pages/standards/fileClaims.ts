@@ -1,0 +1,106 @@
+/** Which standards a file says that it keeps to, and how it says so no more. */
+import { updateBytes, updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
+import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
+import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { loadPdfAsIs, type PDFDocument, PDFName, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { pdfValueText } from "@quorvel/pdf/security/document-security";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { contentBytes, decodedStreamBytes } from "../content/streams";
+import { entryOf, textEntry } from "../frame";
+import { dropPressKeys } from "./conversion/declaredInfo";
+import { declaredPdfA, infoDict, MAX_XMP_BYTES, withoutProperty } from "./document-properties";
+import { packetValue } from "./pdfXChecks/declared";
+import { PRESS_STANDARDS } from "./pdfXStandards";
+
+const PRESS_CLAIM = "pdfxid:GTS_PDFXVersion";
+const ENGINEERING_CLAIM = "pdfe:ISO_PDFEVersion";
+const ALL_CLAIMS = [
+  ...["part", "conformance", "amd", "corr", "rev"].map((name) => `pdfaid:${name}`),
+  PRESS_CLAIM,
+  "pdfx:GTS_PDFXVersion",
+  "pdfx:GTS_PDFXConformance",
+  ENGINEERING_CLAIM,
+];
+
+export interface FileClaims {
+  /** The names of the standards, such as "PDF/A-2b" and "PDF/X-4". */
+  readonly standards: readonly string[];
+  /** What goes behind the file for it to claim none of them. */
+  withdrawal(): Promise<Uint8Array>;
+}
+
+/** Null for a file that claims nothing. Only a few objects of it are read. */
+export async function readClaims(file: BlobLike): Promise<FileClaims | null> {
+  const description = await openDescription(file).catch(() => null);
+  if (!description) return null;
+  const { document, end } = description;
+  const standards = standardsOf(document);
+  return standards.length > 0 ? { standards, withdrawal: () => withdrawal(document, end) } : null;
+}
+
+/** The very bytes of a file that claims nothing. */
+export async function withoutClaims(bytes: Uint8Array): Promise<Uint8Array> {
+  const claims = await readClaims(bytesAsBlob(bytes));
+  return claims ? joinBytes([bytes, await claims.withdrawal()]) : bytes;
+}
+
+/** The catalog, the plain entries and the packet, as if they were all of the file. */
+async function openDescription(file: BlobLike): Promise<{ document: PDFDocument; end: FileEnd } | null> {
+  const reader = await RangedPdfReader.open(blobByteReader(file));
+  const end = reader && !reader.encrypted ? await updateTarget(file, reader) : null;
+  if (!reader || !end) return null;
+  const objects = new Map<number, ObjectSpan>();
+  const take = async (reference: PdfValue | undefined): Promise<PdfValue | undefined> => {
+    const span = isRefValue(reference) ? await reader.span(reference.num, MAX_XMP_BYTES) : null;
+    if (!isRefValue(reference) || !span) return undefined;
+    objects.set(reference.num, span);
+    return spanValue(span);
+  };
+  const info = end.trailer.entries.get("Info");
+  const catalog = await take(end.root);
+  const entries = isDictValue(catalog) ? catalog.entries : null;
+  const pages = entries?.get("Pages");
+  if (!entries || !isRefValue(pages)) return null;
+  await take(entries.get("Metadata"));
+  await take(info);
+  // The object library opens nothing without a page.
+  const standIn = (text: string): ObjectSpan => ({ gen: 0, bytes: contentBytes(text), wrapped: false });
+  objects.set(pages.num, standIn(`<< /Type /Pages /Kids [${end.size} 0 R] /Count 1 >>`));
+  objects.set(end.size, standIn(`<< /Type /Page /Parent ${pages.num} 0 R >>`));
+  const told = isRefValue(info) ? ` /Info ${pdfValueText(info)}` : "";
+  const trailer = `/Size ${end.size + 1} /Root ${pdfValueText(end.root)}${told}`;
+  return { document: await loadPdfAsIs(writeMinimalPdf(objects, trailer)), end };
+}
+
+function standardsOf(document: PDFDocument): string[] {
+  const archive = declaredPdfA(document);
+  const info = infoDict(document);
+  const press = (info && textEntry(info, "GTS_PDFXVersion")) || packetValue(document, PRESS_CLAIM);
+  return [
+    archive && `PDF/A-${archive.part}${archive.conformance.toLowerCase()}`,
+    press && (Object.values(PRESS_STANDARDS).find(({ version }) => version === press)?.name ?? press),
+    packetValue(document, ENGINEERING_CLAIM),
+  ].filter((standard) => typeof standard === "string");
+}
+
+/** All else that the file says of itself stays. */
+function withdrawal(document: PDFDocument, end: FileEnd): Promise<Uint8Array> {
+  const { catalog, context } = document;
+  const info = infoDict(document);
+  if (info) dropPressKeys(info);
+  const packet = entryOf(catalog, "Metadata");
+  const bytes = packet instanceof PDFStream ? decodedStreamBytes(packet, MAX_XMP_BYTES) : null;
+  const place = catalog.get(PDFName.of("Metadata"));
+  if (bytes && place instanceof PDFRef) {
+    const text = ALL_CLAIMS.reduce(withoutProperty, new TextDecoder().decode(bytes));
+    context.assign(place, context.stream(new TextEncoder().encode(text), { Type: "Metadata", Subtype: "XML" }));
+  }
+  const objects = [context.trailerInfo.Info, place].flatMap((ref) => {
+    const object = ref instanceof PDFRef ? context.lookup(ref) : undefined;
+    return ref instanceof PDFRef && object ? [{ num: ref.objectNumber, gen: ref.generationNumber, object }] : [];
+  });
+  return updateBytes(end, objects, end.size);
+}

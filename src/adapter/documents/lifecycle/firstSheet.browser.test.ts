@@ -1,0 +1,57 @@
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, expect, test } from "vitest";
+import { dropFirstBytes, openAhead, openFirstBytes } from "./bytesAhead";
+import { endFirstSheet, noteSheetPlace } from "./firstSheet";
+
+const PLAN = testDrawing(["1 0 0 rg 10 10 50 50 re f"]);
+const picture = () => document.querySelector("body > div[aria-hidden] canvas");
+
+/** What the application left of the window at its last start. */
+function noteRoom(): DOMRect {
+  const room = document.createElement("div");
+  room.style.cssText = "position:fixed;inset:50px 40px 30px 20px";
+  document.body.append(room);
+  noteSheetPlace(room);
+  const box = room.getBoundingClientRect();
+  room.remove();
+  return box;
+}
+
+afterEach(() => {
+  endFirstSheet();
+  localStorage.clear();
+});
+
+test("no sheet is shown ahead where the window has another size than before", async () => {
+  noteRoom();
+  const [, ...rest] = localStorage.getItem("quorvel.sheetPlace")!.split(" ");
+  localStorage.setItem("quorvel.sheetPlace", [innerWidth + 100, ...rest].join(" "));
+  await openFirstBytes(PLAN, "plan.pdf");
+  expect(picture()).toBeNull();
+  openAhead(PLAN, "plan.pdf")?.drop();
+});
+
+test("the first sheet is shown where the application will show it, until that does", async () => {
+  const room = noteRoom();
+  await openFirstBytes(PLAN, "plan.pdf");
+  const { left, top, width, height } = picture()!.getBoundingClientRect();
+  expect([left > room.left, top > room.top, left + width < room.right, top + height < room.bottom]).not.toContain(
+    false,
+  );
+  const ahead = openAhead(PLAN, "plan.pdf");
+  expect((await ahead!.take()).backend.pageCount).toBe(1);
+  expect(picture()).not.toBeNull();
+  endFirstSheet();
+  expect(picture()).toBeNull();
+  ahead!.drop();
+});
+
+test("a first drawing that nobody opens leaves nothing behind, and none comes after the application", async () => {
+  noteRoom();
+  await openFirstBytes(PLAN, "plan.pdf");
+  expect(picture()).not.toBeNull();
+  dropFirstBytes();
+  expect(picture()).toBeNull();
+  await openFirstBytes(PLAN, "plan.pdf");
+  expect(picture()).toBeNull();
+});

@@ -1,0 +1,41 @@
+/** A drawing may be saved as a file that no longer keeps to a standard which it claims: then it has to claim it no more. */
+import { showToast } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
+import { type BlobLike, bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { keepsClaims } from "../../checks-and-waits/file-work";
+import { wholeBytes } from "../lifecycle/fileBytes";
+
+/** A larger file isn't read whole for a check: after a change nobody can tell whether it is right. */
+const MAX_CHECKED_BYTES = 256 * 1024 ** 2;
+
+/** The drawings whose person knows it. */
+const told = new WeakSet<ClaimedDrawing>();
+
+type ClaimedDrawing = Pick<Drawing, "lock">;
+
+/** The update with what else has to go behind the changed file. */
+export async function updateWithTrueClaims(
+  file: BlobLike,
+  update: Uint8Array,
+  drawing: ClaimedDrawing,
+): Promise<Uint8Array> {
+  const changed = withAppendedBytes(file, update);
+  const claims = await readClaims(changed);
+  // All these standards forbid encryption.
+  const canBeKept = !drawing.lock && changed.size <= MAX_CHECKED_BYTES;
+  if (!claims || (canBeKept && (await keepsClaims(await wholeBytes(changed))))) return update;
+  if (!told.has(drawing)) {
+    told.add(drawing);
+    const standards = claims.standards.join(" and ");
+    showToast(`The saved file is no longer ${standards}: what was changed doesn't keep to its rules.`);
+  }
+  return joinBytes([update, await claims.withdrawal()]);
+}
+
+/** The same for a whole file. The very bytes when it may go on as it is. */
+export async function withTrueClaims(bytes: Uint8Array, drawing: ClaimedDrawing): Promise<Uint8Array> {
+  const update = await updateWithTrueClaims(bytesAsBlob(bytes), new Uint8Array(), drawing);
+  return update.length > 0 ? joinBytes([bytes, update]) : bytes;
+}

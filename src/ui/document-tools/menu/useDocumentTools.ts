@@ -1,0 +1,79 @@
+import { startRecording, useCustomTools, useStepRecorder } from "@app/commands/document-tools/action-lists";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
+import { documentTools, toolsWithoutDocument } from "../catalogue";
+
+/** A document tool as the menu and the command search offer it now. */
+export interface OfferedTool {
+  readonly id: string;
+  readonly label: string;
+  readonly icon?: IconName;
+  readonly help?: string;
+  /** Whether it works on the drawing in front. */
+  readonly needsDrawing: boolean;
+  /** Why it can't be used; null when it can. */
+  readonly why: string | null;
+  readonly open: () => unknown;
+}
+
+interface DocumentTools {
+  readonly catalogue: readonly OfferedTool[];
+  /** What people made of them: the recorder, and the tools that they put together. */
+  readonly own: readonly OfferedTool[];
+}
+
+export function useDocumentTools(): DocumentTools {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const { recording, steps } = useStepRecorder();
+  const tools = useCustomTools();
+  const always = isBusy ? PAGES_BUSY : null;
+  const withDrawing = always ?? (isReady ? null : NEEDS_DOCUMENT);
+  return {
+    catalogue: documentTools.map((tool) => {
+      const needsDrawing = !toolsWithoutDocument.has(tool.id);
+      return { ...tool, needsDrawing, why: needsDrawing ? withDrawing : always };
+    }),
+    own: [
+      {
+        ...{ id: "customTools", label: "Custom tools", icon: "toolChest", needsDrawing: false, why: always },
+        open: () => openFileToolDialog({ kind: "custom" }),
+      },
+      recording
+        ? {
+            ...{
+              id: "stopRecording",
+              label: `Stop recording (${steps.length})`,
+              icon: "dot",
+              needsDrawing: false,
+              why: null,
+            },
+            open: () => openFileToolDialog({ kind: "record" }),
+          }
+        : {
+            id: "record",
+            label: "Record steps",
+            icon: "dot",
+            needsDrawing: true,
+            why: withDrawing,
+            open: startRecording,
+          },
+      ...tools.map((tool) => ({
+        id: `custom:${tool.id}`,
+        label: tool.name,
+        help: `Run ${tool.name}`,
+        needsDrawing: true,
+        why: withDrawing ?? (tool.steps.length === 0 ? "It has no steps" : null),
+        open: () => runCustomTool(tool.id),
+      })),
+    ],
+  };
+}
+
+async function runCustomTool(id: string): Promise<void> {
+  const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner");
+  await runActionOnOpenDrawing(id);
+}

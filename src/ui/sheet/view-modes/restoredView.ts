@@ -1,0 +1,30 @@
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import type { KeptView, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { engineHandles } from "../menu-actions/selectedText";
+
+/** The panels come or go first, and change the room for the drawing. */
+const PANELS_MS = 120;
+
+/** How a drawing stood before a mode changed that. */
+export interface ViewBefore {
+  readonly drawing: Drawing;
+  readonly view: KeptView | null;
+}
+
+export function viewNow(drawing: Drawing): ViewBefore {
+  return { drawing, view: engineHandles()?.viewer.view ?? null };
+}
+
+/** Shows what `wanted` makes of the view before, if the drawing is still in front then. */
+export function restoreView(
+  { drawing, view }: ViewBefore,
+  wanted: (before: KeptView, viewer: PdfViewer) => KeptView | null,
+): void {
+  const viewer = frontDrawing() === drawing ? engineHandles()?.viewer : null;
+  const restored = view && viewer ? wanted(view, viewer) : null;
+  if (restored) viewer?.showView(restored);
+}
+
+export function afterPanels(work: () => void): void {
+  setTimeout(work, PANELS_MS);
+}
