@@ -142,8 +142,9 @@ test("a page's scale and what was measured by it come back in one step", async (
   }
   expect(states.slice(1)).toEqual([
     ["1:100", "7.06 m 1:100"],
-    ["1:50", "3.53 m 1:50"],
-    [undefined, "3.53 m 1:50"],
+    // Once it has a scale, it keeps that until the person says otherwise.
+    ["1:50", "7.06 m 1:100"],
+    [undefined, "7.06 m 1:100"],
   ]);
   for (const before of states.slice(0, -1).reverse()) expect([await undo(), state()]).toEqual([true, before]);
   for (const after of states.slice(1)) expect([await redo(), state()]).toEqual([true, after]);

@@ -188,3 +188,14 @@ test("locking a locked markup leaves its dates alone", () => {
   expect(store.get("a")).toBe(before);
   expect(store.get("b")?.flags.locked).toBe(true);
 });
+
+test("renaming one marker of a count renames them all, in one step", () => {
+  const { adapter, store } = testDrawing(marker("a"), marker("b"), marker("other"));
+  adapter.select(["a", "b"]);
+  adapter.groupSelected();
+  adapter.updateMarkups(["a"], { subject: "Fire doors" });
+  const names = () => ["a", "b", "other"].map((id) => store.get(id)?.subject ?? null);
+  expect(names()).toEqual(["Fire doors", "Fire doors", null]);
+  adapter.undo();
+  expect(names()).toEqual([null, null, null]);
+});

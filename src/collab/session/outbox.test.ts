@@ -20,12 +20,15 @@ test("changes of one session come back in their order, with what they became mea
     first.add("s", "ann", { ...change("a"), next }),
   ]);
   storage.entries.set("torn", { rid: "torn" });
+  const old = { ...change("old"), seq: 1, sessionId: "s" }; // from before persons were noted
+  storage.entries.set("old", old);
   const later = new Outbox(storage);
   expect((await later.pending("s", "ann")).map((kept) => [kept.rid, kept.next])).toEqual([
     ["a", next],
     ["b", null],
   ]);
   expect((await later.pending("s", "bob")).map(({ rid }) => rid)).toEqual(["d"]); // never sent in Ann's name
+  expect((await later.pending("s", null)).map(({ rid }) => rid)).toEqual(["old"]);
   expect(await later.left("ann")).toEqual(
     new Map([
       ["s", 2],
@@ -33,7 +36,7 @@ test("changes of one session come back in their order, with what they became mea
     ]),
   );
   await later.done("a"); // sent in the earlier visit, answered in this one
-  expect([[...storage.entries.keys()], later.count]).toEqual([["b", "c", "d", "torn"], 3]);
+  expect([[...storage.entries.keys()], later.count]).toEqual([["b", "c", "d", "torn", "old"], 4]);
   expect(later.bytes).toBe(first.bytes - JSON.stringify(change("a").op).length - JSON.stringify(next).length);
 });
 

@@ -2,13 +2,18 @@ import { BrowserDatabase } from "@app/state/browserDatabase";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { KeptChange } from "./shared-markups";
 
+/**
+ * The id of whoever made a change. Others may use this browser, too: nothing is sent in their name. Null where that was not
+ * noted, as earlier versions did: then it is sent in nobody's.
+ */
+export type Person = string | null;
+
 /** A change that a session's server hasn't answered, as the browser's database keeps it. */
 interface OutboxEntry extends KeptChange {
   /** The order of writing. */
   readonly seq: number;
   readonly sessionId: string;
-  /** The id of whoever made it. Others may use this browser, too: nothing is sent in their name. */
-  readonly person: string;
+  readonly person: Person;
   /** The length of its JSON text. */
   readonly bytes: number;
 }
@@ -86,7 +91,7 @@ export class Outbox {
   }
 
   /** What is left of a person's changes in a session, the oldest first. */
-  pending(sessionId: string, person: string): Promise<readonly KeptChange[]> {
+  pending(sessionId: string, person: Person): Promise<readonly KeptChange[]> {
     return this.#inOrder(async () => {
       const entries = await this.#left(person);
       return entries.filter((entry) => entry.sessionId === sessionId).sort((a, b) => a.seq - b.seq);
@@ -94,7 +99,7 @@ export class Outbox {
   }
 
   /** How many of a person's changes are left of each session. */
-  left(person: string): Promise<ReadonlyMap<string, number>> {
+  left(person: Person): Promise<ReadonlyMap<string, number>> {
     return this.#inOrder(async () => {
       const counts = new Map<string, number>();
       for (const { sessionId } of await this.#left(person)) {
@@ -104,9 +109,9 @@ export class Outbox {
     });
   }
 
-  async #left(person: string): Promise<OutboxEntry[]> {
+  async #left(person: Person): Promise<OutboxEntry[]> {
     const lasting = await lastingVisits();
-    const isLeft = (entry: OutboxEntry) => entry.person === person && !lasting.has(entry.rid.split("-")[0]!);
+    const isLeft = (entry: OutboxEntry) => (entry.person ?? null) === person && !lasting.has(entry.rid.split("-")[0]!);
     return (await this.storage.all()).filter(isEntry).filter(isLeft);
   }
 
@@ -134,7 +139,7 @@ function isEntry(value: unknown): value is OutboxEntry {
   return (
     typeof rid === "string" &&
     typeof sessionId === "string" &&
-    typeof person === "string" &&
+    (person == null || typeof person === "string") &&
     Number.isFinite(seq) &&
     isOp(op) &&
     (next == null || isOp(next))

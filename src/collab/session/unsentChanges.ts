@@ -3,9 +3,8 @@ import { XFDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { groupBy } from "@quorvel/core/groupBy";
-import { ServerRefusalError } from "../server-sign-in";
 import { drawingWithMarkups, recordsOf } from "./download/sessionDrawing";
-import { outbox } from "./outbox";
+import { outbox, type Person } from "./outbox";
 import type { SessionContents, SessionMarkup, SessionServerApi } from "./protocol";
 import type { KeptChange } from "./shared-markups";
 
@@ -17,16 +16,23 @@ import type { KeptChange } from "./shared-markups";
 /** As what a drawing's changes were handed over: in the drawing, or as markups to load into it. Null when they weren't. */
 type HandedOver = "drawing" | "markups" | null;
 
+/** Some changes of one person in one session. */
+export interface UnsentWork {
+  readonly session: string;
+  readonly person: Person;
+}
+
 /** Opens each drawing that was changed with the session's markups and these changes in it, as the person's own file. */
-export async function openWithChanges(api: SessionServerApi, session: string): Promise<readonly HandedOver[]> {
-  const changes = await outbox().pending(session, api.personId);
-  const contents = await api.markups(session).catch((error: unknown) => {
-    if (error instanceof ServerRefusalError) return null; // it doesn't have the session any more
-    throw error;
-  });
+export async function openWithChanges(
+  api: SessionServerApi,
+  { session, person }: UnsentWork,
+): Promise<readonly HandedOver[]> {
+  const changes = await outbox().pending(session, person);
+  // A server that is gone, or no longer has the session, must not keep them from the person.
+  const contents = await api.markups(session).catch(() => null);
   const byDrawing = groupBy(changes, ({ op }) => op.docId);
   const handedOver: HandedOver[] = [];
-  for (const [docId, own] of byDrawing) handedOver.push(await openOne(api, contents, docId, own));
+  for (const [docId, own] of byDrawing) handedOver.push(await openOne(api, contents, docId, own, person));
   return handedOver;
 }
 
@@ -35,10 +41,11 @@ async function openOne(
   contents: SessionContents | null,
   docId: string,
   changes: readonly KeptChange[],
+  person: Person,
 ): Promise<HandedOver> {
   const document = contents?.documents.find(({ id }) => id === docId);
   const markups = contents?.markups.filter((markup) => markup.docId === docId) ?? [];
-  const changed = withChanges(markups, changes, api.personId);
+  const changed = withChanges(markups, changes, person ?? "");
   const records = recordsOf(changed, (id) => (id === api.personId ? api.person.name : id));
   if (contents && document) {
     const file = await api.document(contents.info.id, docId);
@@ -75,6 +82,6 @@ export function withChanges(
   return [...changed.values()];
 }
 
-export async function discardChanges({ personId }: SessionServerApi, session: string): Promise<void> {
-  for (const { rid } of await outbox().pending(session, personId)) await outbox().done(rid);
+export async function discardChanges({ session, person }: UnsentWork): Promise<void> {
+  for (const { rid } of await outbox().pending(session, person)) await outbox().done(rid);
 }

@@ -98,10 +98,11 @@ async function saveCopy(
     const { bytes, left } = await copyOfOpenPdf();
     if (frontDrawing() !== drawing) return "Another drawing was opened, so no copy was saved.";
     const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
+    const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
     return await keep(
       drawing,
       // The standards for archives and presses forbid encryption.
-      await encrypt(kind === "unprotected" ? bytes : await withoutClaims(bytes)),
+      await encrypt(await (kind === "unprotected" ? withTrueClaims : withoutClaims)(bytes)),
       name,
       left > 0 ? `${SAVED[kind]} ${hiddenLeftOutText(left)}` : null,
     );

@@ -21,6 +21,8 @@ import {
   scaleMenuItems,
   squareInBounds,
   unitInText,
+  unreadLengthText,
+  unusualScaleText,
 } from ".";
 
 const input: DetailInput = {
@@ -74,6 +76,18 @@ test.each([
   ["2 km", "km"],
   ["3", null],
 ])("%j is in %j", (typed, unit) => expect(unitInText(typed)).toBe(unit));
+
+test.each([
+  ["12,5", "Decimals take a point: 12.5"],
+  ["50.000", "Type 50000 without a point, or with other decimals."],
+  ["1/50", "Type a scale as 1:50"],
+  ["5 kg", `Type a length above 0, such as 5 m or 12' 6".`],
+])("people are told what is wrong with %j", (typed, text) => expect(unreadLengthText(typed)).toBe(text));
+
+test("millimetres that were taken for metres make a scale that is asked about", () => {
+  const scaleOf = (typed: string) => knownLengthScale(typed, "m", 300).scale!;
+  expect([scaleOf("5"), scaleOf("5000")].map((scale) => unusualScaleText(scale) === null)).toEqual([true, false]);
+});
 
 test("a length that is known gives the scale", () => {
   const known = knownLengthScale("10 ft", "m", 72);

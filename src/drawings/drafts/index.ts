@@ -7,12 +7,13 @@ export {
   keepDrawingCopy,
   keepNoteText,
   listKeptFiles,
+  openAsNew,
   openKeptFile,
   PAGES_COPY,
   wantDrafts,
   wasOpenedFromCopy,
 } from "./keptFiles";
-export { draftKey, endsOfFile, type FileParts, keptFileId, nameForKey } from "./keys";
+export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId, nameForKey } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
 export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";

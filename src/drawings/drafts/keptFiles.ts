@@ -1,12 +1,12 @@
 import { browserStorage } from "@app/state/browserStorage";
 import type { CopyGuard, Drawing } from "@app/state/drawing";
-import { askForPassword, needsPasswordText } from "@app/state/engine-access";
+import { askForPassword, needsPasswordText, reportEngineFailure } from "@app/state/engine-access";
 import { pageActions } from "@app/state/engine-access/pageActions";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
-import type { DurableStore, KeptFileMeta } from "./records";
+import type { ChangedPages, DurableStore, KeptFileMeta } from "./records";
 
 /** The ids of copies begin so that `PageKeeper` makes. But for new drawings they belong to the drafts of a file. */
 export const PAGES_COPY = "pages ";
@@ -145,6 +145,18 @@ export async function openKeptFile(id: string): Promise<void> {
   } finally {
     if (!drawing) openedFromCopy.delete(key);
   }
+}
+
+/**
+ * Opens a copy of changed pages as a drawing of its own, once whatever opens now is there. False when it can't stand alone.
+ */
+export async function openAsNew({ file: id, behind }: ChangedPages): Promise<boolean> {
+  const durable = await draftStorage().durable;
+  const copy = behind === undefined ? await durable.getFile(id).catch(() => null) : null;
+  if (!copy) return false;
+  await durable.putFile({ ...copy.meta, isNew: true }, copy.bytes);
+  openKeptFile(id).catch((error) => reportEngineFailure("Opening the drawing", error));
+  return true;
 }
 
 /** Asks for the password of the file whose pages the copy holds. The copy stays when the person doesn't tell it. */

@@ -52,6 +52,14 @@ export function keptFileId(bytes: Uint8Array): string {
   return `${length}-${fnv}-${djb.toString(36)}`;
 }
 
+const DOCUMENT_ID = /\/ID\s*\[\s*<([\da-f\s]+)>/gi;
+
+/** What a PDF calls itself in all its versions; null for one that doesn't say so at its end. */
+export function documentIdOf(file: Uint8Array): string | null {
+  const end = new TextDecoder("latin1").decode(file.subarray(-KEY_STRETCH));
+  return [...end.matchAll(DOCUMENT_ID)].at(-1)?.[1] ?? null;
+}
+
 class Fnv1a {
   #hash = 2166136261;
 

@@ -14,6 +14,8 @@ export interface DraftRecord {
   readonly file?: string;
   /** The ids of markups that the drawing once held and that were deleted. */
   readonly gone?: readonly string[];
+  /** As `documentIdOf` gives it for the file: another program may change that before the draft is needed. */
+  readonly documentId?: string;
   /** Pages of the file that the drawing had no longer: the draft tells nothing of them. */
   readonly withoutPages?: readonly number[];
   /** The ids of markups that a redaction took, its marks included: the file still holds what was redacted. */

@@ -13,6 +13,7 @@ import {
   wasOpenedFromCopy,
 } from "../drafts";
 import { keeperOf } from "./draftKeeper";
+import { isOfFormerVersion } from "./draftPlaces";
 
 /**
  * Opens a drawing as it was when its changed pages were last kept. Null when there are none for its file, whose drafts lie
@@ -30,7 +31,7 @@ export async function openWithChangedPages<File extends Uint8Array | BlobLike>(
   const changed = draft?.changedPages;
   const copy = changed && (await durable.getFile(changed.file).catch(() => null));
   if (!copy || !changed) return null;
-  const isWanted = wasOpenedFromCopy(draftKey) || isKnownFile;
+  const isWanted = wasOpenedFromCopy(draftKey) || (isKnownFile && !isOfFormerVersion(draftKey));
   // In a browser another file may have the same name and ends.
   if (!isWanted && !(file instanceof Uint8Array && changed.of === keptFileId(file))) return null;
   wantDrafts(changed.file);

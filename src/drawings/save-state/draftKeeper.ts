@@ -9,12 +9,13 @@ import {
 } from "@app/state/engine-access";
 import type { StoreChange } from "@quorvel/annotations/model/store";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
+import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import {
   DraftTexts,
+  documentIdOf,
   draftStorage,
   type FileParts,
   isSameBeside,
@@ -27,7 +28,7 @@ import {
   readKeptWork,
   wasOpenedFromCopy,
 } from "../drafts";
-import { newDraftKey } from "./draftPlaces";
+import { isOfFormerVersion, newDraftKey } from "./draftPlaces";
 import { markupsWithWork, putMarkups } from "./layingOver";
 import { PageKeeper } from "./pageKeeper";
 import { clockTime } from "./saveBadge";
@@ -271,7 +272,8 @@ export class DraftKeeper {
 
   /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
   keepWhole(): Promise<void> {
-    this.#nextWhole ??= this.#inOrder(() => {
+    this.#nextWhole ??= this.#inOrder(async () => {
+      await afterPaint(); // thousands of markups may have changed in this frame
       this.#nextWhole = null;
       return this.#writeWhole();
     });
@@ -300,20 +302,21 @@ export class DraftKeeper {
     this.#wholePages = pageIds;
 
     const failures: unknown[] = [];
-    const isHidden = globalThis.document?.visibilityState === "hidden"; // a page that closes has no later
-    const pause = isHidden ? async () => {} : pauseEvery(SLICE_MS);
+    const pause = pauseEvery(SLICE_MS, () => whileInSight((done) => void yieldToLoop().then(done)));
     const there = new Set(pageIds);
+    const file = drawing.disk?.bytes ?? drawing.bytes;
+    const documentId = file && documentIdOf(file);
     const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
       const { redacted } = place;
       const changedPages = this.#pages.copyFor(place);
-      await afterPaint();
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
       const typedPage = typed ? way(typed.page) : -1;
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
+        ...(documentId && { documentId }),
         ...(redacted && { unredacted: [...redacted.ids] }),
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(changedPages && { changedPages }),
@@ -364,7 +367,8 @@ export class DraftKeeper {
       return false;
     }
     if (work.file) this.#copy = { id: work.file };
-    if (!isWanted && !this.drawing.token && !globalThis.window?.quorvelDesktop) {
+    const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
+    if (!isWanted && (!isKnownFile || isOfFormerVersion(place.key))) {
       this.#offer = work;
       this.#hindrance = "an older draft has to be restored or discarded first";
       this.tell({ draft: { name: this.drawing.name, at: work.at } });

@@ -2,7 +2,17 @@ import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type DraftStorage, draftKey, draftStorage, type FileParts, keptFileId, pageWay } from "../drafts";
+import {
+  type DraftStorage,
+  documentIdOf,
+  draftKey,
+  draftStorage,
+  type FileParts,
+  keptFileId,
+  nameForKey,
+  openAsNew,
+  pageWay,
+} from "../drafts";
 
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
@@ -19,6 +29,40 @@ export async function draftKeyForOpening(
   const held = heldKeys();
   const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
   return waiting[0] ?? freeKey(start, withDrafts, held);
+}
+
+/** Places whose drafts were made for the file as it was before somebody else changed it. */
+const ofFormerVersions = new Set<string>();
+
+export function isOfFormerVersion(key: string): boolean {
+  return ofFormerVersions.has(key);
+}
+
+/**
+ * Where drafts wait that were made for this drawing before another program changed its file. Null when there are none, or
+ * when some were made for the file as it is. Where pages had changed, too, that version opens in a tab of its own.
+ */
+export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): Promise<string | null> {
+  const id = documentIdOf(file);
+  if (!id) return null;
+  const storage = draftStorage();
+  const stored = await storage.keys(`${nameForKey(name)}|`).catch(() => []);
+  const held = keysOfOpenDrawings();
+  const waiting = [...stored].filter((key) => !held.has(key));
+  const start = draftKey(name, [file]);
+  if (waiting.some((key) => !Number.isNaN(numberIn(key, start)))) return null;
+  for (const key of waiting) {
+    const { draft } = await storage.read(key).catch(() => ({ draft: null }));
+    if (draft?.documentId !== id) continue;
+    const { changedPages } = draft;
+    if (changedPages && changedPages.of !== keptFileId(file) && (await openAsNew(changedPages))) {
+      await storage.drop(key);
+      continue;
+    }
+    ofFormerVersions.add(key);
+    return key;
+  }
+  return null;
 }
 
 /**

@@ -173,7 +173,7 @@ export class PageKeeper {
   }
 
   async #write(id: string, content: Content): Promise<void> {
-    const start = Date.now();
+    const start = performance.now(); // the clock may be set meanwhile
     const { name } = this.drawing;
     const lock = this.#copyLock;
     try {
@@ -181,10 +181,10 @@ export class PageKeeper {
       const plain = isHeld ? content : await readByteRange(content, this.#fileSize, content.size);
       const bytes = lock ? await currentAdapter().lockBytes(plain, lock) : plain;
       const guardedBy = this.drawing.lock ? undefined : this.#guard?.name;
-      const meta = { id, name, size: bytes.length, at: start, ...(guardedBy && { guardedBy }) };
+      const meta = { id, name, size: bytes.length, at: Date.now(), ...(guardedBy && { guardedBy }) };
       await (await draftStorage().durable).putFile(this.#isNew ? { ...meta, isNew: true } : meta, bytes);
     } finally {
-      this.#copyingMs = Date.now() - start;
+      this.#copyingMs = performance.now() - start;
     }
   }
 

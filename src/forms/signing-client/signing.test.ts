@@ -3,6 +3,10 @@ import { inTurn, isUnsaved, makeDrawing, newPageIds, setFrontDrawing } from "@ap
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
+import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { expect, test, vi } from "vitest";
 import { type SigningChoices, sign } from "./signing";
 
@@ -46,4 +50,30 @@ test("the signed copy has all markups, and the drawing itself is no more saved t
 
   await sign(choices);
   expect(isUnsaved(drawing)).toBe(true);
+});
+
+test.each([
+  ["invisible", undefined, ["PDF/A-2b"]],
+  ["placed", "It is no longer PDF/A-2b.", undefined],
+] as const)("a signature that is %s and the standard of its file", async (kind, note, claimed) => {
+  const { bytes } = await toPdfA(testPdf({ 3: testPage() }), { part: "2b" });
+  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+  drawing.store.put([
+    createAnnotation("square", { id: "mine", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }),
+  ]);
+  const picture = { drawing, token: null, changes: 0, bytes, markups: [], options: {} };
+  setCurrentAdapter(
+    fakeAdapter({
+      lockUpdate: () => null,
+      signedBytes: () => null,
+      takeSavePicture: async () => picture,
+      savePdfReport: async () => ({ bytes, breaks: [] }),
+    }),
+  );
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  signed.mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
+  await sign({ target: { kind, id: "mine" }, timestampUrl: "", auditPage: false } as SigningChoices);
+  const { pdf } = signed.mock.lastCall![0];
+  expect((await readClaims(bytesAsBlob(pdf)))?.standards).toEqual(claimed);
+  expect(appStore.get().toast?.text.match(/It is no longer .*\./)?.[0]).toBe(note);
 });

@@ -7,6 +7,7 @@ import { currentAdapter, sessionAllows } from "@app/state/engine-access";
 import type { LockUpdate, SignatureAppearance, SigningIdentity, SignRequest, SignResult } from "@quorvel/core/bridge";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { ensureChecked } from "./checking";
 import { placedSignatures, sealAppearance } from "./placedSignatures";
 import { routeSignRequest } from "./routeSignRequest";
@@ -37,6 +38,8 @@ export interface SigningChoices {
 /** A signed file that lies where the person keeps it. */
 interface SignedCopy extends KeptCopy {
   readonly result: SignResult & { readonly ok: true };
+  /** The standards that the drawing's file kept to, and the signed one doesn't. */
+  readonly lostStandards: readonly string[];
 }
 
 /** What is signed, and what encrypts it again if the drawing is protected. */
@@ -133,12 +136,30 @@ async function signedFile(): Promise<UnsignedFile | null> {
   return pdf && { pdf, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
 }
 
+/**
+ * The standards that a file can't claim any more once it is signed. Presses take no signatures, and archives none whose
+ * letters are in fonts that the file lacks, as they are where a signature or its audit page is seen.
+ */
+async function standardsLostBySigning(
+  { pdf, lock }: UnsignedFile,
+  { target, auditPage }: SigningChoices,
+): Promise<readonly string[]> {
+  const { readClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
+  const standards = (await readClaims(bytesAsBlob(pdf)))?.standards ?? [];
+  const isUnseen = !lock && !auditPage && target.kind === "invisible";
+  return isUnseen && standards.every((standard) => standard.startsWith("PDF/A")) ? [] : standards;
+}
+
 async function signFile(
   drawing: Drawing,
-  { pdf, lock, before }: UnsignedFile,
+  file: UnsignedFile,
   options: SigningChoices,
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
+  const { lock, before } = file;
+  const lostStandards = await standardsLostBySigning(file, options);
+  const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
+  const pdf = lostStandards.length > 0 ? await withoutClaims(file.pdf) : file.pdf;
   const { identity, target, reason, location, certify, validation, auditPage } = options;
   const timestampUrl = options.timestampUrl.trim();
   if (timestampUrl) rememberTsaUrl(timestampUrl);
@@ -154,11 +175,11 @@ async function signFile(
   const result = await routeSignRequest(request, signaturesStore.get().relay || null, lock);
   if (!result.ok) return result.error;
   const kept = await keepCopy(drawing, result.bytes, `${drawingBaseName(drawing.name)} (signed).pdf`);
-  return kept ? { ...kept, result } : "The copy was not saved.";
+  return kept ? { ...kept, result, lostStandards } : "The copy was not saved.";
 }
 
 async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCopy, isSigned: boolean): Promise<void> {
-  const { result, name, token, seen } = copy;
+  const { result, name, token, seen, lostStandards } = copy;
   const { bytes, audit, validation } = result;
   if (options.auditRecord && audit) {
     const record = `${JSON.stringify(audit, null, 2)}\n`;
@@ -173,10 +194,11 @@ async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCop
     : kept;
   const lacksPage = options.auditPage && audit?.auditPage === null;
   const pageNote = lacksPage ? ` It has no audit trail page, which ${WOULD_BREAK}.` : "";
+  const lostNote = lostStandards.length > 0 ? ` It is no longer ${lostStandards.join(" and ")}.` : "";
   const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString()}.`;
   const note = validationNote(validation);
   const isLacking = (validation?.missing.length ?? 0) > 0;
-  showToast(`${text}${pageNote}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
+  showToast(`${text}${lostNote}${pageNote}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
 }
 
 /** The signed copy shows the signature in its place. */

@@ -71,6 +71,9 @@ export function QuantitiesPanel() {
               </Section>
             ),
           )}
+          {totals.some(({ items: count, dimension }) => count > 1 && dimension !== "count") && (
+            <p className="hint">Totals are sums of the exact values, not of the rounded labels.</p>
+          )}
           {imported.length > 0 && <Imported quantities={imported} />}
         </div>
       )}
@@ -107,7 +110,7 @@ function TotalRows({ row }: { readonly row: QuantityTotal }) {
     <>
       <tr>
         <DimensionIcon dimension={dimension} />
-        <td className="number">{valueText(total, unitText, dimension) || `${items} measured`}</td>
+        <td className="number">{valueText(total, unitText, dimension, row.places) || `${items} measured`}</td>
         {dimension === "count" ? (
           <td>
             {length !== undefined && (

@@ -10,32 +10,33 @@ import { CheckedField } from "../CheckedField";
 import {
   parseOpenings,
   parseRise,
+  parseSize,
   setSlopeRise,
   setToolInputs,
   setWallOpenings,
-  wallOrSlopeDetails,
+  setWallOrVolumeSize,
+  takeoffDetails,
 } from "../details/edits";
 import { userUnitOf } from "../userUnit";
 import { Option, useInputUnit, useMeasureInput } from "./optionParts";
 
-function readSize(text: string) {
-  const typed = withoutThousands(text);
-  const value = /^(?:\d+\.?\d*|\.\d+)$/.test(typed) ? Number(typed) : 0;
-  return value > 0 ? ({ ok: true, value } as const) : refuse("Enter a number above 0");
-}
-
 export function DepthField() {
   const depth = useMeasureInput((state) => state.depth);
-  const unit = useInputUnit();
+  const selected = useSelectedDetails("volume");
+  const ownUnit = useInputUnit();
   return (
     <Option label="Depth">
       <CheckedField
         label="Depth"
         help="Depth for new volumes"
-        value={String(depth)}
-        unit={unit}
-        read={readSize}
-        onTake={(value) => setToolInputs({ depth: value })}
+        value={String(roundTo(selected?.size ?? depth, 4))}
+        unit={selected?.unit ?? ownUnit}
+        read={parseSize}
+        onTake={(value) => {
+          if (value === null) return;
+          setToolInputs({ depth: value });
+          if (selected) setWallOrVolumeSize(selected.id, value);
+        }}
       />
     </Option>
   );
@@ -43,27 +44,32 @@ export function DepthField() {
 
 export function HeightField() {
   const height = useMeasureInput((state) => state.height);
-  const unit = useInputUnit();
+  const selected = useSelectedDetails("wall");
+  const ownUnit = useInputUnit();
   return (
     <Option label="Height">
       <CheckedField
         label="Height"
         help="Height for new wall areas"
-        value={String(height)}
-        unit={unit}
-        read={readSize}
-        onTake={(value) => setToolInputs({ height: value })}
+        value={String(roundTo(selected?.size ?? height, 4))}
+        unit={selected?.unit ?? ownUnit}
+        read={parseSize}
+        onTake={(value) => {
+          if (value === null) return;
+          setToolInputs({ height: value });
+          if (selected) setWallOrVolumeSize(selected.id, value);
+        }}
       />
     </Option>
   );
 }
 
-/** The one selected markup, when it is a wall or a slope. */
-function useSelectedDetails(kind: "wall" | "slope") {
+/** The one selected markup, when it is of this kind. */
+function useSelectedDetails(kind: "wall" | "slope" | "volume") {
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0] : undefined));
   // Its values change with its row.
   useAppStore(({ markups }) => markups);
-  const details = id === undefined ? null : wallOrSlopeDetails(id);
+  const details = id === undefined ? null : takeoffDetails(id);
   return id !== undefined && details?.kind === kind ? { id, ...details } : null;
 }
 

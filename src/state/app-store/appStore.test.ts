@@ -21,6 +21,10 @@ test("a new toast takes the place of the last one, and its own time decides", ()
   showToast("Moved.", "info", { label: "Undo", run: () => {} });
   vi.advanceTimersByTime(5999);
   expect(text()).toBe("Moved.");
+
+  showToast("Saved to My documents. The markups also downloaded as XFDF.");
+  vi.advanceTimersByTime(5999);
+  expect(text()).toMatch(/^Saved to/);
 });
 
 test.each<[string, { [key: string]: string } | Error, string]>([

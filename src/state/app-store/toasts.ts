@@ -2,8 +2,10 @@ import type { Toast, ToastAction } from "./appState";
 import { appStore } from "./appStore";
 
 const PLAIN_MS = 3000;
-/** An error takes longer to read, and an action to reach. */
+/** An error and a long sentence take longer to read, and an action to reach. */
 const LONG_MS = 6000;
+/** Letters that are read in the shorter time. */
+const SHORT_TEXT = 45;
 
 let toasts = 0;
 let clearing: ReturnType<typeof setTimeout> | undefined;
@@ -12,5 +14,6 @@ let clearing: ReturnType<typeof setTimeout> | undefined;
 export function showToast(text: string, kind: Toast["kind"] = "info", action?: ToastAction): void {
   clearTimeout(clearing);
   appStore.set({ toast: { id: ++toasts, text, kind, ...(action && { action }) } });
-  clearing = setTimeout(() => appStore.set({ toast: null }), kind === "error" || action ? LONG_MS : PLAIN_MS);
+  const isLong = kind === "error" || action || text.length > SHORT_TEXT;
+  clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }

@@ -138,7 +138,7 @@ test("a converted drawing keeps to the standard when it is saved, unless hidden 
     const { bytes } = await adapter.savePdfReport();
     return broken(await preflight(bytes, "2b", { fonts: await standardFonts() }));
   };
-  expect(await savedFaults()).toEqual(["metadata", "output-intent", "annot-flags"]);
+  expect(await savedFaults()).toEqual(["metadata", "annot-flags"]);
   drawing.store.remove(["hidden"]);
   expect((await pdfaOpenDrawing("2b", false))?.report.pass).toBe(true);
   expect(await savedFaults()).toEqual([]);

@@ -35,4 +35,4 @@ export const FormsToolbar = later(async () => (await import("@app/forms/design/F
 export const FillAndSignBar = later(async () => (await import("@app/forms/filling/FillAndSignBar")).FillAndSignBar);
 
 // The style panel shows while there is something to style.
-export { refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
+export { noteMissingTarget, refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";

@@ -53,7 +53,8 @@ function HelpPanel({ dialog }: { readonly dialog: HTMLDialogElement | null }) {
   useEffect(() => searchInput(panel.current!)?.focus(), []);
   useEffect(() => endShowMe, []);
   useCloseByEscape();
-  useEscape(dialog !== null, close);
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  useEscape(dialog !== null || isComparing, close);
   useEffect(() => {
     dialog?.addEventListener("close", close);
     return () => dialog?.removeEventListener("close", close);

@@ -16,7 +16,7 @@ interface EmptyProps {
 /** What a list shows when it has nothing: one sentence that names the next step. Loading stands in the same place. */
 export function Empty({ text, action }: EmptyProps) {
   return (
-    <div className="empty" role="status">
+    <div className={classNames("empty", text.endsWith("...") && "waits")} role="status">
       <p>{text}</p>
       {action && <Button onClick={action.run}>{action.label}</Button>}
     </div>

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import type { Point } from "@quorvel/core/geometry";
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { followOnFrames } from "./followOnFrames";
 
 interface Following<Value> {
@@ -10,6 +10,8 @@ interface Following<Value> {
   readonly keyOf: (value: Value) => string;
   /** Measures on every frame while this holds. */
   readonly goesOn?: () => boolean;
+  /** What it stands beside: for something else it is measured anew before that is painted. */
+  readonly about?: unknown;
 }
 
 /**
@@ -18,7 +20,7 @@ interface Following<Value> {
  */
 export function useOnSheet<Value>(
   isActive: boolean,
-  { measure, keyOf, goesOn }: Following<Value>,
+  { measure, keyOf, goesOn, about }: Following<Value>,
 ): readonly [RefObject<HTMLDivElement | null>, Value | null] {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef("");
@@ -35,6 +37,10 @@ export function useOnSheet<Value>(
     }
     return hasChanged || goesOn?.() === true;
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the measuring reads what it is about
+  useLayoutEffect(() => {
+    if (isActive) look();
+  }, [isActive, about]);
   useEffect(() => {
     if (!isActive) return;
     last.current = "";

@@ -15,11 +15,11 @@ export function yieldToLoop(): Promise<void> {
 }
 
 /** For long work to await again and again: the event loop gets a turn whenever so many milliseconds are spent. */
-export function pauseEvery(milliseconds: number): () => Promise<void> {
+export function pauseEvery(milliseconds: number, turn = yieldToLoop): () => Promise<void> {
   let end = performance.now() + milliseconds;
   return async () => {
     if (performance.now() < end) return;
-    await yieldToLoop();
+    await turn();
     end = performance.now() + milliseconds;
   };
 }

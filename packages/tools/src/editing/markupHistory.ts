@@ -81,7 +81,7 @@ export class MarkupHistory {
     this.#limit = Math.max(1, Math.floor(limit));
     this.#clock = clock;
     this.#timers = timers;
-    this.#stacking = idsOf(store);
+    this.#stacking = store.ids;
     this.#stopListening = store.events.on("change", (change) => this.#record(change));
   }
 
@@ -116,7 +116,7 @@ export class MarkupHistory {
     const changes = this.#pending.take();
     if (changes.length === 0) return;
     const [before, after] = [this.#stackingBefore, this.#stacking];
-    const isRestacked = before.some((id, place) => id !== after[place]);
+    const isRestacked = before !== after && before.some((id, place) => id !== after[place]);
     const step = { changes, stacking: isRestacked ? { before, after } : undefined };
     const steps = [...this.#steps.slice(0, this.#cursor + 1), step].slice(-this.#limit);
     this.#moveTo(steps, steps.length - 1);
@@ -226,7 +226,7 @@ export class MarkupHistory {
     // The timer may be late.
     if (isOwn && !isHeld && !this.#pending.isEmpty && now - this.#pendingSince >= this.#windowMs) this.flush();
     if (this.#pending.isEmpty) this.#stackingBefore = this.#stacking;
-    this.#stacking = idsOf(this.#store);
+    this.#stacking = this.#store.ids;
     if (!isOwn) {
       this.#pending.addOthers(change);
       return;
@@ -272,10 +272,6 @@ export class MarkupHistory {
 
 function reversed({ before, after }: MarkupChange): MarkupChange {
   return { before: after, after: before };
-}
-
-function idsOf(store: AnnotationStore): string[] {
-  return store.all().map(({ id }) => id);
 }
 
 /** Puts the store's markups in the order of these ids; those that aren't among them stay on top. */

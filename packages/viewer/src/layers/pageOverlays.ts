@@ -107,6 +107,11 @@ export abstract class PageOverlays implements ViewerLayer {
     return true;
   }
 
+  /** Whether a page that changed keeps its picture for another frame, because this one has had its share of work. */
+  protected waitsAFrame(_page: number): boolean {
+    return false;
+  }
+
   get mountedPages(): number[] {
     return [...this.#mounted.keys()];
   }
@@ -403,6 +408,10 @@ export abstract class PageOverlays implements ViewerLayer {
   #paint(mounted: MountedCanvas): void {
     const { canvas, page } = mounted;
     if (mounted.held) return;
+    if (this.waitsAFrame(page) && mounted.painted) {
+      this.#queue(page);
+      return;
+    }
     this.paints++;
     this.recentPaints.push(page);
     if (this.recentPaints.length > RECENT_PAINTS) this.recentPaints.shift();

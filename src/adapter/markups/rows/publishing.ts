@@ -8,7 +8,7 @@ import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
-import { nextFrame } from "@quorvel/viewer/layers/page-overlays/moments";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { hubStore } from "../../models/hubStore";
@@ -47,8 +47,6 @@ export function publishChanged(adapter: Adapter): void {
   publishRows(adapter, true);
 }
 
-/** A page out of sight gets no frames. */
-const LONGEST_WAIT_MS = 250;
 const awaitingRows = new WeakSet<OpenDrawing>();
 
 /** The page answers input meanwhile. */
@@ -59,13 +57,12 @@ export function publishAfterPaint(adapter: Adapter): void {
   const open = adapter.state.doc;
   if (!open || awaitingRows.has(open)) return;
   awaitingRows.add(open);
-  const publishOnce = () => {
-    if (!awaitingRows.delete(open) || adapter.state.doc !== open) return;
+  void afterPaint().then(() => {
+    awaitingRows.delete(open);
+    if (adapter.state.doc !== open) return;
     if (open.pageMoveCarry) publishChanged(adapter);
     else adapter.trackBackgroundWork(publishInPieces(adapter, pauseEvery(SLICE_MS)), "reading");
-  };
-  nextFrame(() => nextFrame(publishOnce));
-  setTimeout(publishOnce, LONGEST_WAIT_MS);
+  });
 }
 
 /** For thousands of new or changed markups: their rows are made piece by piece, and shown all at once. */

@@ -69,7 +69,7 @@ test("the smallest closed markup round the point is taken, the first of equal on
   expect(smallestRingAround(Array(2001).fill(rings[0]), 20, 20)).toEqual({ ok: false, problem: "too-many" });
 });
 
-test("the tool fills the smaller of both outlines, with its islands cut out", async () => {
+test("the tool fills the smaller of both outlines, with its islands cut out, and none twice", async () => {
   const store = storeOf(squareAt("small", 10, 10));
   const told = { onMiss: vi.fn(), onIslands: vi.fn() };
   const settings = { scale: makeScale(1, "mm", 1, "mm"), precision: defaultPrecision };
@@ -99,9 +99,16 @@ test("the tool fills the smaller of both outlines, with its islands cut out", as
   const areas = store.all().flatMap((markup) => (markup.type === "polygon" ? [polygonArea(markup.points)] : []));
   expect(areas).toEqual([100, 6000]);
   expect(told.onIslands).toHaveBeenCalledWith(2);
+
+  await press(50, 50);
+  expect([store.size, context.selection.ids]).toEqual([3, [store.all().at(-1)!.id]]);
+  store.update(context.selection.ids[0], { subject: "Ceiling" });
+  await press(50, 50);
+  expect(store.size).toBe(4);
+
   await press(300, 300);
   expect(told.onMiss).toHaveBeenCalledWith("none");
   isOpen = false;
   await press(40, 50);
-  expect(store.size).toBe(3);
+  expect(store.size).toBe(4);
 });

@@ -1,5 +1,6 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { checkCutout, ringsToNumbers, TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
+import { checkCutout, ringsToNumbers, TAKEOFF_KEYS, takeoffKindOf } from "@quorvel/annotations/model/operations";
 import { type Point, polygonArea, type Rect, rectArea, rectCentre } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { worldPerPoint } from "@quorvel/measure/scales";
@@ -10,7 +11,15 @@ import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { fillInWorker } from "./fillInWorker";
 import type { Filling } from "./filling";
-import { type FillProblem, type Ring, ringHolds, ringOfMarkup, smallestRingAround, type WallSegment } from "./rings";
+import {
+  type FillProblem,
+  isSameOutline,
+  type Ring,
+  ringHolds,
+  ringOfMarkup,
+  smallestRingAround,
+  type WallSegment,
+} from "./rings";
 
 export interface DynamicFillOptions extends AreaToolOptions {
   /** The markups that are drawn on a page: closed ones can be filled, too. */
@@ -79,7 +88,7 @@ export class DynamicFillTool extends LabelledAreaTool {
     this.consumeTap();
     const lines = this.#options.pageLines?.(page);
     if (!lines) {
-      this.#fill(page, smallestRingAround(this.#ringsOn(page), pdf.x, pdf.y));
+      this.#fill(page, pdf, smallestRingAround(this.#ringsOn(page), pdf.x, pdf.y));
       return;
     }
     const press = { page, point: pdf, lines, context: this.requireContext(), events: this.events };
@@ -119,7 +128,7 @@ export class DynamicFillTool extends LabelledAreaTool {
     }
     this.#latest = { page, found };
     // The person may have another tool in hand by now.
-    if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, found));
+    if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, point, found));
   }
 
   #unitsPerMetre(): number | null {
@@ -128,13 +137,32 @@ export class DynamicFillTool extends LabelledAreaTool {
     return 1 / convertLength(worldPerPoint(scale, userUnit), scale.world.unit, "m");
   }
 
-  #fill(page: PageIndex, found: Filling): void {
+  /** The area of the same kind that is there already: a second one would count twice. */
+  #sameAreaAt(point: Point, area: Annotation): Annotation | undefined {
+    const ring = ringOfMarkup(area);
+    const added = this.beforeAdd(area);
+    if (!ring || !added) return undefined;
+    const kindOf = (markup: Annotation) =>
+      [markup.subject, markup.measure?.kind, takeoffKindOf(markup), markup.data[MARKUP_DATA_KEYS.layer]].join("\n");
+    return this.#options.markups(area.page).find((markup) => {
+      const other = kindOf(markup) === kindOf(added) && ringOfMarkup(markup);
+      return other && ringHolds(other, point.x, point.y) && isSameOutline(other, ring);
+    });
+  }
+
+  #fill(page: PageIndex, point: Point, found: Filling): void {
     if (!found.ok) {
       this.#options.onMiss?.(found.problem);
       return;
     }
     const area = this.buildPath(page, found.ring);
     if (!area) return;
+    const known = this.#sameAreaAt(point, area);
+    if (known) {
+      this.requireContext().selection.set([known.id]);
+      this.redraw(page);
+      return;
+    }
     const islands: Ring[] = [];
     if (area.type === "polygon") {
       for (const island of found.islands ?? []) {

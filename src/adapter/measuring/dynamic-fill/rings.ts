@@ -87,6 +87,9 @@ export function runsThrough(outline: Ring, other: Ring): boolean {
   });
 }
 
+/** Whether two outlines that both hold a point run along each other all the way. */
+export const isSameOutline = (one: Ring, other: Ring): boolean => !runsThrough(one, other) && !runsThrough(other, one);
+
 /** In page units. */
 const JUST_BEYOND = 1;
 

@@ -1,10 +1,17 @@
-import { distanceToSegment, midpoint, type Point, polygonArea } from "@quorvel/core/geometry";
+import {
+  distanceToSegment,
+  midpoint,
+  type Point,
+  pointDistance,
+  polygonArea,
+  rectFromPoints,
+} from "@quorvel/core/geometry";
 import { inksUnder, placesOn } from "./alongOutline";
 import { hatchesAmong } from "./hatches";
 import { leavesAmong, withoutLeaves } from "./leaves";
 import { isParted, type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
 import { GivenUp, type Room, type RoomSearch } from "./roomSearch";
-import { lineInk, partitionsAmong, STRAY, type Walls, wallFaces, wallsOf } from "./wallLines";
+import { lineInk, partitionsAmong, STRAY, THINNEST_WALL, type Walls, wallFaces, wallsOf } from "./wallLines";
 import { outlineOfWalls, type WallSearch } from "./wallOutline";
 
 /** Metres. */
@@ -19,6 +26,8 @@ const MOST_SINGLE = 0.45;
 const CLEAR = 0.2;
 /** Of the weight of the walls round a room: what is drawn lighter within it is equipment, and no pillar. */
 const SOLID = 0.9;
+/** Where more than this part of the outline's length is drawn within a room as heavily as its walls, pens don't tell them. */
+const MOST_WITHIN = 0.5;
 /** Among more walls a click would take seconds. */
 const MAX_WALL_LINES = 20_000;
 
@@ -64,19 +73,38 @@ function roomOfWeight(weight: number, search: WallSearch): Room | null {
   const lighter = lines.filter((line) => lineInk(line) >= pens.lightest && lineInk(line) < weight);
   const faces = new Set(wallFaces(lighter, walls.lines, metre));
   const single = lighter.filter((line) => !faces.has(line));
+  let isDoubtful = false;
   for (const added of [faces, new Set(lighter)]) {
     if (added.size === 0) continue;
     const all = wallsWhere((line) => lineInk(line) >= weight || added.has(line), search);
     const part = outlineOfWalls(all, CLEAR * weight, search);
     if (!part || !isParted(room.ring, part.ring, DEEPEST_CUPBOARD * metre)) continue;
-    if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) continue;
-    [walls, room] = [all, part];
+    // These may be thin walls all the same.
+    if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) isDoubtful = true;
+    else [walls, room] = [all, part];
   }
   const { ring, islands } = partitionedOff(room, walls, weight, search) ?? room;
   const solid = SOLID * weightOfWalls(room.ring, walls);
   const isPillar = (island: Ring) =>
     polygonArea(island) >= SMALLEST_PILLAR * metre ** 2 && (inksUnder(island, walls.lines)[0] ?? 0) >= solid;
-  return { ok: true, ring: withoutLeaves(ring, metre), islands: islands.filter(isPillar) };
+  isDoubtful ||= shareWithin(ring, SOLID * pens.heavy, search) > MOST_WITHIN;
+  return { ok: true, ring: withoutLeaves(ring, metre), islands: islands.filter(isPillar), isDoubtful };
+}
+
+/** How long the lines within an outline are that have a weight at least, against the outline itself. */
+function shareWithin(ring: Ring, weight: number, { within, metre }: RoomSearch): number {
+  const sides = segmentsOfRing(ring);
+  const { x1, y1, x2, y2 } = rectFromPoints(ring);
+  let length = 0;
+  within(x1, y1, x2, y2, ([from, to, ink = 0, isDashed]) => {
+    if (isDashed || ink < weight) return;
+    const middle = midpoint(from, to);
+    if (!ringHolds(ring, middle.x, middle.y)) return;
+    // Not what the walls themselves are made of.
+    const isBesideWall = sides.some(([start, end]) => distanceToSegment(middle, start, end) <= THINNEST_WALL * metre);
+    if (!isBesideWall) length += pointDistance(from, to);
+  });
+  return length / sides.reduce((sum, [from, to]) => sum + pointDistance(from, to), 0);
 }
 
 function wallsWhere(isWall: (line: WallSegment) => boolean, { lines, point, metre }: RoomSearch): Walls {

@@ -32,8 +32,9 @@ const FIRST_REACH = 6;
 const JUST_BEYOND = 1;
 /** So many times further: few drawings need a third look. */
 const WIDER = 8;
-/** Square metres: less may be the lining of a wall. */
+/** Square metres: less may be the lining of a wall, and more is no bathtub that one of two outlines leaves out. */
 const SMALLEST_FURNITURE = 0.3;
+const LARGEST_FURNITURE = 1.5;
 /** Rooms with walls behind less of their outline end at something else; a long side may be a thin partition. */
 const SURELY_BACKED = 0.7;
 /** Rooms with more corners that go inwards run round furniture: walls, pillars and the frames of doors make fewer. */
@@ -76,7 +77,8 @@ export function findRoom(segments: readonly WallSegment[], point: Point, options
       const ring = withoutRoundFixtures(room.ring, metre);
       // Where the walls are single lines, nothing is backed.
       const isOpen = backed > 0 && backed < SURELY_BACKED;
-      return { ...room, ring, backed, isDoubtful: isOpen || countNotches(ring) > MOST_NOTCHES };
+      const isDoubtful = room.isDoubtful || isOpen || countNotches(ring) > MOST_NOTCHES;
+      return { ...room, ring, backed, isDoubtful };
     }
   };
   let byWeight: BackedRoom | null = null;
@@ -114,11 +116,15 @@ function isWithinReach(ring: Ring, { x, y }: Point, reach: number): boolean {
 function surerOf(byWeight: BackedRoom, byShape: BackedRoom, metre: number): BackedRoom {
   const isWider = (one: Room, other: Room) => isParted(one.ring, other.ring, DEEPEST_FIXTURE * metre);
   const isSame = !isWider(byShape, byWeight) && !isWider(byWeight, byShape);
+  const areSure = Math.min(byWeight.backed, byShape.backed) >= SURELY_BACKED;
   if (!isSame && byWeight.backed >= SURELY_BACKED) {
-    return { ...byWeight, isDoubtful: byShape.backed >= SURELY_BACKED };
+    return { ...byWeight, isDoubtful: byWeight.isDoubtful || areSure };
   }
-  if (byShape.backed > byWeight.backed) return byShape;
-  const leftOut = polygonArea(byShape.ring) - polygonArea(byWeight.ring);
-  const isFuller = leftOut > SMALLEST_FURNITURE * metre ** 2;
+  const leftOut = (polygonArea(byShape.ring) - polygonArea(byWeight.ring)) / metre ** 2;
+  if (byShape.backed > byWeight.backed) {
+    const isOther = areSure && Math.abs(leftOut) > LARGEST_FURNITURE;
+    return { ...byShape, isDoubtful: byShape.isDoubtful || isOther };
+  }
+  const isFuller = leftOut > SMALLEST_FURNITURE;
   return isSame && isFuller && byShape.backed > ABOUT_AS_MUCH * byWeight.backed ? byShape : byWeight;
 }

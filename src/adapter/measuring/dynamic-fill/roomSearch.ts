@@ -3,7 +3,10 @@ import type { FoundOutline } from "./closedOutline";
 import type { WallSegment } from "./rings";
 import type { Walls } from "./wallLines";
 
-export type Room = Extract<FoundOutline, { ok: true }>;
+export type Room = Extract<FoundOutline, { ok: true }> & {
+  /** True where something else that is drawn may bound the room instead. */
+  readonly isDoubtful?: boolean;
+};
 
 /** Where a room is looked for, and how. Lengths are in page units. */
 export interface RoomSearch {

@@ -37,14 +37,14 @@ export function HubRoot() {
   useEffect(() => (isShown ? keepPastesOff() : undefined), [isShown]);
   if (!isShown) return null;
   return (
-    <section className="hub panel" aria-label="Quorvel home">
+    <main className="hub panel" aria-label="Quorvel home">
       <Navigation current={sectionOf(route)} />
       <div className="screen">
         {isReady && <RouteScreen route={route} />}
         {!isReady && !hasFailed && <Empty text="Opening the library..." />}
         {hasFailed && <Empty text="The library is not open." action={{ label: "Try again", run: open }} />}
       </div>
-    </section>
+    </main>
   );
 }
 

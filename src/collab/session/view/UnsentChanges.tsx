@@ -7,50 +7,59 @@ import { showFailure, tellFailure } from "../../tellFailure";
 import { useLiveView } from "../client";
 import { outbox } from "../outbox";
 import type { SessionRow } from "../protocol";
-import { discardChanges, openWithChanges } from "../unsentChanges";
+import { discardChanges, openWithChanges, type UnsentWork } from "../unsentChanges";
 import { joinSession, sessionServer } from "./joining";
+
+interface CountedWork extends UnsentWork {
+  readonly count: number;
+}
+
+async function allUnsent(): Promise<readonly CountedWork[]> {
+  const persons = [sessionServer().personId, null];
+  const left = await Promise.all(persons.map((person) => outbox().left(person)));
+  return left.flatMap((counts, index) =>
+    [...counts].map(([session, count]) => ({ session, count, person: persons[index] })),
+  );
+}
 
 /** What the person did in sessions that no server has taken, with the ways to get it back. */
 export function UnsentChanges({ rows }: { readonly rows: readonly SessionRow[] | null }) {
   const here = useLiveView()?.sessionId;
-  const [left, setLeft] = useState<ReadonlyMap<string, number>>(new Map());
+  const [left, setLeft] = useState<readonly CountedWork[]>([]);
   const look = useCallback(() => {
-    outbox()
-      .left(sessionServer().personId)
-      .then(setLeft, () => {}); // a browser without a database keeps nothing
+    allUnsent().then(setLeft, () => {}); // a browser without a database keeps nothing
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: sessions may have taken some by now
   useEffect(look, [look, here, rows]);
   if (!rows) return null;
-  return [...left]
-    .filter(([session]) => session !== here)
-    .map(([session, count]) => (
+  return left
+    .filter(({ session, person }) => session !== here || person === null)
+    .map((work) => (
       <Unsent
-        key={session}
-        session={session}
-        count={count}
-        row={rows.find(({ id }) => id === session)}
+        key={`${work.session} ${work.person}`}
+        work={work}
+        row={rows.find(({ id }) => id === work.session)}
         onChange={look}
       />
     ));
 }
 
 interface UnsentProps {
-  readonly session: string;
-  readonly count: number;
+  readonly work: CountedWork;
   /** Missing when the server doesn't tell of the session. */
   readonly row: SessionRow | undefined;
   readonly onChange: () => void;
 }
 
-function Unsent({ session, count, row, onChange }: UnsentProps) {
+function Unsent({ work, row, onChange }: UnsentProps) {
+  const { session, count, person } = work;
   const [isBusy, setIsBusy] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
-  const changes = `${countText(count, "change")} of yours`;
+  const changes = countText(count, "change") + (person === null ? " made in this browser" : " of yours");
   const open = async () => {
     setIsBusy(true);
     try {
-      const handedOver = await openWithChanges(sessionServer(), session);
+      const handedOver = await openWithChanges(sessionServer(), work);
       if (handedOver.length === 0 || handedOver.includes(null)) {
         showToast("Not all of your changes could be opened. They are still kept here.", "error");
       } else if (handedOver.includes("markups")) {
@@ -64,7 +73,7 @@ function Unsent({ session, count, row, onChange }: UnsentProps) {
   };
   const discard = () => {
     setIsAsking(false);
-    tellFailure(discardChanges(sessionServer(), session).finally(onChange));
+    tellFailure(discardChanges(work).finally(onChange));
   };
   if (isAsking) {
     return (
@@ -82,7 +91,9 @@ function Unsent({ session, count, row, onChange }: UnsentProps) {
       <p className="fill">
         {row ? `${shortenName(row.name)}: ${changes} never reached it.` : `${changes} never reached their session.`}
       </p>
-      {row?.state === "open" && <Button onClick={() => void joinSession(session)}>Join and send</Button>}
+      {person !== null && row?.state === "open" && (
+        <Button onClick={() => void joinSession(session)}>Join and send</Button>
+      )}
       <Button busy={isBusy} onClick={() => void open()}>
         Open in a copy
       </Button>

@@ -18,6 +18,8 @@ export interface CombineSource {
   readonly content: File | Uint8Array;
   /** Of a protected file. */
   readonly lock: DocumentSecurity | null;
+  /** Nobody opens the file without one. */
+  readonly hasPassword: boolean;
   readonly pages: number;
   readonly signed: boolean;
   /** Of the picked file. */
@@ -40,26 +42,34 @@ export async function openFileForCombine(file: File, id: number): Promise<Combin
   let document: Awaited<ReturnType<typeof loadPdf>>;
   let content: CombineSource["content"] = file;
   let lock: CombineSource["lock"] = null;
+  let hasPassword = false;
   try {
     document = await loadPdf(bytes);
   } catch (error) {
     if (!(error instanceof PagesError && error.code === "encrypted")) throw unreadable(error);
-    ({ bytes: content, lock } = await unlocked(bytes, name));
+    ({ bytes: content, lock, hasPassword } = await unlocked(bytes, name));
     document = await loadPdf(content);
   }
-  return { id, name, content, lock, pages: document.getPageCount(), signed: hasSignature(document), size };
+  const facts = { pages: document.getPageCount(), signed: hasSignature(document), size };
+  return { id, name, content, lock, hasPassword, ...facts };
 }
 
-async function unlocked(bytes: Uint8Array, name: string): Promise<{ bytes: Uint8Array; lock: DocumentSecurity }> {
+interface Unlocked extends Pick<CombineSource, "hasPassword"> {
+  readonly bytes: Uint8Array;
+  readonly lock: DocumentSecurity;
+}
+
+async function unlocked(bytes: Uint8Array, name: string): Promise<Unlocked> {
   const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
   let result = decryptWithPassword(bytes);
+  const hasPassword = result.status === "password";
   for (let tries = 0; result.status === "password"; tries++) {
     if (tries === PASSWORD_TRIES) throw new Error(`${name} was not added: the password was wrong three times.`);
     const password = await askForPassword(name, tries > 0);
     if (password === null) throw new Error(`${name} needs a password, so it was not added.`);
     result = decryptWithPassword(bytes, password);
   }
-  if (result.status === "unlocked") return result;
+  if (result.status === "unlocked") return { ...result, hasPassword };
   throw new Error(`${name} is protected in a way that cannot be combined. Save an unprotected copy first.`);
 }
 
@@ -99,7 +109,9 @@ interface Combined {
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
   const { bytes, renamed } = await joinFiles(entriesOf(sources, options.signal), options);
-  const [guard = null] = sources.flatMap(({ name, lock }) => (lock ? [{ name, lock }] : []));
+  // One that opens without a password would guard none of the others.
+  const byPassword = sources.toSorted((a, b) => Number(b.hasPassword) - Number(a.hasPassword));
+  const [guard = null] = byPassword.flatMap(({ name, lock }) => (lock ? [{ name, lock }] : []));
   if (!(await openNewFile(bytes, RESULT_NAME, guard))) return null; // the page shows why
   return { place: "", renamed: renamed.length };
 }

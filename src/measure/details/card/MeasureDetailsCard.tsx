@@ -76,7 +76,9 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
       </dl>
       <div className="more">
         {row?.measurement?.noScale && <NoScaleNote />}
-        {row && markup && row.kind !== "count" && editable && <NameFromSheet key={row.id} markup={markup} />}
+        {row && markup && (row.kind === "count" ? canChangeSymbol : editable) && (
+          <NameFromSheet key={row.id} markup={markup} />
+        )}
         {row && <EditFields record={row} where="card" />}
         {row?.props?.countSymbol && canChangeSymbol && (
           <CountSymbolFields

@@ -13,7 +13,8 @@ import {
   setSlopeRise,
   setThickness,
   setWallOpenings,
-  wallOrSlopeDetails,
+  setWallOrVolumeSize,
+  takeoffDetails,
 } from ".";
 
 const measure = (kind: string, unit: "m" | "ft" = "m"): MarkupMeasure => ({
@@ -80,13 +81,19 @@ test("each edit asks for its own kind of measurement, and leaves locked ones alo
   ]);
 });
 
-test("openings and rises stay in the unit of their measurement", () => {
+test("heights, openings and rises stay in the unit of their measurement", () => {
   expect(setWallOpenings("wall", 21) && setSlopeRise("slope", -0.25)).toBe(true);
-  expect(wallOrSlopeDetails("wall")).toMatchObject({ kind: "wall", openings: 21, unit: "ft" });
-  expect(wallOrSlopeDetails("slope")).toMatchObject({ kind: "slope", rise: -0.25, unit: "m" });
+  expect(takeoffDetails("wall")).toMatchObject({ kind: "wall", openings: 21, unit: "ft" });
+  expect(takeoffDetails("slope")).toMatchObject({ kind: "slope", rise: -0.25, unit: "m" });
+  expect([setWallOrVolumeSize("wall", 8), setWallOrVolumeSize("wall", 0), setWallOrVolumeSize("slope", 8)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+  expect(takeoffDetails("wall")?.size).toBe(8);
   expect(setWallOpenings("wall", 0)).toBe(true);
-  expect(wallOrSlopeDetails("wall")?.openings).toBeNull();
-  expect(wallOrSlopeDetails("gone")).toBeNull();
+  expect(takeoffDetails("wall")?.openings).toBeNull();
+  expect(takeoffDetails("gone")).toBeNull();
 });
 
 test.each([

@@ -8,12 +8,14 @@ import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
 import { dataChange, editMeasurement } from "./editMeasurement";
 
 /**
- * What people type for one drawn measurement: the width and depth of a length, the openings of a wall, the rise of a
+ * What people type for one drawn measurement: the width and depth of a length, the height and openings of a wall, the rise of a
  * slope. Each edit tells whether it was taken; a refused one changes nothing. Labels follow by themselves.
  */
 
-export interface WallOrSlopeDetails {
-  readonly kind: "wall" | "slope" | null;
+export interface TakeoffDetails {
+  readonly kind: "wall" | "slope" | "volume" | null;
+  /** The height of a wall or the depth of a volume, in `unit`. */
+  readonly size: number | null;
   /** In the square of the wall's own unit. */
   readonly openings: number | null;
   /** In the slope's own unit; negative for a fall. */
@@ -27,14 +29,18 @@ function storeInFront(): AnnotationStore | null {
 }
 
 /** Null for a markup that isn't there. */
-export function wallOrSlopeDetails(id: string): WallOrSlopeDetails | null {
+export function takeoffDetails(id: string): TakeoffDetails | null {
   const markup = storeInFront()?.get(id);
   if (!markup) return null;
-  const { openings, rise, heightUnit, riseUnit } = takeoffSettingsOf(markup);
+  const { openings, rise, height, depth, heightUnit, riseUnit, depthUnit } = takeoffSettingsOf(markup);
   const kind = takeoffKindOf(markup);
-  const ownUnit = kind === "wall" ? heightUnit : kind === "slope" ? riseUnit : null;
+  const units = { wall: heightUnit, slope: riseUnit, volume: depthUnit };
+  const isKnown = kind === "wall" || kind === "slope" || kind === "volume";
+  const ownUnit = isKnown ? units[kind] : null;
+  const hasOwnUnit = ownUnit === "m" || ownUnit === "ft";
   return {
-    kind: kind === "wall" || kind === "slope" ? kind : null,
+    kind: isKnown ? kind : null,
+    size: !hasOwnUnit ? null : kind === "wall" ? height : kind === "volume" ? depth : null,
     openings,
     rise,
     unit: isImperialUnit(ownUnit ?? markup.measure?.settings.scale.world.unit) ? "ft" : "m",
@@ -84,6 +90,16 @@ export function setWallOpenings(id: string, area: number | null): boolean {
   return (
     isSound && editData(id, (markup) => takeoffKindOf(markup) === "wall", { [TAKEOFF_KEYS.openings]: area || null })
   );
+}
+
+/** The height of a wall or the depth of a volume, in its own unit. */
+export function setWallOrVolumeSize(id: string, size: number): boolean {
+  if (!(size > 0 && Number.isFinite(size))) return false;
+  return editMeasurement(id, (markup) => {
+    const kind = takeoffKindOf(markup);
+    if (kind !== "wall" && kind !== "volume") return null;
+    return dataChange(markup, { [kind === "wall" ? TAKEOFF_KEYS.height : TAKEOFF_KEYS.depth]: size });
+  });
 }
 
 export function setSlopeRise(id: string, rise: number): boolean {

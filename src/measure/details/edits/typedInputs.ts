@@ -28,3 +28,10 @@ export function parseRise(text: string): TypedNumber {
   const isNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)$/.test(typed);
   return isNumber ? { ok: true, value: Number(typed) } : refuse("Enter a number (negative is a fall)");
 }
+
+/** The height of a wall or the depth of a volume. */
+export function parseSize(text: string): TypedNumber {
+  const typed = withoutThousands(text);
+  const value = /^(?:\d+\.?\d*|\.\d+)$/.test(typed) ? Number(typed) : 0;
+  return value > 0 && Number.isFinite(value) ? { ok: true, value } : refuse("Enter a number above 0");
+}

@@ -89,8 +89,11 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
             setTyped(event.target.value);
             setIsSuggested(false);
           }}
-          onKeyDown={(event) => {
-            if (event.key === "Enter") take();
+          onKeyDown={({ key, currentTarget }) => {
+            if (key !== "Enter") return;
+            take();
+            // The next key may be that of a tool.
+            currentTarget.blur();
           }}
           onBlur={({ relatedTarget, currentTarget }) => {
             // The buttons below offer other names for the same field.

@@ -33,5 +33,5 @@ test("rooms are offered whole, the nearest first", () => {
   const words = sheet([10, "see 101 OFFICE"], [60, "PLANT ROOM B12"], [90, "L2.03"], [400, "OFFICE"], [20, "6 mm"]);
   expect(nearestRooms(words, origin, origin)).toEqual(["101 OFFICE", "PLANT ROOM", "L2.03", "B12", "OFFICE"]);
   expect(numbersBeside(words, "PLANT ROOM")).toEqual(["B12"]);
-  expect(roomNumbers("A1 1.04 A1 12 of Hall B2 C3 D4")).toEqual(["A1", "1.04", "B2", "C3"]);
+  expect(roomNumbers("A1 1.04 18.1 m² A1 12 of Hall B2 C3 D4")).toEqual(["A1", "1.04", "B2", "C3"]);
 });

@@ -24,6 +24,8 @@ const NUMBERED = /^\d{1,3}[A-Z]?[ .-][A-Z]{2,}(?: [A-Z]{2,}){0,3}$/;
 /** "PLANT ROOM" */
 const CAPITALS = /^[A-Z][A-Z&'/-]{2,}(?: [A-Z][A-Z&'/-]{2,}){0,3}$/;
 const ROOM_NUMBER = /^(?:[A-Z]{1,2}[.-]?\d{1,4}[A-Z]?(?:\.\d{1,3})?|\d{1,3}\.\d{1,3}(?:\.\d{1,3})?)$/;
+/** The size of a room often stands behind its number: "G13 18.1 m²". */
+const UNIT = /^(?:mm|m|m2|m²|sqm|sq\.?|sf|ft|ft2|ft²)$/i;
 
 /** The text as a name: on one line, and without what can't be seen. */
 export function cleanRoomName(text: string): string {
@@ -47,7 +49,9 @@ export function roomLineText(words: readonly RoomWord[], line: number): string {
 
 /** Tells the rooms of a line with several names apart: "B12", "1.04". */
 export function roomNumbers(text: string): string[] {
-  return [...new Set(text.split(" ").filter((word) => ROOM_NUMBER.test(word)))].slice(0, MAX_NUMBERS);
+  const words = text.split(" ");
+  const isNumber = (word: string, at: number) => ROOM_NUMBER.test(word) && !UNIT.test(words[at + 1] ?? "");
+  return [...new Set(words.filter(isNumber))].slice(0, MAX_NUMBERS);
 }
 
 /** The numbers that stand in one line with a suggested name. */

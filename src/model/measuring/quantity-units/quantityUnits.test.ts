@@ -123,7 +123,7 @@ test("the texts of the markup list", () => {
   expect(areaDetailText({ area: { total: 6, each: 2, unit: "m" } })).toBe("6.0 m2 (2.0 m2 each)");
   expect(areaDetailText({ area: { total: 6.125, unit: "ha" } })).toBe("6.13 ha");
   expect([valueText(1234.5, "m", "length"), valueText(3, "ea", "count"), valueText(90, "deg", "angle")]).toEqual([
-    "1,234.50 m",
+    "1,234.5 m",
     "3 ea",
     "",
   ]);

@@ -55,9 +55,9 @@ export function arcDetailText({ arc, unit }: Pick<MarkupMeasurement, "arc" | "un
   return arc ? `Radius ${twoPlaces(arc.radius)} ${unit}, sweep ${twoPlaces(arc.sweep)} deg` : "";
 }
 
-const hundredths = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 2, maximumFractionDigits: 2 });
-
-export function valueText(value: number, unit: string, kind: string): string {
+/** A total in digits like those of the labels; `places` when they have more than two. */
+export function valueText(value: number, unit: string, kind: string, places = 2): string {
   if (kind === "angle" || !Number.isFinite(value)) return "";
-  return `${kind === "count" ? Math.round(value) : hundredths.format(value)} ${unit}`;
+  const number = formatNumber(value, kind === "count" ? 0 : Math.max(places, 2), { thousandsSymbol: "," });
+  return `${number} ${unit}`;
 }

@@ -133,7 +133,8 @@ function totalRow({ subject, measureLabel, measurements, runParts }: Group, reas
     measureLabel,
     scale: parts.length > 1 ? [...scales].join(", ") : scale,
     unit,
-    count: measurements.length,
+    // All markers of a count are one markup to people, but as many items.
+    count: measureLabel === "Count" ? Math.round(total) : measurements.length,
     total,
     ...lengthAndArea(measurements),
     ...volumeOf(measurements, unit),

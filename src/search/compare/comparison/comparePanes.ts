@@ -99,7 +99,8 @@ export class ComparePanes {
       events.on("zoom-changed", ({ zoom }) => {
         this.markSoon();
         if (this.#isPlacing || !this.comparison.state?.sync) return;
-        this.#place(() => other.setZoom(zoom));
+        // A fitted pane has another size now, as has the other one, which fits itself.
+        if (!viewer.view?.fit) this.#place(() => other.setZoom(zoom));
         requestAnimationFrame(() => this.#bringAlong(side));
       }),
       events.on("page-changed", ({ page }) => {

@@ -40,10 +40,12 @@ function Comparing({ compare }: { readonly compare: CompareState }) {
   );
 }
 
-/** What lies under the comparison can't be reached meanwhile. The focus goes back afterwards. */
+/** What lies under the comparison can't be reached meanwhile; help stands beside it. The focus goes back afterwards. */
 function takeTheRoom(section: HTMLElement): () => void {
   const before = document.activeElement;
-  const covered = [...(section.parentElement?.children ?? [])].filter((element) => element !== section);
+  const covered = [...(section.parentElement?.children ?? [])].filter(
+    (element) => element !== section && !element.matches(".help-panel"),
+  );
   for (const element of covered) element.toggleAttribute("inert", true);
   section.focus({ preventScroll: true });
   return () => {

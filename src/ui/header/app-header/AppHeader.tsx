@@ -49,15 +49,20 @@ export function AppHeader() {
   );
 }
 
+const WHILE_COMPARING = "Close the comparison first";
+const useIsComparing = () => useViewerStore(({ compare }) => compare !== null);
+
 function SidePanelButton() {
+  const isComparing = useIsComparing(); // that lies over the panels
   const left = useAppStore(({ panels }) => panels.left);
   const isPressed = left === "thumbnails" || left === "layers" || left === "tools";
   return (
     <BarButton
       icon="panelLeft"
       label="Side panel"
-      help="Sheets, bookmarks, files and layers"
-      pressed={isPressed}
+      help={isComparing ? WHILE_COMPARING : "Sheets, bookmarks, files and layers"}
+      pressed={isPressed && !isComparing}
+      disabled={isComparing}
       onClick={() => showLeftPanel(isPressed ? null : "thumbnails")}
     />
   );
@@ -82,6 +87,7 @@ function HandButton({ tool, label }: { readonly tool: "pan" | "select"; readonly
 }
 
 function PanelButtons() {
+  const isComparing = useIsComparing();
   const right = useAppStore(({ panels }) => panels.right);
   const isReady = useIsReady();
   const { key: keyOf } = useShortcutHints();
@@ -90,17 +96,18 @@ function PanelButtons() {
       <BarButton
         icon="search"
         label="Search"
-        help="Search text"
+        help={isComparing ? WHILE_COMPARING : "Search text"}
         shortcut={keyOf("search")}
-        pressed={right === "search"}
-        disabled={!isReady}
+        pressed={right === "search" && !isComparing}
+        disabled={!isReady || isComparing}
         onClick={() => showRightPanel("search", true)}
       />
       <BarButton
         icon="notes"
         label="Comments"
-        help="Comments and measurements"
-        pressed={right === "notes"}
+        help={isComparing ? WHILE_COMPARING : "Comments and measurements"}
+        pressed={right === "notes" && !isComparing}
+        disabled={isComparing}
         onClick={() => showRightPanel("notes", true)}
       />
     </>

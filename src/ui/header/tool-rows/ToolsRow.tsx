@@ -109,8 +109,9 @@ function StyleButton() {
     const { selection, tool } = appStore.get();
     const isWaiting = isShown && !hasTarget && (selection.length > 0 || !STYLELESS_TOOLS.includes(tool));
     // The panel is open, but hasn't seen yet that there is something to style.
-    if (isWaiting) slots.refreshStyleContext();
-    else showLeftPanel("style", true);
+    if (isWaiting) return slots.refreshStyleContext();
+    showLeftPanel("style", true);
+    if (!isShown) slots.noteMissingTarget();
   };
   return <BarButton icon="palette" label="Style" pressed={isShown} onClick={press} />;
 }

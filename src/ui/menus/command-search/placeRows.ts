@@ -3,6 +3,7 @@ import { selectPageMarkups, setNotesWide, showLeftPanel, showRightPanel } from "
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { type AppState, appStore, type LeftPanel, type RightPanel, showToast } from "@app/state/app-store";
 import { typeAhead } from "@app/state/typeAhead";
+import { noteMissingTarget } from "@app/ui/panels/style/properties/styleTarget";
 import { askForSignature } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
@@ -35,7 +36,24 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
   left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved"),
-  left("style", "Style panel", "colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"),
+  {
+    ...left(
+      "style",
+      "Style panel",
+      "colour",
+      "color",
+      "line width",
+      "fill",
+      "font size",
+      "opacity",
+      "hatch",
+      "appearance",
+    ),
+    run() {
+      showLeftPanel("style");
+      noteMissingTarget();
+    },
+  },
   right("notes", "Comments panel", "notes", "replies", "reply", "markups", "filter", "sort"),
 ];
 

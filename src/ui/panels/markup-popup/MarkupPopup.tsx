@@ -25,6 +25,7 @@ export function MarkupPopup() {
   const [layer, place] = useOnSheet(rows.length > 0, {
     measure: (origin) => popup.current && placeOnSheet(popup.current, origin, moved()),
     keyOf: ({ x, y }) => halfPixels(x, y),
+    about: rows,
   });
   const style = place ? { left: place.x, top: place.y } : ({ visibility: "hidden" } as const);
   return (

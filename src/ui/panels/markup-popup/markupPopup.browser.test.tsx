@@ -4,6 +4,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -12,16 +13,18 @@ import { MarkupPopup } from ".";
 let root: Root;
 let host: HTMLElement;
 let isDragging = false;
+let selectionTop = 200;
 const updateMarkups = vi.fn();
 
 beforeEach(async () => {
   await page.viewport(900, 700);
   isDragging = false;
+  selectionTop = 200;
   setCurrentAdapter(
     fakeAdapter({
       updateMarkups,
       markupDragging: () => isDragging,
-      selectionClientRect: () => ({ x: 400, y: 200, width: 100, height: 50 }),
+      selectionClientRect: () => ({ x: 400, y: selectionTop, width: 100, height: 50 }),
     }),
   );
   host = document.createElement("div");
@@ -60,6 +63,15 @@ test("stands beside the selected markups, but not while they are dragged", async
   isDragging = true;
   appStore.set({ page: 1 });
   await vi.waitFor(() => expect(element.checkVisibility({ visibilityProperty: true })).toBe(false));
+});
+
+test("is beside the next markup at once", async () => {
+  select(testRow("a"), testRow("b"));
+  const bar = page.getByRole("toolbar", { name: "Selected markup" });
+  await expect.element(bar).toBeVisible();
+  selectionTop = 400;
+  flushSync(() => appStore.set({ selection: ["b"] }));
+  expect(bar.element().getBoundingClientRect().top).toBe(460);
 });
 
 test("a note's box can be dragged aside, and what is typed in it is kept", async () => {

@@ -3,12 +3,14 @@ import {
   canCarryThickness,
   parseOpenings,
   parseRise,
+  parseSize,
   setLabelVolume,
   setSlopeRise,
   setThickness,
   setWallOpenings,
-  type WallOrSlopeDetails,
-  wallOrSlopeDetails,
+  setWallOrVolumeSize,
+  type TakeoffDetails,
+  takeoffDetails,
 } from "@app/measure/details/edits";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import {
@@ -29,12 +31,12 @@ interface MeasureEditFieldsProps {
   readonly skipThickness?: boolean;
 }
 
-type Unit = WallOrSlopeDetails["unit"];
+type Unit = TakeoffDetails["unit"];
 
-/** What is typed for one measurement: width and depth, the openings of a wall, the rise of a slope. */
+/** What is typed for one measurement: width and depth, the height and openings of a wall, the rise of a slope. */
 export function MeasureEditFields({ record, where, skipThickness }: MeasureEditFieldsProps) {
   const { id, measurement } = record;
-  const details = measurement && !isFixed(record) ? wallOrSlopeDetails(id) : null;
+  const details = measurement && !isFixed(record) ? takeoffDetails(id) : null;
   if (!measurement || !details) return null;
   const hasThickness = canCarryThickness(id);
   if (!hasThickness && !details.kind) return null;
@@ -56,6 +58,16 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
       )}
       {hasThickness && (
         <CheckRow label="Volume in label" value={details.labelVolume} onChange={(isOn) => setLabelVolume(id, isOn)} />
+      )}
+      {details.size !== null && (
+        <MeasureNumberField
+          label={details.kind === "wall" ? "Height" : "Depth"}
+          place={place}
+          value={String(roundTo(details.size, 4))}
+          unit={unit}
+          read={parseSize}
+          apply={(size) => size !== null && setWallOrVolumeSize(id, size)}
+        />
       )}
       {details.kind === "wall" && (
         <MeasureNumberField

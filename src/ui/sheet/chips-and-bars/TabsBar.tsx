@@ -1,4 +1,5 @@
 import "./tabsBar.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { newDrawing } from "@app/state/newDrawing";
 import { useStore } from "@app/state/useStore";
 import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store";
@@ -14,10 +15,11 @@ const TAB_WIDTH = 190;
 const MORE_WIDTH = 48;
 const FIRST_WIDTH = 1200;
 
-/** The open drawings, from two on. */
+/** The open drawings, from two on. A single one is shown when another failed to open: there is no other way back. */
 export function TabsBar() {
   const opening = useStore(newDrawing, ({ isOpening }) => (isOpening ? 1 : 0));
-  const isShown = useViewerStore(({ tabs, presentation }) => tabs.tabs.length + opening > 1 && !presentation);
+  const hidden = useAppStore(({ doc }) => (doc.phase === "error" ? 0 : 1));
+  const isShown = useViewerStore(({ tabs, presentation }) => tabs.tabs.length + opening > hidden && !presentation);
   return isShown ? <OpenDrawings /> : null;
 }
 

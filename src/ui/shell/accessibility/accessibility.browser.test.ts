@@ -90,6 +90,7 @@ test("points are placed by keys", async () => {
   const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
   const places: number[] = [];
   input.addEventListener("pointerdown", ({ clientX, pointerId }) => places.push(clientX, pointerId));
+  appStore.set({ tool: "calibrate" });
   await userEvent.keyboard("{F6} ");
   await vi.waitFor(() => expect(spoken()).toMatch(/^Keyboard drawing on/));
   await userEvent.keyboard(" {ArrowRight}{ArrowRight}{Shift>}{ArrowRight}{/Shift} ");

@@ -6,7 +6,8 @@ const MAX_REMEMBERED = 16;
 
 /**
  * For people who work by keyboard: when what has the focus goes or hides, the focus goes to what had it before, or else to
- * the drawing. Texts never get it this way, as the next key may be meant for a tool. Gives the function that ends it.
+ * the drawing. Texts never get it this way, as the next key may be meant for a tool. The page bears `data-by-key` while
+ * the focus has come by a key and nobody has pressed the pointer since. Gives the function that ends it.
  */
 export function installFocusKeeper(): () => void {
   let recent: HTMLElement[] = [];
@@ -26,13 +27,16 @@ export function installFocusKeeper(): () => void {
     next?.focus({ preventScroll: true });
   });
   const onFocus = ({ target }: FocusEvent) => {
+    document.documentElement.toggleAttribute("data-by-key", isByKey);
     if (target instanceof HTMLElement && target !== recent.at(-1)) recent = [...recent, target].slice(-MAX_REMEMBERED);
   };
   const onKey = () => {
     isByKey = true;
   };
-  const onPress = () => {
+  const onPress = ({ isTrusted }: PointerEvent) => {
+    if (!isTrusted) return; // drawing by keyboard sends presses, too
     isByKey = false;
+    document.documentElement.removeAttribute("data-by-key");
   };
   const changes = new MutationObserver(updates.ask);
   changes.observe(document.body, { childList: true, subtree: true });

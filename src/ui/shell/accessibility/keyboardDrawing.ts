@@ -1,5 +1,5 @@
 import { isTextEntryTarget } from "@app/model/shortcuts";
-import { isMeasuringTool, type ToolKind, toolKinds } from "@app/model/tool-registry";
+import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
@@ -8,16 +8,18 @@ import { announceLive } from "./liveRegion";
 /** Space places a point, or it starts and ends a press. */
 type DrawingKind = "point" | "stroke";
 
-const POINT_TOOLS: readonly ToolKind[] = [
-  ...toolKinds.filter((tool) => isMeasuringTool(tool) && tool !== "dynamicFill" && tool !== "viewport"),
-  ...(["line", "polyline", "polygon", "rectangle", "ellipse", "arc", "cloud", "cloudPlus", "arrow"] as const),
-  "callout",
+/** They have no use for a cross, or take the keys of what they edit. */
+const OTHER_TOOLS: readonly ToolKind[] = ["select", "pan", "contentEdit"];
+
+const STROKE_TOOLS: readonly ToolKind[] = [
+  ...(["ink", "freeText", "highlighter", "eraser"] as const),
+  ...(["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const),
 ];
-const STROKE_TOOLS: readonly ToolKind[] = ["ink", "freeText"];
 
 /** Point tools that draw from a press to its release: Space gives one at each of the two points. */
 const CORNER_TOOLS: readonly ToolKind[] = [
   ...(["rectangle", "ellipse", "rectArea", "ellipseArea", "cutout", "wallOpening", "cloudPlus"] as const),
+  ...(["viewport", "redact", "snip", "addImage"] as const),
 ];
 
 const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly hint: string } } = {
@@ -63,7 +65,7 @@ export function installKeyboardDrawing(): void {
 
 function kindOf(tool: ToolKind): DrawingKind | null {
   if (STROKE_TOOLS.includes(tool)) return "stroke";
-  return POINT_TOOLS.includes(tool) ? "point" : null;
+  return OTHER_TOOLS.includes(tool) ? null : "point";
 }
 
 class KeyboardDrawing {

@@ -39,6 +39,16 @@ test("compares the drawing in front with another one, and leaves it as it was", 
     300, 300, 360, 360,
   ]);
   await expect.element(page.getByRole("button", { name: "Line work added" })).toBeVisible();
+  expect(document.querySelector(".header [aria-label='Comments']")).toHaveProperty("disabled", true);
+  const sheetTops = () =>
+    [...document.querySelectorAll(".compare-pane .page[data-page='0']")].map(
+      (sheet) => sheet.getBoundingClientRect().top,
+    );
+  const [top] = sheetTops();
+  await userEvent.keyboard("{F1}");
+  await soon(() => expect(sheetTops()[0]).not.toBe(top));
+  await soon(() => expect(sheetTops()[1]).toBeCloseTo(sheetTops()[0], 0));
+  await userEvent.click(page.getByRole("button", { name: "Close help" }));
   await userEvent.click(page.getByRole("radio", { name: "Overlay" }));
   await expect.element(page.getByRole("img", { name: "Changes on sheet 1" })).toBeVisible();
   changeCompare({ sheet: 2 });

@@ -51,7 +51,7 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   if (hasMod && key === "o") return command("open");
   if (appStore.get().doc.phase !== "ready") return null;
   if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
-  if (hasMod && key === "f") return command("search");
+  if (hasMod && key === "f") return viewerStore.get().compare ? { run: findChange } : command("search");
   // Nobody sees what the others would change. All the window's words are never wanted.
   if (viewerStore.get().compare) return hasMod && key === "a" && !isFieldsOwn(event, false) ? { run() {} } : null;
   if (isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
@@ -59,6 +59,11 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   if (hasMod) return modAction(event, key);
   if (event.altKey || callEngine("Using a key", (adapter) => adapter.toolsJustHandledKey(event.key))) return null;
   return isModalOpen() ? null : plainAction(event); // what lies behind a dialog stays as it is
+}
+
+/** The comparison's own search. */
+function findChange(): void {
+  document.querySelector<HTMLElement>(".compare [aria-label='Find a change']")?.focus();
 }
 
 function modAction(event: KeyboardEvent, key: string): KeyAction | null {

@@ -19,7 +19,7 @@ test("the home area lies over the drawing, which no key and no paste changes mea
   const tool = appStore.get().tool;
 
   await page.getByRole("button", { name: "Home", exact: true }).click();
-  await expect.element(page.getByRole("region", { name: "Quorvel home" })).toBeVisible();
+  await expect.element(page.getByRole("main", { name: "Quorvel home" })).toBeVisible();
   expect(page.getByRole("toolbar").elements()).toEqual([]);
   await userEvent.keyboard("{F1}");
   await expect.element(page.getByRole("complementary", { name: "Help" })).toBeVisible();

@@ -29,14 +29,24 @@ export function viewportItems(
     { colour: VIEWPORT_BLUE, width: 1.25 * unit, dashes: [6 * unit, 4 * unit], cap: "butt", join: "miter" },
     1,
   );
-  const text = name === "" ? scaleText : `${name}  ${scaleText}`;
   const size = VIEWPORT_FONT * unit;
   const shown = rectAsShown(box, viewRotation);
+  const text = viewportText(name, scaleText, (shown.x2 - shown.x1 - 8 * unit) / size);
   const x1 = shown.x1 + 4 * unit;
   const y2 = shown.y2 - 3 * unit;
   const textBox = { x1, y1: y2 - 1.4 * size, x2: x1 + countLabelWidth(text, size) + 0.6 * size, y2 };
   const onPage = uprightBox(textBox, viewRotation);
   return [frame, ...haloText(text, onPage, size, VIEWPORT_BLUE, "left", 1, unit, viewRotation)];
+}
+
+/** The scale always stands there whole. The name is cut to what the frame has room for, in font sizes. */
+function viewportText(name: string, scaleText: string, room: number): string {
+  for (let length = name.length; length > 0; length--) {
+    const shownName = length === name.length ? name : `${name.slice(0, length).trimEnd()}...`;
+    const text = `${shownName}  ${scaleText}`;
+    if (countLabelWidth(text, 1) <= room) return text;
+  }
+  return scaleText;
 }
 
 /** The cut-outs of a measured area: its fill with their holes in it, and their dashed outlines. */

@@ -55,6 +55,8 @@ describe("the measurement overlay", () => {
     const viewport = { id: "a", page: 0, name: "Plan", box: rect(0, 0, 300, 200), scale: makeScale(1, "in", 8, "ft") };
     expect(draw([], { viewports: [viewport] }).texts).toEqual(["Plan  1 in = 8 ft"]);
     expect(draw([], { viewports: [{ ...viewport, name: "" }], scaleText: () => "1:96" }).texts).toEqual(["1:96"]);
+    const narrow = [90, 20].map((width) => ({ ...viewport, name: "Wall at a window", box: rect(0, 0, width, 50) }));
+    expect(draw([], { viewports: narrow, scaleText: () => "1:5" }).texts).toEqual(["Wall at a...  1:5", "1:5"]);
   });
 
   test("draws areas with their holes, curved edges and all", () => {

@@ -71,6 +71,11 @@ export class AnnotationStore {
     return this.#records.has(id);
   }
 
+  /** From back to front; always the same list until markups come, go or change places. */
+  get ids(): readonly string[] {
+    return this.#order;
+  }
+
   /** From back to front, as in every list given here. */
   all(): readonly Annotation[] {
     this.#all ??= this.#order.map((id) => this.#records.get(id)!);

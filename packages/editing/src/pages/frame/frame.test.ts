@@ -30,6 +30,10 @@ test("a file that can't be changed is refused with a sentence", async () => {
       message: expect.stringMatching(/^The PDF could not be read: ./),
     });
   }
+  const nodes = Array.from({ length: 3000 }, (_, depth) => 4 + depth);
+  const deep = nodes.map((num) => [num, `<< /Type /Pages /Kids [${num + 1} 0 R] /Count 1 >>`]);
+  const nested = testPdf({ 1: "<< /Type /Catalog /Pages 4 0 R >>", ...Object.fromEntries(deep), 3004: testPage() });
+  await expect(loadPdf(nested)).rejects.toMatchObject({ message: expect.stringContaining("nested too deeply") });
   const encrypted = testPdf({ 3: testPage(), 4: "<< /Filter /Standard /V 1 /R 2 /P -4 >>" }, "", "/Encrypt 4 0 R");
   await expect(loadPdf(encrypted)).rejects.toMatchObject({ code: "encrypted" });
 });

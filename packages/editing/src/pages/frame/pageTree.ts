@@ -98,19 +98,24 @@ export function ensureContents(page: PDFPageLeaf): void {
   page.set(PDFName.of("Contents"), page.context.register(page.context.stream("")));
 }
 
+/** The object library walks through the tree by calls within calls, which end at some depth. */
+const MAX_TREE_DEPTH = 2000;
+
 /** The object library climbs from the pages to the tree's root, and fails where a damaged file leads elsewhere. */
 export function setParents({ catalog, context }: PDFDocument): void {
   const root = catalog.get(PAGES);
-  const pending = root instanceof PDFRef ? [root] : [];
+  const pending = root instanceof PDFRef ? [{ ref: root, depth: 1 }] : [];
   catalog.Pages().delete(PARENT);
-  for (let ref = pending.pop(); ref; ref = pending.pop()) {
+  for (let next = pending.pop(); next; next = pending.pop()) {
+    const { ref, depth } = next;
+    if (depth > MAX_TREE_DEPTH) throw new Error("its page tree is nested too deeply");
     const node = context.lookup(ref);
     const kids = node instanceof PDFPageTree ? node.Kids().asArray() : [];
     for (const kid of kids) {
       if (!(kid instanceof PDFRef)) continue;
       const child = context.lookup(kid);
       if (child instanceof PDFDict) child.set(PARENT, ref);
-      if (child instanceof PDFPageTree) pending.push(kid);
+      if (child instanceof PDFPageTree) pending.push({ ref: kid, depth: depth + 1 });
     }
   }
 }
@@ -123,22 +128,30 @@ export interface PageTreeFaults {
 }
 
 export function pageTreeFaults({ catalog, context }: PDFDocument): PageTreeFaults {
-  let [lost, isMiscounted] = [0, false];
-  const seen = new Set<PDFObject>();
-  const count = (value: PDFObject | undefined): number => {
-    const node = context.lookup(value);
-    const isNew = node !== undefined && !seen.has(node);
-    if (isNew) seen.add(node);
-    if (isNew && node instanceof PDFPageLeaf) return 1;
-    const kids = isNew && node instanceof PDFDict ? node.lookup(KIDS) : undefined;
-    if (!(node instanceof PDFDict && kids instanceof PDFArray)) {
-      lost++;
-      return 0;
-    }
-    const pages = kids.asArray().reduce((sum, kid) => sum + count(kid), 0);
+  let lost = 0;
+  /** The number of pages from each node on downwards. */
+  const counts = new Map<PDFObject | undefined, number>();
+  const nodes: PDFDict[] = [];
+  const pending = [catalog.get(PAGES)];
+  while (pending.length > 0) {
+    const node = context.lookup(pending.pop());
+    const isNew = node instanceof PDFDict && !counts.has(node);
+    const kids = isNew && !(node instanceof PDFPageLeaf) ? node.lookup(KIDS) : null;
+    if (!isNew || (kids && !(kids instanceof PDFArray))) lost++;
+    if (!isNew) continue;
+    counts.set(node, node instanceof PDFPageLeaf ? 1 : 0);
+    if (!(kids instanceof PDFArray)) continue;
+    nodes.push(node);
+    for (const kid of kids.asArray()) pending.push(kid);
+  }
+  let isMiscounted = false;
+  // Every node stands behind the one above it.
+  for (const node of nodes.reverse()) {
+    const kids = arrayEntry(node, "Kids")?.asArray() ?? [];
+    const pages = kids.reduce((sum, kid) => sum + (counts.get(context.lookup(kid)) ?? 0), 0);
+    counts.set(node, pages);
     if (numberEntry(node, "Count") !== pages) isMiscounted = true;
-    return pages;
-  };
-  const pages = count(catalog.get(PAGES));
+  }
+  const pages = counts.get(context.lookup(catalog.get(PAGES))) ?? 0;
   return { lost: pages === 0 ? Math.max(1, lost) : lost, isMiscounted };
 }

@@ -124,7 +124,8 @@ export function storeEdits(
   });
   if (changed.length === 0) return null;
   return runStoreChange(store, { source }, () => {
-    const modified = changed.map(({ before, after }) => ({ before, after: store.update(after.id, () => after) }));
+    store.put(changed.map(({ after }) => after));
+    const modified = changed.map(({ before }) => ({ before, after: store.get(before.id)! }));
     const carried = modified.filter(({ before, after }) => before.page !== after.page).map(({ after }) => after.id);
     return { modified: [...modified, ...carryAlong(store, carried)] };
   });

@@ -111,6 +111,8 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly #kept = new Map<number, KeptCanvases>();
   /** The markups of pages with thousands of them, until they change. */
   readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
+  /** Pages with thousands of markups that were just changed. */
+  readonly #changed = new Set<number>();
   readonly #resting = new Map<number, RestingPicture>();
   /** The resting pictures that are still being painted. */
   readonly #coming = new Map<number, ComingPicture>();
@@ -171,6 +173,10 @@ export class MarkupCanvasLayer extends PageOverlays {
       !!source.liveOn?.(page, unitsPerPixel) ||
       (source.overlayOn?.(page, unitsPerPixel).length ?? 0) > 0
     );
+  }
+
+  protected override waitsAFrame(page: number): boolean {
+    return this.#changed.delete(page);
   }
 
   /** Thousands of markups would hold up input, but what is being edited is painted at once. */
@@ -251,10 +257,9 @@ export class MarkupCanvasLayer extends PageOverlays {
       for (const kept of [...this.keptPages, ...this.#largeEdits.keys()]) this.#dropKept(kept);
       for (const resting of [...this.#resting.keys(), ...this.#coming.keys()]) this.#dropResting(resting);
       this.#lists.clear();
-      this.#painted.clear();
-    } else {
-      this.#dropResting(page);
-      this.#painted.delete(page);
+    } else this.#dropResting(page);
+    for (const changed of page === undefined ? this.#painted.keys() : [page]) {
+      if (this.#painted.delete(changed)) this.#changed.add(changed);
     }
     super.invalidate(page);
   }
@@ -263,6 +268,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     super.unmount(page);
     this.#dropResting(page);
     this.#painted.delete(page);
+    this.#changed.delete(page);
     this.#dropKept(page);
     this.#blended.delete(page);
   }
@@ -270,6 +276,7 @@ export class MarkupCanvasLayer extends PageOverlays {
   remapPages(oldToNew: ReadonlyMap<number, number>): void {
     for (const page of [...this.#resting.keys(), ...this.#coming.keys()]) this.#dropResting(page);
     this.#painted.clear();
+    this.#changed.clear();
     this.rekeyMounted(oldToNew);
     const { held, dropped } = remapPageMap(this.#kept, oldToNew);
     for (const page of dropped) this.#dropKept(page);

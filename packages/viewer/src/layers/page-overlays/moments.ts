@@ -8,8 +8,19 @@ export function nextFrame(work: () => void): void {
   else setTimeout(work, FRAME_MS);
 }
 
-/** Settles once what was just done is on the screen; at once where the page is out of sight and gets no frames. */
+/** A covered window may count as visible, and get no frames all the same. */
+const LONGEST_FRAME_MS = 250;
+
+/** Settles once what was just done is on the screen; at once where the page is out of sight. */
 export function afterPaint(): Promise<void> {
+  return whileInSight((done) => {
+    nextFrame(() => setTimeout(done));
+    setTimeout(done, LONGEST_FRAME_MS);
+  });
+}
+
+/** Waits until `done` is called, but no longer than the page is in sight: one that closes has no later. */
+export function whileInSight(wait: (done: () => void) => void): Promise<void> {
   return new Promise((resolve) => {
     const { document } = globalThis;
     if (document?.visibilityState !== "visible") {
@@ -21,7 +32,7 @@ export function afterPaint(): Promise<void> {
       resolve();
     };
     document.addEventListener("visibilitychange", done);
-    nextFrame(() => setTimeout(done));
+    wait(done);
   });
 }
 

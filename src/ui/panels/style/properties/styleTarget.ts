@@ -1,5 +1,5 @@
 import type { ToolKind } from "@app/model/tool-registry";
-import { type AppState, appStore } from "@app/state/app-store";
+import { type AppState, appStore, showToast } from "@app/state/app-store";
 import { Store } from "@app/state/store";
 import { useSyncExternalStore } from "react";
 
@@ -86,6 +86,11 @@ const target = new StyleTarget({ isThere: false });
 /** Whether there is something to style, which is when the style panel shows. */
 export function useStyleTarget(): boolean {
   return useSyncExternalStore(target.follow, target.isThere);
+}
+
+/** Tells who opened the panel why it doesn't show. */
+export function noteMissingTarget(): void {
+  if (!hasTargetNow()) showToast("Pick a tool or select a markup.");
 }
 
 /** Looks at once, instead of after a moment. */

@@ -43,9 +43,7 @@ export class ObjectChecks {
   run(): boolean {
     return forEachDictionary(this.document, (dict, ref, stream) => {
       this.#ref = ref;
-      if (stream) this.#checkStream(dict);
-      if (stream && isBareJpeg2000(stream))
-        this.findings.add("streams", `JPEG 2000 picture without its header (${ref})`);
+      if (stream) this.#checkStream(stream);
       else this.#checkDictionary(dict);
       if (!this.checkedFor.hasInks) this.#checkColours(dict);
     });
@@ -94,7 +92,9 @@ export class ObjectChecks {
     if (this.checkedFor.part === "2b" || !isDescribed || !hasKind) this.#found("attachments", "embedded file");
   }
 
-  #checkStream(dict: PDFDict): void {
+  #checkStream(stream: PDFStream): void {
+    const { dict } = stream;
+    if (isBareJpeg2000(stream)) this.findings.add("streams", `JPEG 2000 picture without its header (${this.#ref})`);
     const filters = filtersOf(dict);
     const subtype = nameEntry(dict, "Subtype");
     const has = (key: string) => entryOf(dict, key) !== undefined;

@@ -18,24 +18,38 @@ const INKS = PDFName.of("DeviceCMYK");
 /** Lets the spot colours of a document fall back on inks. Gives those that fell back on red, green and blue, or on Lab. */
 export function convertTints(document: PDFDocument, converter: InkConverter | null) {
   const found = { rgb: [] as string[], blocked: [] as string[] };
+  /** Every page may have the same colours again, and each takes a while. */
+  const known = new Map<PDFObject | undefined, { readonly fallback: Fallback; readonly inks: PDFObject | null }>();
   for (const space of findSpotSpaces(document)) {
     const fallback = fallbackOf(document.context, space.get(SPOT_PLACES.alternate));
     if (!fallback) continue;
     const label = `spot colour ${spotNames(space).join(", ")}`;
     found.rgb.push(label);
     const stored = space.lookup(SPOT_PLACES.transform);
-    const transform = readPdfFunction(document, stored);
-    const domain = domainOf(document, stored);
-    const { scale, inksOf } = fallback;
-    const isSampled = transform && canBeSampled(domain, (tints) => transform(tints).map((value) => value / scale));
-    if (!isSampled) found.blocked.push(`${label}: cannot be converted`);
+    const former = known.get(stored);
+    const inks = former?.fallback === fallback ? former.inks : inkTransform(document, stored, fallback, converter);
+    known.set(stored, { fallback, inks });
+    if (!inks) found.blocked.push(`${label}: cannot be converted`);
     else if (converter) {
-      const inks = sampledFunction(document, domain, (tints) => inksOf(transform(tints), converter));
       space.set(SPOT_PLACES.transform, inks);
       space.set(SPOT_PLACES.alternate, INKS);
     }
   }
   return found;
+}
+
+/** The function itself when nothing is to be converted, and null for one that can't be. */
+function inkTransform(
+  document: PDFDocument,
+  stored: PDFObject | undefined,
+  { scale, inksOf }: Fallback,
+  converter: InkConverter | null,
+): PDFObject | null {
+  const transform = readPdfFunction(document, stored);
+  const domain = domainOf(document, stored);
+  const isSampled = transform && canBeSampled(domain, (tints) => transform(tints).map((value) => value / scale));
+  if (!isSampled) return null;
+  return converter ? sampledFunction(document, domain, (tints) => inksOf(transform(tints), converter)) : stored!;
 }
 
 interface Fallback {
