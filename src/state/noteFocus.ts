@@ -35,15 +35,22 @@ export function renameInPanel(id: string | null): void {
 export function focusNoteInPanel(id: string | null): void {
   noteWishes.set({ inPanel: id });
   // The wide list has no such field.
-  if (id !== null && !appStore.get().panels.notesWide) typeAhead(commentFieldOf(id));
+  if (id !== null && !appStore.get().panels.notesWide) typeAhead(fieldAbout(id, "Comment"));
 }
 
-/** Shows what is said about the selected markup. The first comment on it can be typed at once. */
+/**
+ * Shows what is said about the selected markup. The first comment on it can be typed at once, and a reply when the panel
+ * shows already.
+ */
 export function commentOnSelection(): void {
-  const { selection, markups } = appStore.get();
+  const { selection, markups, panels } = appStore.get();
   const byId = rowsById(markups);
   const rows = selection.flatMap((id) => byId.get(id) ?? []);
-  if (rows.length === 1 && !rows[0]!.contents && !isFixed(rows[0]!)) focusNoteInPanel(rows[0]!.id);
+  const [row] = rows;
+  if (row && rows.length === 1) {
+    if (!row.contents && !isFixed(row)) focusNoteInPanel(row.id);
+    else if (panels.right === "notes") document.querySelector<HTMLElement>(fieldAbout(row.id, "Reply"))?.focus();
+  }
   showRightPanel("notes");
 }
 
@@ -72,16 +79,16 @@ export function openNoteForTyping(id: string): void {
   callEngine("Selecting", (adapter) => adapter.select([id]));
   if (showsNotesOnSheet()) {
     focusNoteOnSheet(id);
-    typeAhead(commentFieldOf(id));
+    typeAhead(fieldAbout(id, "Comment"));
     return;
   }
   showRightPanel("notes");
   focusNoteInPanel(id);
 }
 
-/** Where its comment is written, in the panel or on the sheet. */
-function commentFieldOf(id: string): string {
-  return `[data-about="${CSS.escape(id)}"] [contenteditable][aria-label="Comment"]`;
+/** Where it is written, in the panel or on the sheet. */
+function fieldAbout(id: string, label: "Comment" | "Reply"): string {
+  return `[data-about="${CSS.escape(id)}"] [contenteditable][aria-label="${label}"]`;
 }
 
 /** Notes show their text beside them, unless the comments panel does. */

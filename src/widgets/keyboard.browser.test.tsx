@@ -130,6 +130,15 @@ test("a bar is one tab stop, also for tools that lie out of sight", async () => 
   await expect.element(moreTools).toHaveAttribute("aria-expanded", "true");
   await press("{Escape}");
   expect(focused()).toBe("More tools");
+  const popup = document.createElement("div");
+  Object.assign(popup, { popover: "manual", innerHTML: "<button>In a popup</button>" });
+  document.querySelector(".toolbar .tools")!.append(popup);
+  popup.showPopover();
+  popup.querySelector("button")!.focus();
+  await new Promise(requestAnimationFrame);
+  await expect.element(moreTools).toHaveAttribute("aria-expanded", "false");
+  popup.remove();
+  moreTools.element().focus();
   await userEvent.tab();
   expect(focused()).toBe("After");
   stop();

@@ -166,5 +166,6 @@ function checkHeadings(blocks: readonly ReadBlock[]): Verdict {
     if (level > last + 1) skips++;
     last = level;
   }
-  return verdict(skips === 0, "Headings are nested in order.", `${skips} headings skip a level.`);
+  const skipping = skips === 1 ? "1 heading skips" : `${skips} headings skip`;
+  return verdict(skips === 0, "Headings are nested in order.", `${skipping} a level.`);
 }

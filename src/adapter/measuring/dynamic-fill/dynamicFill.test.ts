@@ -78,7 +78,7 @@ test("the tool fills the smaller of both outlines, with its islands cut out, and
   let isOpen = true;
   const tool = new DynamicFillTool({
     settings,
-    markups: () => [...store.all()].filter(({ type }) => type === "square"),
+    markups: () => store.all(),
     pageLines: async () => lines,
     pageTexts: async () => [{ x1: 62, y1: 41, x2: 78, y2: 49 }],
     isOpen: () => isOpen,

@@ -1,4 +1,4 @@
-import { crossProduct, type Point, pointDistance, polygonSignedArea, subtractPoints } from "@quorvel/core/geometry";
+import { crossProduct, pointDistance, polygonSignedArea, subtractPoints } from "@quorvel/core/geometry";
 import type { Ring } from "./rings";
 import { measureFrom, STRAY } from "./wallLines";
 
@@ -32,31 +32,41 @@ export function withoutRoundFixtures(ring: Ring, metre: number): Ring {
     return turn < 0 && turn > -ARC_TURN;
   });
   if (isArc.filter(Boolean).length < ARC_CORNERS) return ring;
-  for (const [index, foot] of ring.entries()) {
-    const measure = measureFrom(ring.at(index - 1)!, foot);
-    const start = measure(foot).along;
-    const isOnWall = (point: Point) => Math.abs(measure(point).off) <= STRAY;
-    let arc = 0;
-    let longestArc = 0;
-    for (let step = 1; step < ring.length - 2; step++) {
-      const at = (index + step) % ring.length;
-      const { along, off } = measure(ring[at]);
-      if (isOnWall(ring[at])) {
-        const isFurther = along > start && along - start <= WIDEST_FIXTURE * metre;
-        const next = ring[(at + 1) % ring.length];
-        if (longestArc < ARC_CORNERS || !isFurther || !isOnWall(next) || measure(next).along < along) break;
-        const between = new Set(Array.from({ length: step + 1 }, (_, passed) => ring[(index + passed) % ring.length]));
-        return withoutRoundFixtures(
-          ring.filter((corner) => !between.has(corner)),
-          metre,
-        );
-      }
-      // It stands on the inner side, no further off than it is deep.
-      if (direction * off < 0 || pointDistance(foot, ring[at]) > (WIDEST_FIXTURE + DEEPEST_FIXTURE) * metre) break;
-      if (Math.abs(off) > DEEPEST_FIXTURE * metre) break;
-      arc = isArc[at] ? arc + 1 : 0;
-      longestArc = Math.max(longestArc, arc);
-    }
+  for (const foot of ring.keys()) {
+    const last = lastOfFixture({ ring, direction, isArc }, foot, metre);
+    if (last === 0) continue;
+    const rest = ring.filter((_, index) => (index - foot + ring.length) % ring.length > last);
+    return withoutRoundFixtures(rest, metre);
   }
   return ring;
+}
+
+interface Corners {
+  readonly ring: Ring;
+  readonly direction: number;
+  /** Of each corner, whether it may belong to an arc that stands into the room. */
+  readonly isArc: readonly boolean[];
+}
+
+/** How many corners further the wall before a corner goes on, behind a round fixture; 0 where there is none. */
+function lastOfFixture({ ring, direction, isArc }: Corners, foot: number, metre: number): number {
+  const measure = measureFrom(ring.at(foot - 1)!, ring[foot]);
+  const start = measure(ring[foot]).along;
+  let arc = 0;
+  let longestArc = 0;
+  for (let step = 1; step < ring.length - 2; step++) {
+    const index = (foot + step) % ring.length;
+    const { along, off } = measure(ring[index]);
+    if (Math.abs(off) <= STRAY) {
+      const next = measure(ring[(index + 1) % ring.length]);
+      const goesOn = along > start && next.along >= along && Math.abs(next.off) <= STRAY;
+      return goesOn && along - start <= WIDEST_FIXTURE * metre && longestArc >= ARC_CORNERS ? step : 0;
+    }
+    // It stands on the inner side, no further off than it is deep.
+    if (direction * off < 0 || Math.abs(off) > DEEPEST_FIXTURE * metre) return 0;
+    if (pointDistance(ring[foot], ring[index]) > (WIDEST_FIXTURE + DEEPEST_FIXTURE) * metre) return 0;
+    arc = isArc[index] ? arc + 1 : 0;
+    longestArc = Math.max(longestArc, arc);
+  }
+  return 0;
 }

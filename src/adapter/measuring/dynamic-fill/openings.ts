@@ -206,9 +206,11 @@ export class Swing {
   ) {}
 
   add(a: Measured, b: Measured): void {
-    const [first, second] = [a, b].map(({ along, off }) => Math.hypot(along - this.hinge, off) / this.width);
     const length = Math.hypot(a.along - b.along, a.off - b.off) / this.width;
-    if (Math.abs(first - second) > SWING_RING || length > 0.5) return;
+    if (length > 0.5) return;
+    const first = Math.hypot(a.along - this.hinge, a.off) / this.width;
+    const second = Math.hypot(b.along - this.hinge, b.off) / this.width;
+    if (Math.abs(first - second) > SWING_RING) return;
     const ring = Math.round(first / SWING_RING);
     this.#lengths.set(ring, (this.#lengths.get(ring) ?? 0) + length);
   }

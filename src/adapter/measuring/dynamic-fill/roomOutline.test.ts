@@ -118,6 +118,16 @@ const upperDoor = [...door.slice(4), ...box(6.1, 1, 7, 1.04, FINE)].map(([from, 
   return [mirrored(from), mirrored(to), ink];
 });
 
+/** From wall to wall, lighter than these. */
+const brokenLine = [
+  line(7, 0.3, 7.2, 0.9, 0.7 * WALL),
+  line(7.2, 0.9, 7, 1.5, 0.7 * WALL),
+  line(7, 1.5, 7, 4.5, 0.7 * WALL),
+  line(7, 4.5, 7.2, 5.1, 0.7 * WALL),
+  line(7.2, 5.1, 7, 5.7, 0.7 * WALL),
+];
+const boards = row(12, (index) => line(6.4 + 0.25 * index, 0.5, 6.4 + 0.25 * index, 5.5, WALL));
+
 test.each<[string, readonly WallSegment[], area: number, isDoubtful: boolean]>([
   [
     "a bathtub as heavy as the walls",
@@ -126,16 +136,15 @@ test.each<[string, readonly WallSegment[], area: number, isDoubtful: boolean]>([
     false,
   ],
   ["the leaf of an open door in line with a shaft", [...upperDoor, ...box(8.1, 0.3, 9.7, 2, WALL)], 16.72, true],
-])(
-  "a room doesn't end at %s; where shapes alone tell another one, it is to be checked",
-  (_, lines, area, isDoubtful) => {
-    const point = { x: 8 * METRE, y: 3.5 * METRE };
-    const walls = [...sheet, ...outerWalls(), ...innerWall()];
-    const room = findRoom([...walls, ...lines], point, { unitsPerMetre: METRE, budgetMs: 10_000 });
-    expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 1);
-    expect(room?.isDoubtful).toBe(isDoubtful);
-  },
-);
+  ["the broken line of stairs, which may be a thin wall", [...door, ...brokenLine], 19.44, true],
+  ["boards drawn like the walls", [...door, ...boards], 19.44, true],
+])("a room doesn't end at %s; where it may do so all the same, it is to be checked", (_, lines, area, isDoubtful) => {
+  const point = { x: 8 * METRE, y: 3.5 * METRE };
+  const walls = [...sheet, ...outerWalls(), ...innerWall()];
+  const room = findRoom([...walls, ...lines], point, { unitsPerMetre: METRE, budgetMs: 10_000 });
+  expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 1);
+  expect(room?.isDoubtful).toBe(isDoubtful);
+});
 
 test("pillars are cut out of a room, furniture isn't, and drawings without weights tell no rooms", () => {
   const point = { x: METRE, y: 3.7 * METRE };

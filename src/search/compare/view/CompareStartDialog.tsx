@@ -100,7 +100,9 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
       {failure && <Notice tone="error" text={failure} />}
       <ul className="compare-choices">
         <li>
-          <span className="cut fill">{name} (second view)</span>
+          <span className="cut fill" title={name}>
+            {name} (second view)
+          </span>
           <Button
             disabled={isBusy}
             help="Show this drawing in both panes, each with its own page and zoom"
@@ -116,7 +118,9 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
           .filter(({ id }) => id !== active)
           .map(({ id, drawing }) => (
             <li key={id}>
-              <span className="cut fill">{names.get(id)}</span>
+              <span className="cut fill" title={names.get(id)}>
+                {names.get(id)}
+              </span>
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}

@@ -33,6 +33,10 @@ test.each([
   expect(labels(rankSearchRows(rows, query))).toEqual(expected);
 });
 
+test("a whole name comes before longer ones", () => {
+  expect(labels(rankSearchRows([row("Create PDF portfolio"), row("Create PDF")], "create pdf"))[0]).toBe("Create PDF");
+});
+
 test("groups come in their order, and what was used lately first", () => {
   const recent = ["Gone > Gone", rowKey(row("Marquee zoom")), rowKey(row("Cloud", "Tools"))];
   const shown = (query: string, text: readonly CommandSearchRow[] = []) =>

@@ -44,6 +44,7 @@ function areFound(query: readonly string[], words: readonly string[]): boolean {
 /** How far a row is from the query; null when it doesn't match. */
 function distance({ label, path, keywords = [] }: CommandSearchRow, query: readonly string[]): number | null {
   const own = wordsOf(label);
+  if (own.join(" ") === query.join(" ")) return -1; // before the longer names that begin so
   if (areFound(query, own)) return own.join(" ").startsWith(query.join(" ")) ? 0 : 1;
   const synonyms = commandSearchSynonyms.get(label.toLowerCase()) ?? [];
   const meant = [...own, ...[...keywords, ...synonyms].flatMap(wordsOf)];

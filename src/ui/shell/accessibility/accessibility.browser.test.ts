@@ -69,6 +69,10 @@ test("when what has the focus goes or hides, those who work by keyboard are not 
   first!.parentElement!.style.display = "none";
   host.append(document.createElement("p"));
   await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+  host.querySelector<HTMLElement>(".stage")!.style.visibility = "hidden";
+  panel.innerHTML = "<nav><button aria-current='page'>Home</button></nav>";
+  host.append(panel);
+  await vi.waitFor(() => expect(focused()).toBe("Home"));
 });
 
 test("a shape that is drawn from corner to corner is held between its two points", async () => {

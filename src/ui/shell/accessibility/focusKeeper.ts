@@ -23,7 +23,7 @@ export function installFocusKeeper(): () => void {
       !element.matches(":disabled") &&
       !isTextEntryTarget(element) &&
       (dialog?.contains(element) ?? true);
-    const next = recent.findLast(canTake) ?? (dialog ? dialog.querySelector("button") : drawingPlace()?.input);
+    const next = recent.findLast(canTake) ?? (dialog ? dialog.querySelector("button") : mainPlace());
     next?.focus({ preventScroll: true });
   });
   const onFocus = ({ target }: FocusEvent) => {
@@ -50,6 +50,12 @@ export function installFocusKeeper(): () => void {
     window.removeEventListener("keydown", onKey, true);
     window.removeEventListener("pointerdown", onPress, true);
   };
+}
+
+/** The drawing, or the chosen section of the home area that hides it. */
+function mainPlace(): HTMLElement | null {
+  const input = drawingPlace()?.input;
+  return input && isShown(input) ? input : document.querySelector<HTMLElement>("nav [aria-current='page']");
 }
 
 function isShown(element: Element): boolean {
