@@ -55,9 +55,8 @@ export function CheckedField<Value>({
           value={typed ?? value}
           onChange={(event) => setTyping({ text: event.target.value, over: value })}
           onBlur={take}
-          onKeyDown={(event) => {
-            if (event.key === "Enter") take();
-          }}
+          // The next key may be that of a tool, or the one to undo this.
+          onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
         />
         {unit && <span className="quiet">{unit}</span>}
       </span>

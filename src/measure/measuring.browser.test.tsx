@@ -13,7 +13,15 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { MeasurePrompt } from "./calibration/MeasurePrompt";
-import { measureDetailsOf, setCircleRadius, setLineAngle, setLineLength, setMeasurementScale } from "./details/edits";
+import {
+  measureDetailsOf,
+  setCircleRadius,
+  setLineAngle,
+  setLineLength,
+  setMeasurementScale,
+  setWallOrVolumeSize,
+  sharedSizeOf,
+} from "./details/edits";
 import { followDrafts } from "./draftStore";
 import { FloatSlot } from "./floating/FloatSlot";
 import { followMaps } from "./geo/georeference";
@@ -130,6 +138,33 @@ test("a new scale asks about what was measured before", async () => {
   scaleScopeStore.set({ applyTo: "pages", range: "2-9" });
   expect([applyScaleChoice(oneTo50), appStore.get().scales[2]]).toEqual([false, undefined]);
   scaleScopeStore.set({ applyTo: "page" });
+});
+
+test("a count that got a name is complete: what is counted next is another thing", () => {
+  const first = draw("count", [50, 50], [80, 50]);
+  screen.adapter.updateMarkups([first], { subject: "Doors" });
+  draw("count", [50, 90], [80, 90], [110, 90]);
+  const named = rows().map(({ subject, measurement }) => `${subject} ${measurement?.value}`);
+  expect(named).toEqual(["Doors 2", "Count 3"]);
+  expect(
+    drawingQuantities()
+      .totals.map(({ subject, total }) => `${subject} ${total}`)
+      .toSorted(),
+  ).toEqual(named.toSorted());
+});
+
+test("walls that are selected together get one height in one step", async () => {
+  choosePageScale(1, oneTo100);
+  measureStore.set({ height: 3 });
+  const walls = [draw("wallArea", [50, 50], [150, 50]), draw("wallArea", [50, 90], [250, 90])];
+  const area = () => drawingQuantities().totals[0]!.total;
+  const before = area();
+  setWallOrVolumeSize([walls[0]!], 4);
+  expect(sharedSizeOf(walls)).toEqual({ kind: "wall", unit: "m", size: null });
+  expect(setWallOrVolumeSize(walls, 6)).toBe(true);
+  expect([area() / before, sharedSizeOf(walls)?.size]).toEqual([expect.closeTo(2), 6]);
+  await undo();
+  expect(area()).toBeCloseTo(before);
 });
 
 test("a page's scale and what was measured by it come back in one step", async () => {

@@ -1,12 +1,13 @@
 import { isFixed } from "../model/markupRow";
 import { rowsById } from "../model/rowsById";
 import { toolStyleFor } from "../model/saved-tools";
-import { appStore } from "./app-store";
+import { appStore, showToast } from "./app-store";
+import { storedText, storeText } from "./browserStorage";
 import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
 import { showRightPanel } from "./sidePanels";
 import { Store } from "./store";
-import { typeAhead } from "./typeAhead";
+import { typeAheadOn } from "./typeAhead";
 import { useStore } from "./useStore";
 import { viewerStore } from "./viewer-store";
 
@@ -35,7 +36,23 @@ export function renameInPanel(id: string | null): void {
 export function focusNoteInPanel(id: string | null): void {
   noteWishes.set({ inPanel: id });
   // The wide list has no such field.
-  if (id !== null && !appStore.get().panels.notesWide) typeAhead(fieldAbout(id, "Comment"));
+  if (id !== null && !appStore.get().panels.notesWide) typeAheadOn(id, fieldAbout(id, "Comment"));
+}
+
+/** Set for those who know how to comment on a markup. */
+const KNOWN_KEY = "quorvel-markup.comments-known";
+let isCommentOffered = false;
+
+/** While a tool is in hand, nothing beside a new shape says how to comment on it. Newcomers are told at their first one. */
+export function offerComment(id: string): void {
+  if (isCommentOffered || appStore.get().panels.right === "notes" || storedText(KNOWN_KEY)) return;
+  isCommentOffered = true;
+  const run = () => {
+    appStore.set({ selection: [id] });
+    callEngine("Selecting", (adapter) => adapter.select([id]));
+    commentOnSelection();
+  };
+  showToast("Say in a comment what it is about.", "info", { label: "Comment", run });
 }
 
 /**
@@ -43,6 +60,7 @@ export function focusNoteInPanel(id: string | null): void {
  * shows already.
  */
 export function commentOnSelection(): void {
+  storeText(KNOWN_KEY, "yes");
   const { selection, markups, panels } = appStore.get();
   const byId = rowsById(markups);
   const rows = selection.flatMap((id) => byId.get(id) ?? []);
@@ -79,7 +97,7 @@ export function openNoteForTyping(id: string): void {
   callEngine("Selecting", (adapter) => adapter.select([id]));
   if (showsNotesOnSheet()) {
     focusNoteOnSheet(id);
-    typeAhead(fieldAbout(id, "Comment"));
+    typeAheadOn(id, fieldAbout(id, "Comment"));
     return;
   }
   showRightPanel("notes");

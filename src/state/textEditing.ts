@@ -2,7 +2,7 @@ import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/mark
 import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
 import { useEffect, useEffectEvent } from "react";
 import { Store } from "./store";
-import { typeAhead } from "./typeAhead";
+import { typeAheadOn } from "./typeAhead";
 import { useStore } from "./useStore";
 
 /** The free text that is being typed on the sheet. */
@@ -23,7 +23,7 @@ export function startTextEdit(id: string, fresh: boolean, hold?: () => () => voi
   endTextEdit();
   releaseHold = hold?.() ?? null;
   textEdit.set({ id, fresh });
-  stopTypeAhead = typeAhead(".text-box-editor .surface");
+  stopTypeAhead = typeAheadOn(id, ".text-box-editor .surface");
 }
 
 /** Comments and notes that are being typed beside the sheet. */
@@ -44,12 +44,6 @@ export function keepWhenTypingEnds(keep: () => void): () => void {
 export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown): void {
   const keep = useEffectEvent(() => void store());
   useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep()) : undefined), [isTyping]);
-}
-
-/** The drawing is saved, opened and searched by its usual keys while people type on the sheet, too. */
-export function isWindowKey(event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">): boolean {
-  const { key, ctrlKey, metaKey, altKey } = event;
-  return (ctrlKey || metaKey) && !altKey && ["s", "o", "f"].includes(key.toLowerCase());
 }
 
 export function endTextEdit(): void {

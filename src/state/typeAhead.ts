@@ -1,25 +1,38 @@
 import { isTextEntryTarget } from "../model/shortcuts";
+import { appStore } from "./app-store";
+import { callEngine } from "./engine-access/adapterAccess";
 
 /** Time for a view's code to arrive. */
 const MAX_WAIT_MS = 15_000;
 
-let stopWaiting: (() => void) | null = null;
+let endWait: (() => void) | null = null;
+
+/** As `typeAhead`, for the text of a markup. It gets what was typed even when the person goes elsewhere before the field shows. */
+export function typeAheadOn(markup: string, field: string): () => void {
+  return typeAhead(field, (text) => {
+    const row = appStore.get().markups.find(({ id }) => id === markup);
+    const contents = `${row?.contents ?? ""}${text}`;
+    callEngine("Changing the markup", (adapter) => adapter.updateMarkups([markup], { contents }));
+  });
+}
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them. Who writes in another field meanwhile is left alone. The answer ends the wait.
+ * nor take up tools by them. Who presses or writes elsewhere meanwhile is left alone, and `keep` gets the text. The answer
+ * ends the wait.
  */
-export function typeAhead(field: string): () => void {
-  stopWaiting?.();
+export function typeAhead(field: string, keep: (text: string) => unknown = () => {}): () => void {
+  endWait?.();
   let text = "";
   let frame = 0;
   const since = performance.now();
 
-  const keep = (event: KeyboardEvent) => {
+  const take = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, target } = event;
     // It has taken the focus by itself, and gets what was typed before this key.
     if (target instanceof HTMLElement && target.matches(field)) return enter(target);
-    if (isTextEntryTarget(target) || key === "Escape") return stop();
+    if (key === "Escape") return stop();
+    if (isTextEntryTarget(target)) return leave();
     if (ctrlKey || metaKey || altKey) return;
     if (key === "Backspace") text = text.slice(0, -1);
     else if (key.length === 1) text += key;
@@ -29,9 +42,13 @@ export function typeAhead(field: string): () => void {
   };
   const stop = () => {
     cancelAnimationFrame(frame);
-    window.removeEventListener("keydown", keep, true);
-    window.removeEventListener("pointerdown", stop, true);
-    stopWaiting = null;
+    window.removeEventListener("keydown", take, true);
+    window.removeEventListener("pointerdown", leave, true);
+    endWait = null;
+  };
+  const leave = () => {
+    stop();
+    if (text) keep(text);
   };
   const enter = (element: HTMLElement) => {
     stop();
@@ -43,16 +60,16 @@ export function typeAhead(field: string): () => void {
     const element = document.querySelector<HTMLElement>(field);
     const { activeElement } = document;
     if (element && (element === activeElement || !isTextEntryTarget(activeElement))) enter(element);
-    else if (element || performance.now() - since > MAX_WAIT_MS) stop();
+    else if (element || performance.now() - since > MAX_WAIT_MS) leave();
     else frame = requestAnimationFrame(look);
   };
-  stopWaiting = stop;
-  window.addEventListener("keydown", keep, true);
-  window.addEventListener("pointerdown", stop, true);
+  endWait = leave;
+  window.addEventListener("keydown", take, true);
+  window.addEventListener("pointerdown", leave, true);
   const shown = document.querySelector<HTMLElement>(field);
   if (shown) enter(shown);
   else look();
   return () => {
-    if (stopWaiting === stop) stop();
+    if (endWait === leave) leave();
   };
 }

@@ -1,7 +1,9 @@
 import { appStore } from "@app/state/app-store";
 import { inTurn } from "@app/state/drawing";
+import { measureStore } from "@app/state/panel-stores";
 import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { customScale, makeScale } from "@quorvel/measure/scales";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { makeAdapter } from "../engine";
 import type { Adapter } from "../engine/adapter";
@@ -99,6 +101,23 @@ describe("on a drawing", () => {
     window.dispatchEvent(new Event("blur"));
     fire("paste", textData("newer text"));
     expect(selection.annotations).toMatchObject([{ type: "freetext", contents: "newer text" }]);
+  });
+
+  test("copied measurements keep their scale, and the person is asked where another one holds", () => {
+    const { store, selection } = adapter.requireMarkupEngine();
+    const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;
+    const line = { start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" } as const;
+    const measure = { kind: "distance", label: "", settings };
+    store.add(createAnnotation("line", { id: "a", page: 0, ...line, leader: null, caption: null, measure }));
+    const offerAt = (ratio: number) => {
+      adapter.setPageScale(1, customScale(1, "mm", ratio, "mm"));
+      selection.set(["a"]);
+      fire("copy");
+      fire("paste");
+      return measureStore.get().rescaleOffer;
+    };
+    expect([offerAt(100), offerAt(50)]).toMatchObject([null, { page: 1, count: 3 }]);
+    measureStore.reset();
   });
 
   test("a pasted text stands upright on a turned page, and wraps", () => {

@@ -2,8 +2,12 @@ import { isTextEntryTarget } from "@app/model/shortcuts";
 import { appStore, showToast } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import type { ClipboardOperations, PastePosition } from "@app/state/engine-access/operations/clipboard";
+import { measureStore } from "@app/state/panel-stores";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry";
 import type { Adapter } from "../engine/adapter";
+import { toEngineScale } from "../engine/engineScale";
+import { isMeasuredMarkup, isSameScale } from "../measuring/page-scales/rescaling";
 import { cleanPastedText, MARKUPS_TYPE, pictureIn } from "./clipboardData";
 import { pictureTypes } from "./pastedPictures";
 import { pastePosition, placePicture, placeText } from "./placing";
@@ -46,6 +50,18 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
   function pasteMarkups(): void {
     const count = callEngine("Pasting", () => adapter.paste());
     if (count === 0) showToast("Nothing to paste. Copy markups, text or an image first.");
+    if (count) askAboutScale();
+  }
+
+  /** Copied measurements keep their scale. Where another one holds, the person is asked. */
+  function askAboutScale(): void {
+    const { page, scales } = appStore.get();
+    const scale = scales[page];
+    if (!scale) return;
+    const isOther = (markup: Annotation) =>
+      isMeasuredMarkup(markup) && !isSameScale(markup.measure.settings.scale, toEngineScale(scale));
+    const count = selected().some(isOther) ? adapter.rescaleMeasurements(page, scale, false) : 0;
+    if (count > 0) measureStore.set({ rescaleOffer: { page, scale, count } });
   }
 
   function pasteData(data: DataTransfer, position: Place): void {

@@ -4,6 +4,7 @@ import {
   type DrawingUnit,
   metresPerPoint,
   parseLengthText,
+  plainLengthText,
 } from "@quorvel/measure/scales";
 import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
 
@@ -11,8 +12,8 @@ export const calibrationUnits: readonly DrawingUnit[] = ["mm", "cm", "m", "in", 
 
 /** Tried in this order. */
 const unitPatterns: readonly (readonly [RegExp, DrawingUnit])[] = [
-  [/['’′]|\d\s*(?:ft|feet|foot)/, "ft"],
-  [/["”″]$|\d\s*(?:in|inch|inches)$/, "in"],
+  [/'|\d\s*(?:ft|feet|foot)/, "ft"],
+  [/"$|\d\s*(?:in|inch|inches)$/, "in"],
   [/\d\s*mm$/, "mm"],
   [/\d\s*cm$/, "cm"],
   [/\d\s*km$/, "km"],
@@ -26,7 +27,7 @@ const unitPatterns: readonly (readonly [RegExp, DrawingUnit])[] = [
 
 /** The unit that a person typed with a length; null for a bare number. */
 export function unitInText(typed: string): DrawingUnit | null {
-  const text = typed.trim().toLowerCase();
+  const text = plainLengthText(typed);
   return unitPatterns.find(([pattern]) => pattern.test(text))?.[1] ?? null;
 }
 

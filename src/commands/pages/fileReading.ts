@@ -26,8 +26,8 @@ interface FileReadingOptions<Items> {
 /** What a panel shows out of the file of the drawing in front: read while somebody follows it, and anew after changes. */
 export class FileReading<Items> {
   readonly store = new Store<ReadItems<Items>>({ items: null, isLarge: false, error: null });
-  /** The drawing and its bytes or file that the store speaks of. */
-  #shown: { readonly drawing: Drawing; readonly content: unknown } | null = null;
+  /** The drawing and its bytes or file that the store speaks of. It may close while nobody follows. */
+  #shown: { readonly drawing: WeakRef<Drawing>; readonly content: WeakRef<object> | undefined } | null = null;
   #isPaused = false;
   /** The pages that the items speak of. */
   #pageIds: readonly string[] | null = null;
@@ -67,10 +67,11 @@ export class FileReading<Items> {
     const drawing = frontDrawing();
     if (!drawing) return; // it is being shown anew, or another one comes
     const content = drawing.bytes ?? drawing.file;
-    const isShown = this.#shown?.drawing === drawing && this.#shown.content === content;
+    const isSameDrawing = this.#shown?.drawing.deref() === drawing;
+    const isShown = isSameDrawing && this.#shown?.content?.deref() === (content ?? undefined);
     if (isShown && !(isAsked && store.get().isLarge)) return;
-    if (this.#shown?.drawing !== drawing) store.set({ items: null, isLarge: false, error: null });
-    const reading = { drawing, content };
+    if (!isSameDrawing) store.set({ items: null, isLarge: false, error: null });
+    const reading = { drawing: new WeakRef(drawing), content: content ? new WeakRef(content) : undefined };
     const { pageIds } = drawing;
     this.#shown = reading;
     if (!drawing.bytes && !isAsked) {

@@ -13,7 +13,8 @@ export {
   wantDrafts,
   wasOpenedFromCopy,
 } from "./keptFiles";
-export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId, nameForKey } from "./keys";
+export { nameForKey } from "./keyNames";
+export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
 export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";

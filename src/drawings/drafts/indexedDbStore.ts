@@ -1,5 +1,8 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
+import { askOnce } from "@quorvel/core/events/workerReply";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import type { CopyReply, CopyRequest } from "./copyReader";
+import { type ReadCopy, readCopies, type StoredCopy } from "./readCopies";
 import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
 
 const STORES = ["journal", "drafts", "files"] as const;
@@ -10,14 +13,14 @@ const SEQ_DIGITS = 16;
 const PIECE_BYTES = 4 * 1024 * 1024;
 const SLICE_MS = 4;
 
-/** A blob, or the plain bytes where the browser can't store blobs. */
-type StoredFile = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | { readonly bytes: Uint8Array });
-
 /** Keeps everything in the browser's own database. */
 export class IndexedDbStore implements DurableStore {
   readonly #database: BrowserDatabase;
 
-  constructor(factory: IDBFactory, name = "quorvel-durable") {
+  constructor(
+    factory: IDBFactory,
+    private readonly name = "quorvel-durable",
+  ) {
     const addStores = ({ result }: IDBOpenDBRequest) => {
       for (const store of STORES) result.createObjectStore(store);
     };
@@ -61,7 +64,7 @@ export class IndexedDbStore implements DurableStore {
   }
 
   async putFile(meta: KeptFileMeta, bytes: Uint8Array): Promise<void> {
-    const put = (file: StoredFile) => this.#write(["files"], ({ files }) => void files.put(file, meta.id), "default");
+    const put = (file: StoredCopy) => this.#write(["files"], ({ files }) => void files.put(file, meta.id), "default");
     try {
       await put({ meta, blob: await blobOf(bytes) });
     } catch (error) {
@@ -71,14 +74,32 @@ export class IndexedDbStore implements DurableStore {
   }
 
   async getFile(id: string): Promise<{ readonly meta: KeptFileMeta; readonly bytes: Uint8Array } | null> {
-    const file: StoredFile | undefined = await this.#read("files", (files) => files.get(id));
-    if (!file) return null;
-    return { meta: file.meta, bytes: "blob" in file ? new Uint8Array(await file.blob.arrayBuffer()) : file.bytes };
+    return (await this.#readCopies(id))[0] ?? null;
   }
 
   async listFiles(): Promise<readonly KeptFileMeta[]> {
-    const files: StoredFile[] = await this.#read("files", (store) => store.getAll());
-    return files.map(({ meta }) => meta);
+    return (await this.#readCopies(null)).map(({ meta }) => meta);
+  }
+
+  /**
+   * A deleted copy stays on the disk for as long as a page has a blob of it, which may be long after a redaction. So a
+   * worker reads them that ends at once.
+   */
+  async #readCopies(id: string | null): Promise<readonly ReadCopy[]> {
+    if ((await this.#read("files", (files) => files.count(id ?? undefined))) === 0) return [];
+    const request: CopyRequest = { name: this.name, id };
+    try {
+      const worker = new Worker(new URL("./copyReader.ts", import.meta.url), {
+        type: "module",
+        name: "quorvel-copies",
+      });
+      const reply = await askOnce<CopyReply>(worker, request);
+      if (!("error" in reply)) return reply;
+      console.warn("A worker could not read the kept drawings:", reply.error);
+    } catch (error) {
+      console.warn("A worker could not read the kept drawings:", error);
+    }
+    return readCopies(this.#database, id);
   }
 
   deleteFile(id: string): Promise<void> {

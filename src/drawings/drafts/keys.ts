@@ -1,4 +1,5 @@
 import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { nameForKey } from "./keyNames";
 
 /** A file in its parts, one after the other. Of a file that is too big to be held a part in the middle is only its length. */
 export type FileParts = readonly (Uint8Array | UnheldPart)[];
@@ -7,7 +8,6 @@ interface UnheldPart {
   readonly length: number;
 }
 
-const NAME_LENGTH = 120;
 /** How much of either end of a file tells it from others. */
 const KEY_STRETCH = 4096;
 const END_STRETCH = 65536;
@@ -25,16 +25,6 @@ export function draftKey(name: string, file: FileParts): string {
   for (const bytes of stretch(file, 0, Math.min(length, KEY_STRETCH))) hash.add(bytes);
   for (const bytes of stretch(file, Math.max(KEY_STRETCH, length - KEY_STRETCH), length)) hash.add(bytes);
   return `${nameForKey(name)}|${length}|${hash}`;
-}
-
-/** As much of a drawing's name as the keys of its drafts have. */
-export function nameForKey(name: string): string {
-  return name.slice(0, NAME_LENGTH);
-}
-
-/** The part of a draft's key that tells its drawing's name. */
-export function nameInKey(key: string): string {
-  return key.slice(0, key.lastIndexOf("|", key.lastIndexOf("|") - 1));
 }
 
 /** Names the kept copy of a drawing by its content. */
@@ -57,7 +47,8 @@ const DOCUMENT_ID = /\/ID\s*\[\s*<([\da-f\s]+)>/gi;
 /** What a PDF calls itself in all its versions; null for one that doesn't say so at its end. */
 export function documentIdOf(file: Uint8Array): string | null {
   const end = new TextDecoder("latin1").decode(file.subarray(-KEY_STRETCH));
-  return [...end.matchAll(DOCUMENT_ID)].at(-1)?.[1] ?? null;
+  const id = [...end.matchAll(DOCUMENT_ID)].at(-1)?.[1];
+  return id?.replace(/\s/g, "").toUpperCase() ?? null; // programs write it in their own ways
 }
 
 class Fnv1a {

@@ -1,5 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { nameInKey } from "./keys";
+import { nameInKey } from "./keyNames";
 import type { DraftRecord } from "./records";
 
 const DRAFT_PREFIX = "quorvel-markup.draft.";

@@ -1,4 +1,4 @@
-import { appStore, safeDecodeUri } from "@app/state/app-store";
+import { appStore, fileNameOfUrl } from "@app/state/app-store";
 import type { Drawing, Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { PREVIEW_MIN_BYTES, takeFetchedFile } from "@app/state/fetchedFile";
@@ -34,11 +34,6 @@ export async function openPdfUrl(address: string): Promise<Drawing | null> {
     const bytes = rest ?? new Uint8Array(await (await download(url.href, signal)).arrayBuffer());
     return openWhole(bytes, name, turn, { signal, adoptPreview: preview !== null });
   });
-}
-
-export function fileNameOfUrl({ pathname }: URL): string {
-  const segment = pathname.slice(pathname.lastIndexOf("/") + 1);
-  return (safeDecodeUri(segment) ?? segment.replaceAll("%", "")) || "drawing.pdf";
 }
 
 /** The size of a file of which the server gives parts; null for any other. */

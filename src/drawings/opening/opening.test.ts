@@ -1,4 +1,4 @@
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { appStore, EMPTY_DOC, fileNameOfUrl } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
 import { desktopHooks, type MarkupAdapter, needsPasswordText, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -6,7 +6,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { activate, installTabs } from "../tabs";
 import { closeOpenDrawing, openBytes, openPdfFile, openPdfFiles, openPdfUrl } from ".";
-import { fileNameOfUrl, probeRangeSize } from "./openUrl";
+import { probeRangeSize } from "./openUrl";
 
 const MIB = 1024 * 1024;
 const plain = fakeAdapter();

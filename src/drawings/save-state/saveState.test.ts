@@ -33,7 +33,7 @@ import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftStorage, listKeptFiles, openKeptFile } from "../drafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
-import { keepRedactionMarks } from "./draftPlaces";
+import { draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
@@ -157,6 +157,37 @@ test("changed pages are kept with all that lies on them, until they are saved", 
   });
   await rest();
   expect([await reopened(true), await (await draftStorage().durable).listFiles()]).toEqual([null, []]);
+});
+
+test("what was made on a file that somebody else has changed since is offered, or opens beside it", async () => {
+  const file = new TextEncoder().encode("%PDF-1.7 trailer << /ID [<AB> <02>] >> %%EOF");
+  const storage = draftStorage();
+  const durable = await storage.durable;
+  const former = { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("old")]), documentId: "AB" };
+  await storage.keep("plan.pdf|8|stranger", { ...former, documentId: "CD" });
+  await storage.keep("plan.pdf|9|former", former);
+  const key = await draftKeyOfFormerVersion("plan.pdf", file);
+  expect(key).toBe("plan.pdf|9|former");
+  const { pageIds } = drawing;
+  drawing = makeDrawing({ name: "plan.pdf", bytes: file, token: "t", pageIds, drafts: [{ key: key!, pageIds }] });
+  await show(drawing);
+  await openDrawing();
+  expect([isDraftOffered(), ids()]).toEqual([true, []]);
+  discardDraft();
+  await show(null);
+  drawing.drafts = [];
+
+  const openBytes = vi.fn(async (..._: Parameters<PageActions["openBytes"]>) => null);
+  setPageActions({ openBytes } as Partial<PageActions> as PageActions);
+  await durable.putFile({ id: "pages 1", name: "plan.pdf", size: 1, at: 5 }, new Uint8Array([7]));
+  const changedPages = { file: "pages 1", pages: [0], of: "former", count: 1 };
+  await storage.keep("plan.pdf|9|former", { ...former, changedPages });
+  expect(await draftKeyOfFormerVersion("plan.pdf", file)).toBeNull();
+  await vi.waitFor(() => expect(openBytes.mock.lastCall?.[0]).toEqual(new Uint8Array([7])));
+  expect((await listKeptFiles()).map(({ id }) => id)).toEqual(["pages 1"]); // until it is saved
+  expect([...(await storage.keys("plan.pdf|"))]).toEqual(["plan.pdf|8|stranger"]);
+  await storage.drop("plan.pdf|8|stranger");
+  await durable.deleteFile("pages 1");
 });
 
 test("pages that change quickly are copied once, and a full disk is told", async () => {

@@ -55,6 +55,8 @@ export function CalibrateCard() {
   const hasViewports = useMeasureStore(({ viewports }) => viewports.some((one) => one.page === page));
   const [room, setRoom] = useState<Element | null>(null);
   const [unit, setUnit] = useState(storedUnit);
+  /** For a text that names none: "2'" is in feet only until it is "2'500". */
+  const [bareUnit, setBareUnit] = useState(unit);
   const [text, setText] = useState("");
   const [line, setLine] = useState(calibration);
   const [takesFractions, setTakesFractions] = useState(() => {
@@ -87,7 +89,11 @@ export function CalibrateCard() {
   const type = (next: string) => {
     setText(next);
     const found = unitInText(next);
-    if (found && calibrationUnits.includes(found)) setUnit(found);
+    setUnit(found && calibrationUnits.includes(found) ? found : bareUnit);
+  };
+  const chooseUnit = (next: DrawingUnit) => {
+    setUnit(next);
+    setBareUnit(next);
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -172,7 +178,7 @@ export function CalibrateCard() {
                 takesFractions={takesFractions}
                 isInvalid={isUnread}
                 onText={type}
-                onUnit={setUnit}
+                onUnit={chooseUnit}
               />
             )}
           </>,

@@ -60,9 +60,6 @@ describe("rows", () => {
     [["Beam", "10 ft 3 in"], '"10 ft 3 in" is not a number'],
     [["Bolt", '1/2"', "in"], '"1/2"" is not a number'],
     [["Beam", "25.5'"], "Beam 7.7724 m"],
-    [["Subtotal", "5", "m"], "A total of other rows"],
-    [["", "5", "m", "", "", "Walls Total"], "A total of other rows"],
-    [["Total station", "1", "ea"], "Total station 1 each"],
     [["Slab", "n/a"], '"n/a" is not a number'],
     [["Slab", " "], "No quantity"],
     [["Slab", "5", "furlong"], 'Unit "furlong" is not one this reader knows'],
@@ -90,6 +87,26 @@ describe("rows", () => {
     expect([read(false), read(true)]).toEqual([[86125], []]);
   });
 
+  test("that only add up others are left out, things of such names aren't", () => {
+    const { rows, skipped } = plan([
+      ...[HEAD, ["Total station store", "12", "m2"], ["Hall", "8.04", "m2"], ["Stair total", "3", "m2"]],
+      ...[
+        ["Subtotal", "23", "m2"],
+        ["Doors", "2", "ea"],
+        ["Yard", "10", "m2"],
+        ["", "10", "m2", "", "", "Yard Total"],
+      ],
+      ...[
+        ["Summe", "33.04", "m2"],
+        ["Summe", "50", "m2"],
+      ],
+    ]);
+    expect(rows.map(({ quantity }) => quantity)).toEqual([12, 8.04, 3, 2, 10, 50]);
+    expect(skipped.map(({ line, reason }) => `${line} ${reason}`)).toEqual(
+      [5, 8, 9].map((line) => `${line} A total of other rows`),
+    );
+  });
+
   test("go to their pages, or are kept without one", () => {
     const pages = ["Page 3", "2.0", "", "A-101", "0", "7"].map((page, i) => [`${i}`, "1", "m", "", page]);
     const { rows, message } = plan([HEAD, ...pages]);
@@ -100,8 +117,9 @@ describe("rows", () => {
     expect(message).toBe("6 rows: 2 on a page, 4 not.");
   });
 
-  test("come in once, however often the file is imported", () => {
-    const cells = [HEAD, ["Wall", "10", "ft", "", "2", "Level 1"], ["Wall", "10", "ft", "", "", ""], ["Bad"]];
+  test("come in once each, however often the file is imported", () => {
+    const wall = ["Wall", "10", "ft", "", "2", "Level 1"];
+    const cells = [HEAD, wall, wall, ["Wall", "10", "ft", "", "", ""], ["Bad"]];
     const { rows, source } = plan(cells);
     const notes = rows.map((row, i) =>
       testRow(`${i}`, { subject: row.label, page: row.page ?? 1, contents: takeoffNoteText(source, row) }),
@@ -109,12 +127,12 @@ describe("rows", () => {
     expect(notes[0].contents.split("\n")[0]).toBe(
       "Imported length from PlanSwift: 10 ft = 3.048 m (Level 1). Numbers only: nothing is drawn.",
     );
-    const again = plan([...cells, cells[1]], { existing: importedKeys(readImportedQuantities(notes)) });
+    const again = plan(cells, { existing: importedKeys(readImportedQuantities(notes)) });
     expect([again.rows, again.message]).toEqual([
       [],
       "0 rows: 0 on a page, 0 not; 1 skipped; 3 already in this drawing.",
     ]);
-    expect(plan(cells, { source: "ost", existing: importedKeys(readImportedQuantities(notes)) }).rows).toHaveLength(2);
+    expect(plan(cells, { source: "ost", existing: importedKeys(readImportedQuantities(notes)) }).rows).toHaveLength(3);
   });
 
   test("are converted to feet where the drawing is", () => {
@@ -202,9 +220,10 @@ describe("reports", () => {
     ["a.csv", Uint8Array.from("Slab;5;m\xb2", (letter) => letter.charCodeAt(0)), [null, ["Slab", "5", "m²"]]],
     [
       "titled.csv",
-      "Tower B\nItem;Qty\nSlab;5",
+      "Tower B, Level 2, Rev 3\nDoor;2\nItem;Qty\nSlab;5",
       [
         ["Item", "Qty"],
+        ["Door", "2"],
         ["Slab", "5"],
       ],
     ],

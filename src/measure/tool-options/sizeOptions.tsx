@@ -15,49 +15,49 @@ import {
   setToolInputs,
   setWallOpenings,
   setWallOrVolumeSize,
+  sharedSizeOf,
   takeoffDetails,
 } from "../details/edits";
 import { userUnitOf } from "../userUnit";
 import { Option, useInputUnit, useMeasureInput } from "./optionParts";
 
 export function DepthField() {
-  const depth = useMeasureInput((state) => state.depth);
-  const selected = useSelectedDetails("volume");
-  const ownUnit = useInputUnit();
-  return (
-    <Option label="Depth">
-      <CheckedField
-        label="Depth"
-        help="Depth for new volumes"
-        value={String(roundTo(selected?.size ?? depth, 4))}
-        unit={selected?.unit ?? ownUnit}
-        read={parseSize}
-        onTake={(value) => {
-          if (value === null) return;
-          setToolInputs({ depth: value });
-          if (selected) setWallOrVolumeSize(selected.id, value);
-        }}
-      />
-    </Option>
-  );
+  return <SizeField kind="volume" input="depth" label="Depth" help="Depth for new volumes" />;
 }
 
 export function HeightField() {
-  const height = useMeasureInput((state) => state.height);
-  const selected = useSelectedDetails("wall");
+  return <SizeField kind="wall" input="height" label="Height" help="Height for new wall areas" />;
+}
+
+interface SizeFieldProps {
+  readonly kind: "wall" | "volume";
+  readonly input: "height" | "depth";
+  readonly label: string;
+  readonly help: string;
+}
+
+function SizeField({ kind, input, label, help }: SizeFieldProps) {
+  const stored = useMeasureInput((state) => state[input]);
+  const selection = useAppStore((state) => state.selection);
+  // Its values change with its row.
+  useAppStore(({ markups }) => markups);
+  const shared = sharedSizeOf(selection);
+  const selected = shared?.kind === kind ? shared : null;
   const ownUnit = useInputUnit();
+  const size = selected ? selected.size : stored;
   return (
-    <Option label="Height">
+    <Option label={label}>
       <CheckedField
-        label="Height"
-        help="Height for new wall areas"
-        value={String(roundTo(selected?.size ?? height, 4))}
+        label={label}
+        help={help}
+        placeholder="Varies"
+        value={size === null ? "" : String(roundTo(size, 4))}
         unit={selected?.unit ?? ownUnit}
         read={parseSize}
         onTake={(value) => {
           if (value === null) return;
-          setToolInputs({ height: value });
-          if (selected) setWallOrVolumeSize(selected.id, value);
+          if (!selected || selected.unit === ownUnit) setToolInputs({ [input]: value });
+          if (selected) setWallOrVolumeSize(selection, value);
         }}
       />
     </Option>
@@ -65,7 +65,7 @@ export function HeightField() {
 }
 
 /** The one selected markup, when it is of this kind. */
-function useSelectedDetails(kind: "wall" | "slope" | "volume") {
+function useSelectedDetails(kind: "wall" | "slope") {
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0] : undefined));
   // Its values change with its row.
   useAppStore(({ markups }) => markups);
@@ -88,7 +88,7 @@ export function OpeningsField() {
         value={shown > 0 ? String(roundTo(shown, 2)) : ""}
         read={parseOpenings}
         onTake={(area) => {
-          setToolInputs({ openings: area ?? 0 });
+          if (unit === ownUnit) setToolInputs({ openings: area ?? 0 });
           if (selected) setWallOpenings(selected.id, area);
         }}
       />
@@ -118,7 +118,7 @@ export function SlopeFields() {
           read={parseRise}
           onTake={(value) => {
             if (value === null) return;
-            setToolInputs({ slopeRise: value });
+            if (!selected || selected.unit === ownUnit) setToolInputs({ slopeRise: value });
             if (selected) setSlopeRise(selected.id, value);
           }}
         />

@@ -29,6 +29,11 @@ export function safeDecodeUri(text: string): string | null {
   }
 }
 
+export function fileNameOfUrl({ pathname }: URL): string {
+  const segment = pathname.slice(pathname.lastIndexOf("/") + 1);
+  return (safeDecodeUri(segment) ?? segment.replaceAll("%", "")) || "drawing.pdf";
+}
+
 /** "Revision 3" for "plan (revision 3).pdf". */
 export function revisionOfName(name: string): string | undefined {
   const [, number] = /\(revision (\d{1,6})\)(?:\.pdf)?$/i.exec(name) ?? [];

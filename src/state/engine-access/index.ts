@@ -17,6 +17,7 @@ export {
 } from "./passwordPrompt";
 export {
   isGuardedDownload,
+  SESSION_REFUSALS,
   type SessionAction,
   type SessionPermissions,
   sessionAllows,

@@ -11,7 +11,7 @@ export interface SessionPermissions {
 
 export type SessionAction = keyof SessionPermissions;
 
-const REFUSALS: Readonly<Record<SessionAction, string>> = {
+export const SESSION_REFUSALS: Readonly<Record<SessionAction, string>> = {
   saveCopy: "The session owner has not allowed you to save copies.",
   print: "The session owner has not allowed you to print.",
   markupAlert: "",
@@ -52,7 +52,7 @@ export function sessionAllows(action: SessionAction, drawing = frontDrawing()): 
 /** True when the session's owner forbids it, which the person is told. */
 export function sessionRefuses(action: SessionAction, drawing = frontDrawing()): boolean {
   if (sessionAllows(action, drawing)) return false;
-  if (REFUSALS[action]) showNotice?.(REFUSALS[action]);
+  if (SESSION_REFUSALS[action]) showNotice?.(SESSION_REFUSALS[action]);
   return true;
 }
 

@@ -14,7 +14,10 @@ export function yieldToLoop(): Promise<void> {
   });
 }
 
-/** For long work to await again and again: the event loop gets a turn whenever so many milliseconds are spent. */
+/**
+ * For long work to await again and again: the event loop gets a turn whenever so many milliseconds are spent. `turn` is for
+ * work that mustn't wait for one any more when the page closes.
+ */
 export function pauseEvery(milliseconds: number, turn = yieldToLoop): () => Promise<void> {
   let end = performance.now() + milliseconds;
   return async () => {

@@ -4,13 +4,20 @@ export type DrawingUnit = keyof typeof metresPerUnit;
 
 const FEET_AND_INCHES = /^([\d.,]+)\s*(?:'|ft|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;
+/** In "2 500" and, as the Swiss write it, "2'500"; the text may still go on to "2'500 mm". */
+const THOUSANDS_MARKS = /(?<=\d)[\s'](?=\d{3}(?![\d"/]))/g;
 const GROUPED_DIGITS = /(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g;
 
 /** Reads a length as people type it, in metres; `bareUnit` is the unit of a number without one. */
 export function parseLengthText(text: string, bareUnit: DrawingUnit): number | null {
-  const plain = plainSigns(text).toLowerCase();
+  const plain = plainLengthText(text);
   const metres = parseFeetAndInches(plain) ?? parseSingleLength(plain, bareUnit);
   return metres !== null && metres > 0 ? metres : null;
+}
+
+/** In plain signs and small letters, and with no more than commas between thousands. */
+export function plainLengthText(text: string): string {
+  return plainSigns(text).toLowerCase().replace(THOUSANDS_MARKS, "");
 }
 
 /** The text with plain fractions and quotes, however a person or a text program wrote them. */

@@ -1,16 +1,21 @@
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, expect, test } from "vitest";
 import { dropFirstBytes, openAhead, openFirstBytes } from "./bytesAhead";
-import { endFirstSheet, noteSheetPlace } from "./firstSheet";
+import { endFirstSheet, noteSheetPlace, replaceFirstSheet } from "./firstSheet";
 
 const PLAN = testDrawing(["1 0 0 rg 10 10 50 50 re f"]);
 const picture = () => document.querySelector("body > div[aria-hidden] canvas");
 
-/** What the application left of the window at its last start. */
-function noteRoom(): DOMRect {
+/** What the application leaves of the window. */
+function showRoom(): HTMLElement {
   const room = document.createElement("div");
   room.style.cssText = "position:fixed;inset:50px 40px 30px 20px";
   document.body.append(room);
+  return room;
+}
+
+function noteRoom(): DOMRect {
+  const room = showRoom();
   noteSheetPlace(room);
   const box = room.getBoundingClientRect();
   room.remove();
@@ -41,8 +46,16 @@ test("the first sheet is shown where the application will show it, until that do
   const ahead = openAhead(PLAN, "plan.pdf");
   expect((await ahead!.take()).backend.pageCount).toBe(1);
   expect(picture()).not.toBeNull();
-  endFirstSheet();
-  expect(picture()).toBeNull();
+
+  const place = localStorage.getItem("quorvel.sheetPlace");
+  localStorage.clear();
+  const window = showRoom();
+  replaceFirstSheet(window);
+  expect([picture(), localStorage.getItem("quorvel.sheetPlace")]).toEqual([null, place]);
+  window.style.left = "300px"; // a panel was opened, and then another drawing
+  replaceFirstSheet(window);
+  expect(localStorage.getItem("quorvel.sheetPlace")).toBe(place);
+  window.remove();
   ahead!.drop();
 });
 

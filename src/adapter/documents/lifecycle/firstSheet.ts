@@ -4,11 +4,12 @@ import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
 import type { Size } from "@quorvel/core/geometry";
 import type { FirstPage } from "@quorvel/viewer/document/pdf-document";
-import { makeScrollElement } from "@quorvel/viewer/viewer/pdf-viewer/elements";
+import { makeScrollElement, showLowerBar } from "@quorvel/viewer/viewer/pdf-viewer/elements";
 
 /**
- * Where sheets were shown last, so that the next start knows where its first one will stand. Six numbers in pixels: the
- * page's width and height, and how far the sheets' window was from its left, top, right and bottom edge.
+ * Where the application showed its first sheet, so that the next start knows where that will stand. Panels and tabs that
+ * are opened later change the place, and are gone by then. Six numbers in pixels: the page's width and height, and how far
+ * the sheets' window was from its left, top, right and bottom edge.
  */
 const PLACE_KEY = "quorvel.sheetPlace";
 const PLACE_NUMBERS = 6;
@@ -17,13 +18,18 @@ export function noteSheetPlace(element: HTMLElement): void {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   if (right <= left || bottom <= top) return; // it is hidden
   const edges = [left, top, innerWidth - right, innerHeight - bottom];
-  const place = [innerWidth, innerHeight, ...edges].join(" ");
-  if (place !== storedText(PLACE_KEY)) storeText(PLACE_KEY, place);
+  storeText(PLACE_KEY, [innerWidth, innerHeight, ...edges].join(" "));
 }
 
 let shown: FirstSheet | null = null;
 
-/** The application shows the sheet itself by now, or something else. */
+/** The application shows the sheet itself by now, in this window. */
+export function replaceFirstSheet(element: HTMLElement): void {
+  if (shown) noteSheetPlace(element);
+  endFirstSheet();
+}
+
+/** The application shows something else. */
 export function endFirstSheet(): void {
   shown?.end();
   shown = null;
@@ -52,6 +58,7 @@ export class FirstSheet {
     this.#window.tabIndex = -1;
     this.#box.append(this.#window);
     document.body.append(this.#box);
+    showLowerBar(this.#window, false);
     addEventListener("resize", this.#end);
   }
 

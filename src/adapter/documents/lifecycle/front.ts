@@ -17,7 +17,7 @@ import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
 import { slicePause } from "../../markups/exchange/incomingMarkups";
 import { publishInPieces } from "../../markups/rows/publishing";
-import { endFirstSheet } from "./firstSheet";
+import { endFirstSheet, replaceFirstSheet } from "./firstSheet";
 import { readForm } from "./formFields";
 import { followGeoMeasures } from "./geoMeasures";
 import { sheetRecord, sheetRecords } from "./sheets";
@@ -69,7 +69,7 @@ export async function bringToFront(
     throw error;
   }
   requestAnimationFrame(() => setTimeout(releaseRanges));
-  void viewer.whenFirstPlaced.then(endFirstSheet);
+  void viewer.whenFirstPlaced.then(() => replaceFirstSheet(viewer.element));
   // The sheet comes first.
   const painted = awaitFirstPaint(viewer);
   open.formsRead = painted.then(() => readForm(adapter, open));

@@ -4,7 +4,6 @@ import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../../engine/adapter";
 import { attachPinchZoom } from "../../viewer-support/pinchZoom";
 import { SHEET_MARGIN } from "./bytesAhead";
-import { noteSheetPlace } from "./firstSheet";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
@@ -18,7 +17,6 @@ export function viewerOf(adapter: Adapter): PdfViewer {
   viewer.setTouchAction("none");
   attachPinchZoom(viewer);
   state.viewer = viewer;
-  new ResizeObserver(() => noteSheetPlace(viewer.element)).observe(viewer.element);
   adapter.wireViewer(viewer);
   return viewer;
 }

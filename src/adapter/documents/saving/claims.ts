@@ -35,7 +35,7 @@ export async function updateWithTrueClaims(
 }
 
 /** The same for a whole file. The very bytes when it may go on as it is. */
-export async function withTrueClaims(bytes: Uint8Array, drawing: ClaimedDrawing): Promise<Uint8Array> {
+export async function fileWithTrueClaims(bytes: Uint8Array, drawing: ClaimedDrawing): Promise<Uint8Array> {
   const update = await updateWithTrueClaims(bytesAsBlob(bytes), new Uint8Array(), drawing);
   return update.length > 0 ? joinBytes([bytes, update]) : bytes;
 }

@@ -1,7 +1,7 @@
 import type { SavingOperations } from "@app/state/engine-access/operations/saving";
 import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import type { Adapter } from "../../engine/adapter";
-import { withTrueClaims } from "./writers";
+import { fileWithTrueClaims } from "./writers";
 
 type ProtectionOperations = Pick<SavingOperations, "protection" | "lockBytes" | "lockUpdate" | "signedBytes">;
 
@@ -16,7 +16,7 @@ export function protectionOperations({ state }: Adapter): ProtectionOperations {
     async lockBytes(bytes, otherLock) {
       if (otherLock) return encryptFile(bytes, otherLock);
       const drawing = state.doc?.drawing;
-      const copy = drawing ? await withTrueClaims(bytes, drawing) : bytes;
+      const copy = drawing ? await fileWithTrueClaims(bytes, drawing) : bytes;
       return drawing?.lock ? encryptFile(copy, drawing.lock) : copy;
     },
     lockUpdate() {

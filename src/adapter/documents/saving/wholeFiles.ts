@@ -11,7 +11,7 @@ import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { doFileWork, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { wholeBytes } from "../lifecycle/fileBytes";
-import { updateWithTrueClaims, withTrueClaims } from "./claims";
+import { fileWithTrueClaims, updateWithTrueClaims } from "./claims";
 import { type Written, writtenOf } from "./written";
 
 /**
@@ -35,7 +35,7 @@ export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): P
   const bytes = await bytesOf(picture);
   const written = await plainFile(bytes, writtenOf(picture, mode));
   if (written === disk?.plain) return { bytes: disk.bytes, breaks: [] };
-  const plain = await withTrueClaims(written, picture.drawing);
+  const plain = await fileWithTrueClaims(written, picture.drawing);
   const signed = disk && isSignedFileBytes(disk.plain) ? disk : null;
   if (signed || isSignedFileBytes(bytes)) {
     const base = signed ?? { bytes, plain: bytes, from: bytes };

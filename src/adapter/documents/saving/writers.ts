@@ -14,7 +14,8 @@ export const bytesOf: WholeFiles["bytesOf"] = async (...given) => (await wholeFi
 export const plainFile: WholeFiles["plainFile"] = async (...given) => (await wholeFiles()).plainFile(...given);
 export const saveParts: WholeFiles["saveParts"] = async (...given) => (await wholeFiles()).saveParts(...given);
 export const saveReport: WholeFiles["saveReport"] = async (...given) => (await wholeFiles()).saveReport(...given);
-export const withTrueClaims: Claims["withTrueClaims"] = async (...given) => (await claims()).withTrueClaims(...given);
+export const fileWithTrueClaims: Claims["fileWithTrueClaims"] = async (...given) =>
+  (await claims()).fileWithTrueClaims(...given);
 
 export async function fetchWriters(): Promise<void> {
   await Promise.all([appending(), wholeFiles(), revisions()]);

@@ -1,4 +1,5 @@
-import { focusNoteInPanel, openNoteForTyping } from "@app/state/noteFocus";
+import type { ToolKind } from "@app/model/tool-registry";
+import { focusNoteInPanel, offerComment, openNoteForTyping } from "@app/state/noteFocus";
 import { showRightPanel } from "@app/state/sidePanels";
 import { endTextEdit, startTextEdit } from "@app/state/textEditing";
 import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records";
@@ -15,15 +16,21 @@ import { watchNewMarkup } from "./watchNewMarkup";
 /** Screen pixels round a text in which a double click opens it. */
 const NEAR_TEXT = 4;
 
+const SHAPE_TOOLS: readonly ToolKind[] = ["rectangle", "ellipse", "polygon", "cloud", "line", "arrow", "polyline"];
+
 /** What happens to a markup that a tool has made, and how texts are opened for typing. */
 export function creationOperations(adapter: Adapter): CreationOperations {
   const { state } = adapter;
 
-  /** Markers that count the same thing on one page are one group. */
+  /** Markers that count the same thing on one page are one group. Those that got another name are another thing. */
   function joinCountGroup(marker: CountMarker): void {
     const { store } = adapter.requireMarkupEngine();
     const isSibling = (other: Annotation) =>
-      other.id !== marker.id && isCountMarker(other) && !other.flags.locked && other.count.group === marker.count.group;
+      other.id !== marker.id &&
+      isCountMarker(other) &&
+      !other.flags.locked &&
+      other.count.group === marker.count.group &&
+      other.subject === marker.subject;
     const sibling = state.doc?.rawOnPage?.(marker.page).find(isSibling);
     if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
   }
@@ -59,6 +66,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
         state.finishedShape = id;
         window.getSelection()?.removeAllRanges();
       }
+      if (SHAPE_TOOLS.includes(state.toolId)) offerComment(id);
       if (isCountMarker(markup) && !isGroundPoint(markup)) joinCountGroup(markup);
     },
 

@@ -6,15 +6,21 @@ import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
 
+interface Converted {
+  readonly ok: true;
+  readonly fixed: readonly string[];
+  readonly report: PdfXReport;
+  /** Of the finished file, where there are rules for it. */
+  readonly check?: PdfXCheck;
+}
+
 export type PdfXOutcome =
-  | {
-      readonly ok: true;
-      readonly fixed: readonly string[];
-      readonly report: PdfXReport;
-      /** Of the finished file, where there are rules for it. */
-      readonly check?: PdfXCheck;
-    }
-  | { readonly ok: false; readonly reasons: readonly string[]; readonly report: PdfXReport };
+  Converted | { readonly ok: false; readonly reasons: readonly string[]; readonly report: PdfXReport };
+
+/** Whether nothing is wrong with a converted drawing. */
+export function keepsStandard({ report, check }: Pick<Converted, "report" | "check">): boolean {
+  return report.clean && check?.pass !== false;
+}
 
 /** The drawing as a save would write it, since markups can break the rules, too. */
 const written = () => sess().savePlainPdf();
@@ -41,8 +47,7 @@ async function review(outcome: ToolOutcome<PdfXOutcome>, part: PdfXPart): Promis
   const report = await preflightX(saved, part, await standardFonts());
   const check = part === "e1" ? undefined : await checkPdfX(saved, part);
   const reviewed = { ...result, report, ...(check && { check }) };
-  const isKept = report.clean && check?.pass !== false;
-  return { bytes: isKept ? bytes : await withoutClaims(bytes), result: reviewed };
+  return { bytes: keepsStandard(reviewed) ? bytes : await withoutClaims(bytes), result: reviewed };
 }
 
 function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {

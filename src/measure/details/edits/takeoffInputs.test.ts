@@ -85,11 +85,12 @@ test("heights, openings and rises stay in the unit of their measurement", () => 
   expect(setWallOpenings("wall", 21) && setSlopeRise("slope", -0.25)).toBe(true);
   expect(takeoffDetails("wall")).toMatchObject({ kind: "wall", openings: 21, unit: "ft" });
   expect(takeoffDetails("slope")).toMatchObject({ kind: "slope", rise: -0.25, unit: "m" });
-  expect([setWallOrVolumeSize("wall", 8), setWallOrVolumeSize("wall", 0), setWallOrVolumeSize("slope", 8)]).toEqual([
-    true,
-    false,
-    false,
-  ]);
+  const sizes: [id: string, size: number][] = [
+    ["wall", 8],
+    ["wall", 0],
+    ["slope", 8],
+  ];
+  expect(sizes.map(([id, size]) => setWallOrVolumeSize([id], size))).toEqual([true, false, false]);
   expect(takeoffDetails("wall")?.size).toBe(8);
   expect(setWallOpenings("wall", 0)).toBe(true);
   expect(takeoffDetails("wall")?.openings).toBeNull();

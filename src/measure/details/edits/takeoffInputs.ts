@@ -92,14 +92,36 @@ export function setWallOpenings(id: string, area: number | null): boolean {
   );
 }
 
-/** The height of a wall or the depth of a volume, in its own unit. */
-export function setWallOrVolumeSize(id: string, size: number): boolean {
-  if (!(size > 0 && Number.isFinite(size))) return false;
-  return editMeasurement(id, (markup) => {
-    const kind = takeoffKindOf(markup);
-    if (kind !== "wall" && kind !== "volume") return null;
-    return dataChange(markup, { [kind === "wall" ? TAKEOFF_KEYS.height : TAKEOFF_KEYS.depth]: size });
-  });
+export interface SharedSize {
+  readonly kind: "wall" | "volume";
+  /** Null where they differ. */
+  readonly size: number | null;
+  readonly unit: "m" | "ft";
+}
+
+/** The height of these walls or the depth of these volumes; null for any others. */
+export function sharedSizeOf(ids: readonly string[]): SharedSize | null {
+  let shared: SharedSize | null = null;
+  for (const id of ids) {
+    const { kind, size, unit } = takeoffDetails(id) ?? {};
+    if ((kind !== "wall" && kind !== "volume") || size == null || !unit) return null;
+    if (shared && (shared.kind !== kind || shared.unit !== unit)) return null;
+    shared = { kind, unit, size: shared && shared.size !== size ? null : size };
+  }
+  return shared;
+}
+
+/** The height of walls or the depth of volumes, in their own unit, as one step. */
+export function setWallOrVolumeSize(ids: readonly string[], size: number): boolean {
+  const store = storeInFront();
+  if (!store || !(size > 0 && Number.isFinite(size))) return false;
+  const setOne = (id: string) =>
+    editMeasurement(id, (markup) => {
+      const kind = takeoffKindOf(markup);
+      if (kind !== "wall" && kind !== "volume") return null;
+      return dataChange(markup, { [kind === "wall" ? TAKEOFF_KEYS.height : TAKEOFF_KEYS.depth]: size });
+    });
+  return store.transaction(() => ids.map(setOne).every(Boolean), { source: "measure-detail" });
 }
 
 export function setSlopeRise(id: string, rise: number): boolean {

@@ -3,7 +3,7 @@ import { Button } from "@app/widgets/button";
 import { Choice } from "@app/widgets/field";
 import type { DrawingScale, DrawingUnit } from "@quorvel/measure/scales";
 import { useId, useState } from "react";
-import { type ScaleSideText, sideLength, splitTypedScale, typedScale } from "./typedScale";
+import { type ScaleSideText, sideIn, sideLength, splitTypedScale, typedScale } from "./typedScale";
 
 const unitChoices = (units: readonly DrawingUnit[]) => units.map((value) => ({ value, label: value }));
 const sheetUnits = unitChoices(["mm", "cm", "in", "pt"]);
@@ -18,8 +18,8 @@ interface CustomScaleFormProps {
 /** A length on the sheet and what it is in reality. */
 export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
   const problemId = useId();
-  const [sheet, setSheet] = useState<ScaleSideText>({ text: "1", unit: "mm" });
-  const [real, setReal] = useState<ScaleSideText>({ text: typed || "100", unit: "mm" });
+  const [sheet, setSheet] = useState<ScaleSideText>(sideIn("mm", "1"));
+  const [real, setReal] = useState<ScaleSideText>(sideIn("mm", typed || "100"));
   const scale = typedScale(sheet, real);
   const unread = [sheet, real].find((side) => side.text.trim() !== "" && sideLength(side) === null);
   // The scale as it stands on the sheet, "1:50", may be typed in one go.
@@ -71,7 +71,7 @@ function SideFields({ name, side, units, problemId, focus, onChange }: SideField
   const isValid = sideLength(side) !== null;
   const type = (text: string) => {
     const found = unitInText(text);
-    onChange({ text, unit: units.find(({ value }) => value === found)?.value ?? side.unit });
+    onChange({ ...side, text, unit: units.find(({ value }) => value === found)?.value ?? side.bareUnit });
   };
   return (
     <span className="side">
@@ -91,7 +91,7 @@ function SideFields({ name, side, units, problemId, focus, onChange }: SideField
         label={`${name} unit`}
         value={side.unit}
         choices={units}
-        onChange={(unit) => onChange({ ...side, unit })}
+        onChange={(unit) => onChange({ ...side, unit, bareUnit: unit })}
       />
     </span>
   );

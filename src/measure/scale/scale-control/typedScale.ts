@@ -13,39 +13,37 @@ import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
 export interface ScaleSideText {
   readonly text: string;
   readonly unit: DrawingUnit;
+  /** The unit for a text that names none: "2'" is in feet only until it is "2'500". */
+  readonly bareUnit: DrawingUnit;
 }
 
-const WHOLE_SCALE = /^(.*\S)\s*([:=])\s*(.*)$/;
+export function sideIn(bareUnit: DrawingUnit, text: string): ScaleSideText {
+  return { text, unit: unitInText(text) ?? bareUnit, bareUnit };
+}
+
+/** Eastern keyboards write wider colons. */
+const WHOLE_SCALE = /^(.*\S)\s*([:：∶=])\s*(.*)$/;
 /** Some people's 50.000 is fifty, that of others fifty thousand. */
 const MAYBE_THOUSANDS = /^\s*[1-9]\d{0,2}\.\d{3}\s*$/;
 /** One fiftieth of a millimetre is nobody's length: "1/50" is a scale, written with another sign. */
 const BARE_FRACTION = /^\s*\d+\s*\/\s*\d+\s*$/;
-const BLANK_BEFORE_THOUSANDS = /(?<=\d)\s(?=\d{3}(?!\d))/g;
 
 /** A scale that is typed in one go, "1:50" or `1/4" = 1'`, as its two lengths; null for a single length. */
 export function splitTypedScale(text: string, former: DrawingUnit): [sheet: ScaleSideText, real: ScaleSideText] | null {
   const [, before, sign, after] = WHOLE_SCALE.exec(text) ?? [];
   if (before === undefined || sign === undefined || after === undefined) return null;
-  if (sign === ":") {
-    return [
-      { text: before, unit: "mm" },
-      { text: after, unit: "mm" },
-    ];
-  }
   const sheetUnit = unitInText(before) ?? "mm";
-  return [
-    { text: before, unit: sheetUnit },
-    { text: after, unit: unitInText(after) ?? former },
-  ];
+  // An inch on the sheet is so many feet: `1/4" = 1`. A ratio is one of equal units.
+  const equalsUnit = sheetUnit === "in" ? "ft" : former;
+  return [sideIn(sheetUnit, before), sideIn(sign === "=" ? equalsUnit : sheetUnit, after)];
 }
 
 /** In its unit; null when it can't be read for certain. */
 export function sideLength({ text, unit }: ScaleSideText): number | null {
   if (MAYBE_THOUSANDS.test(text) || (BARE_FRACTION.test(text) && !isImperialUnit(unit))) return null;
-  const typed = text.replace(BLANK_BEFORE_THOUSANDS, "");
-  const plain = positiveNumber(typed);
+  const plain = positiveNumber(text);
   if (plain !== null) return plain;
-  const metres = parseLengthText(typed, unit);
+  const metres = parseLengthText(text, unit);
   return metres === null ? null : Number((metres / metresPerUnit[unit]).toPrecision(12));
 }
 

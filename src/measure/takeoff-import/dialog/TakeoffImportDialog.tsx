@@ -114,10 +114,9 @@ interface ColumnsProps {
 }
 
 function Columns({ report: { name, file, mapping }, source, onChange }: ColumnsProps) {
-  const { header, rows } = file;
+  const { header, headerLine, rows } = file;
   const none = source === "ost" ? ": no header row (On-Screen Takeoff's export has none)" : ": no header row";
-  const above = rows[0]!.line - 1;
-  const named = above === 1 ? ": the first row names the columns" : `: row ${above} names the columns`;
+  const named = headerLine === 1 ? ": the first row names the columns" : `: row ${headerLine} names the columns`;
   return (
     <section>
       <p>{`${name}${header ? named : none}. Say what each column is.`}</p>

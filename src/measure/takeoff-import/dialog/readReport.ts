@@ -7,6 +7,8 @@ import { isXmlSpreadsheet2003, ReportError, readXlsxWorkbook, readXmlSpreadsheet
 const MAX_BYTES = 20 * 1024 * 1024;
 /** Spreadsheet programs write out all the empty rows of a sheet in this form, a million of them. */
 const MAX_XML_BYTES = 64 * 1024 * 1024;
+/** In characters: where headings tell what parts the cells of a CSV. */
+const HEAD = 20_000;
 const XML_FILES = /\.xml$/i;
 const UNREAD_FILES = /\.(ost|osp|psx|xls|ods)$/i;
 
@@ -40,7 +42,10 @@ function readRows(name: string, bytes: Uint8Array): TakeoffFile {
     );
   }
   if (text.includes("\0")) throw new ReportError("That looks like a binary file, not a CSV.");
-  const delimiter = delimiterOf(text, { hasTitles: true });
+  const head = text.slice(0, HEAD);
+  const delimiter =
+    [",", ";", "\t"].find((one) => guessTakeoffColumns(parseCsvText(head, { delimiter: one })).header) ??
+    delimiterOf(text, { hasTitles: true });
   return {
     ...guessTakeoffColumns(parseCsvText(text, { delimiter, keepsBlankLines: true })),
     hasSemicolons: delimiter === ";",

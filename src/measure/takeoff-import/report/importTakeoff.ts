@@ -50,29 +50,35 @@ export interface TakeoffChoices {
   readonly mapping: TakeoffMapping;
   readonly pageCount: number;
   readonly target: TakeoffTarget;
-  /** The keys of what was imported before. */
-  readonly existing?: ReadonlySet<string>;
+  /** The keys of what was imported before, one for each row. */
+  readonly existing?: readonly string[];
 }
 
 /** Plans what a report brings, and changes nothing itself. */
 export function importTakeoffRows(file: TakeoffFile, choices: TakeoffChoices): TakeoffPlan {
-  const { source, existing = new Set() } = choices;
+  const { source, existing = [] } = choices;
+  const read: TakeoffRow[] = [];
   const rows: TakeoffRow[] = [];
   const skipped: SkippedRow[] = [];
-  const known = new Set(existing);
-  let already = 0;
+  // Rows of the same text are as many things: two doors, two walls of one length.
+  const known = new Map<string, number>();
+  for (const key of existing) known.set(key, (known.get(key) ?? 0) + 1);
   const quantities = choices.mapping.indexOf("quantity");
   const commas = file.hasSemicolons ? COMMA_BESIDE_SEMICOLONS : DECIMAL_COMMA;
   const hasDecimalCommas = file.rows.some(({ cells }) => commas.test(cells[quantities] ?? ""));
   for (const { line, cells } of file.rows) {
     const row = readRow(line, cells, choices, hasDecimalCommas);
-    if ("type" in row) {
+    if (!("type" in row)) skipped.push(row);
+    else if (isTotalOf(row, read)) skipped.push({ line, reason: "A total of other rows" });
+    else {
+      read.push(row);
       const key = duplicateKey(source, row);
-      if (known.has(key)) already++;
+      const left = known.get(key) ?? 0;
+      if (left > 0) known.set(key, left - 1);
       else rows.push(row);
-      known.add(key);
-    } else skipped.push(row);
+    }
   }
+  const already = read.length - rows.length;
   const placed = rows.filter(({ page }) => page !== null).length;
   const details = [
     `${countText(rows.length, "row")}: ${placed} on a page, ${rows.length - placed} not`,
@@ -89,7 +95,10 @@ const COMMA_BESIDE_SEMICOLONS = new RegExp(String.raw`${DECIMAL_COMMA.source}|^[
 /** What goes on after a number and belongs to it: the end of "12,5", "12' 6", "10 ft 3 in" and "1/2". */
 const OTHER_HALF = /^(?:[.,/]|(?:['’′]|ft|feet|foot)?[\s.-]*\d)/i;
 /** Spreadsheets write "Subtotal", "Grand total" or "Walls Total" below the rows that they add up. */
-const SUM = /(?:^|\s|sub-?)totals?:?$|^total (?:length|area|volume|count|quantity)\b/i;
+const SUM =
+  /(?:^|[\s-]|sub)totals?:?$|^total (?:length|area|volume|count|quantity):?$|^(?:sum|(?:zwischen|gesamt)?summe|totaal|totale):?$/i;
+/** How far a total may be from the sum of figures that were rounded one by one. */
+const ROUNDING = 0.01;
 const QUANTITY = new RegExp(`^(${NUMBER})\\s*(.*)$`, "s");
 
 function readRow(
@@ -108,7 +117,6 @@ function readRow(
   const [, digits, rest = ""] = QUANTITY.exec(typed) ?? [];
   const isDoubtful = hasDecimalCommas && /[.,]/.test(digits ?? "");
   if (!digits || isDoubtful || OTHER_HALF.test(rest)) return skip(`"${typed.slice(0, 24)}" is not a number`);
-  if (SUM.test(cellOf("name")) || SUM.test(cellOf("group"))) return skip("A total of other rows");
   const value = Number(digits.replace(/[,\s]/g, ""));
 
   const unitText = cellOf("units") || rest;
@@ -128,6 +136,20 @@ function readRow(
     original: `${value} ${unitText}`.trim(),
     ...pageNamed(cellOf("page"), choices.pageCount),
   };
+}
+
+/** Some things are only named like a total: it also has to come to what stands right above it. */
+function isTotalOf({ label, group, type, quantity }: TakeoffRow, above: readonly TakeoffRow[]): boolean {
+  const isUnnamed = label === takeoffDimensions[type];
+  if (!SUM.test(isUnnamed ? group : label)) return false;
+  let sum = 0;
+  for (let i = above.length - 1; i >= 0; i--) {
+    const row = above[i]!;
+    if (row.type !== type) continue;
+    sum += row.quantity;
+    if (Math.abs(sum - quantity) <= ROUNDING * Math.abs(quantity)) return true;
+  }
+  return false;
 }
 
 /** By how the text begins. */
@@ -159,8 +181,8 @@ function duplicateKey(
 }
 
 /** What a second import of the same rows is known by. */
-export function importedKeys(list: readonly ImportedQuantity[]): ReadonlySet<string> {
-  return new Set(list.map((row) => duplicateKey(row.source, { ...row, page: row.placed ? row.page : null })));
+export function importedKeys(list: readonly ImportedQuantity[]): readonly string[] {
+  return list.map((row) => duplicateKey(row.source, { ...row, page: row.placed ? row.page : null }));
 }
 
 /** The text of the note that keeps the row: a sentence for people, then the record. */

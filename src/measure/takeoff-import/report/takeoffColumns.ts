@@ -18,6 +18,8 @@ export type TakeoffMapping = readonly TakeoffRole[];
 export interface TakeoffFile {
   /** Null when no row names the columns. */
   readonly header: readonly string[] | null;
+  /** 0 without one. */
+  readonly headerLine: number;
   readonly rows: readonly TakeoffFileRow[];
   readonly columns: number;
   /** As guessed. */
@@ -33,7 +35,7 @@ export interface TakeoffFileRow {
 }
 
 export const MAX_COLUMNS = 256;
-/** How many rows tell what the columns of a report without a heading hold. */
+/** How many rows tell what the columns hold, by a heading among them or else by their cells. */
 const MAX_LOOKED_AT = 50;
 
 const HEADINGS: readonly (readonly [TakeoffRole, RegExp])[] = [
@@ -60,31 +62,39 @@ function isNumberLike(text: string): boolean {
 
 /** Tells the heading from the rows, and what each column holds. */
 export function guessTakeoffColumns(all: readonly (readonly string[])[]): TakeoffFile {
-  const records = all.map((cells) => cells.slice(0, MAX_COLUMNS));
-  const { header, end } = findHeadings(records);
-  const lines = records.map((cells, index) => ({ line: index + 1, cells }));
-  const rows = lines.slice(end).filter(({ cells }) => cells.some((cell) => cell.trim()));
-  const columns = records.reduce((widest, { length }) => Math.max(widest, length), 0);
+  const lines = all.map((cells, index) => ({ line: index + 1, cells: cells.slice(0, MAX_COLUMNS) }));
+  const filled = lines.filter(({ cells }) => cells.some((cell) => cell.trim()));
+  const columns = lines.reduce((widest, { cells }) => Math.max(widest, cells.length), 0);
   const mapping = Array.from<TakeoffRole>({ length: columns }).fill("ignore");
+  const headings = findHeadings(filled);
   for (let column = 0; column < columns; column++) {
-    const role = header ? roleOfHeading(header[column] ?? "") : roleOfCells(rows, column, mapping);
+    const role = headings ? roleOfHeading(headings.header[column] ?? "") : roleOfCells(filled, column, mapping);
     if (role && !mapping.includes(role)) mapping[column] = role;
   }
-  return { header, rows, columns, mapping };
+  if (!headings) return { header: null, headerLine: 0, rows: filled, columns, mapping };
+  // Titles stand above the headings; what has a figure there may be a row like any other.
+  const above = filled.slice(0, headings.start);
+  const figures = above.filter(({ cells }) => /\d/.test(cells[mapping.indexOf("quantity")] ?? ""));
+  const rows = [...figures, ...filled.slice(headings.end)];
+  return { header: headings.header, headerLine: filled[headings.end - 1]!.line, rows, columns, mapping };
 }
 
-/** Titles of one or two cells may stand above the headings. Where cells are merged, two rows make them. */
-function findHeadings(records: readonly (readonly string[])[]): { header: readonly string[] | null; end: number } {
-  const trimmed = (row: number) => (records[row] ?? []).map((cell) => cell.trim());
-  const start = records.findIndex(
-    (cells, row) => isHeading(trimmed(row)) || cells.filter((cell) => cell.trim()).length > 2,
-  );
-  const upper = trimmed(start);
-  if (!isHeading(upper)) return { header: null, end: 0 };
-  const lower = trimmed(start + 1);
+interface Headings {
+  readonly header: readonly string[];
+  /** Where they stand among the rows. */
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Where cells are merged, two rows name the columns. */
+function findHeadings(rows: readonly TakeoffFileRow[]): Headings | null {
+  const trimmed = rows.slice(0, MAX_LOOKED_AT + 1).map(({ cells }) => cells.map((cell) => cell.trim()));
+  const start = trimmed.findIndex(isHeading);
+  if (start < 0) return null;
+  const [upper = [], lower = []] = trimmed.slice(start);
   const isMerged = isHeading(lower) && lower.some((text, column) => text && !upper[column]);
-  if (!isMerged) return { header: upper, end: start + 1 };
-  return { header: upper.map((text, column) => lower[column] || text), end: start + 2 };
+  if (!isMerged) return { header: upper, start, end: start + 1 };
+  return { header: upper.map((text, column) => lower[column] || text), start, end: start + 2 };
 }
 
 function isHeading(cells: readonly string[]): boolean {

@@ -9,6 +9,7 @@ import {
   setThickness,
   setWallOpenings,
   setWallOrVolumeSize,
+  sharedSizeOf,
   type TakeoffDetails,
   takeoffDetails,
 } from "@app/measure/details/edits";
@@ -59,16 +60,7 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
       {hasThickness && (
         <CheckRow label="Volume in label" value={details.labelVolume} onChange={(isOn) => setLabelVolume(id, isOn)} />
       )}
-      {details.size !== null && (
-        <MeasureNumberField
-          label={details.kind === "wall" ? "Height" : "Depth"}
-          place={place}
-          value={String(roundTo(details.size, 4))}
-          unit={unit}
-          read={parseSize}
-          apply={(size) => size !== null && setWallOrVolumeSize(id, size)}
-        />
-      )}
+      <SizeField records={[record]} place={place} />
       {details.kind === "wall" && (
         <MeasureNumberField
           label="Openings"
@@ -90,6 +82,30 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
         />
       )}
     </>
+  );
+}
+
+interface SizeFieldProps {
+  readonly records: readonly MarkupRow[];
+  readonly place: string;
+}
+
+/** The height of walls or the depth of volumes; nothing for others. */
+export function SizeField({ records, place }: SizeFieldProps) {
+  const ids = records.map(({ id }) => id);
+  const shared = records.some(isFixed) ? null : sharedSizeOf(ids);
+  if (!shared) return null;
+  const { kind, size, unit } = shared;
+  return (
+    <MeasureNumberField
+      label={kind === "wall" ? "Height" : "Depth"}
+      place={place}
+      value={size === null ? "" : String(roundTo(size, 4))}
+      placeholder="Varies"
+      unit={unit}
+      read={parseSize}
+      apply={(typed) => typed !== null && setWallOrVolumeSize(ids, typed)}
+    />
   );
 }
 
@@ -120,14 +136,15 @@ interface MeasureNumberFieldProps {
   readonly place: string;
   readonly value: string;
   readonly unit: string;
+  readonly placeholder?: string;
   readonly read: (text: string) => TypedNumber;
   readonly apply: (value: number | null) => void;
 }
 
-export function MeasureNumberField({ label, place, value, unit, read, apply }: MeasureNumberFieldProps) {
+export function MeasureNumberField({ label, place, apply, ...field }: MeasureNumberFieldProps) {
   return (
     <FieldRow label={label}>
-      <CheckedField explains label={`${label} in ${place}`} value={value} unit={unit} read={read} onTake={apply} />
+      <CheckedField explains label={`${label} in ${place}`} onTake={apply} {...field} />
     </FieldRow>
   );
 }

@@ -18,7 +18,6 @@ import {
   subtractPoints,
   transformPoint,
   transformVector,
-  translationMatrix,
   unitVector,
 } from "@quorvel/core/geometry";
 import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
@@ -153,7 +152,14 @@ function isSimilarity([a, b, c, d]: Matrix): boolean {
 }
 
 export function moveMarkup(markup: Annotation, dx: number, dy: number): Annotation {
-  return dx === 0 && dy === 0 ? markup : transformMarkup(markup, translationMatrix(dx, dy));
+  return updateAnnotation(markup, movePatch(markup, dx, dy));
+}
+
+/** What a move changes in a markup. */
+export function movePatch(markup: Annotation, dx: number, dy: number): MarkupPatch {
+  if (dx === 0 && dy === 0) return {};
+  const point = ({ x, y }: Point) => ({ x: x + dx, y: y + dy });
+  return mappedGeometry(markup, point, ({ box, rotation }) => ({ box: moveRect(box, dx, dy), rotation })) ?? {};
 }
 
 /** The points by which a markup is reshaped, in the order of their indexes. */

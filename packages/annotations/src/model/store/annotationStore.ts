@@ -113,7 +113,12 @@ export class AnnotationStore {
   ): Annotation {
     return this.transaction(() => {
       const current = this.#require(id);
-      const next = typeof change === "function" ? change(current) : updateAnnotation(current, change);
+      if (typeof change !== "function") {
+        if (Object.keys(change).length === 0) return current;
+        const date = this.#transaction!.stamps && { modifiedAt: this.#clock() };
+        return this.#keep(updateAnnotation(current, { ...change, ...date }));
+      }
+      const next = change(current);
       if (next.id !== id) {
         throw new Error(`An update cannot change an annotation's id ("${id}" to "${next.id}")`);
       }
@@ -235,9 +240,12 @@ export class AnnotationStore {
     return markup.id ? markup : { ...markup, id: this.#newId() };
   }
 
-  /** A new markup goes on top of all others. */
   #save(markup: Annotation): Annotation {
-    const record = this.#transaction!.stamps ? { ...markup, modifiedAt: this.#clock() } : markup;
+    return this.#keep(this.#transaction!.stamps ? { ...markup, modifiedAt: this.#clock() } : markup);
+  }
+
+  /** A new markup goes on top of all others. */
+  #keep(record: Annotation): Annotation {
     this.#touch(record.id);
     if (!this.#records.has(record.id)) {
       // The order of before the transaction is kept as it was; a list made since may grow.

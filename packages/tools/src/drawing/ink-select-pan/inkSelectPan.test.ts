@@ -122,6 +122,7 @@ describe("select", () => {
     // The page has been turned since.
     tool.pointerMove(pointerAt("move", 10, 10, { view, buttons: 0 }));
     expect(tool.keyDown(keyPress("ArrowUp", { inEditable: true }))).toBe(false);
+    expect(tool.keyDown(keyPress("ArrowLeft", { ctrl: true, alt: true }))).toBe(false);
     expect(tool.keyDown(keyPress("ArrowUp"))).toBe(true);
     expect(tool.keyDown(keyPress("ArrowRight", { shift: true }))).toBe(true);
     const moved = store.get("a");

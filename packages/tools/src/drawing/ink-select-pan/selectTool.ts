@@ -135,7 +135,8 @@ export class SelectTool extends DrawingTool {
       return true;
     }
     const arrow = ARROWS.get(key.key);
-    if (!arrow || key.inEditable) return false;
+    // With another modifier an arrow key is a command, such as the one that shows the next drawing.
+    if (!arrow || key.inEditable || key.ctrl || key.alt || key.meta) return false;
     this.#nudge(arrow, key.shift ? LARGE_STEP : STEP);
     return true;
   }

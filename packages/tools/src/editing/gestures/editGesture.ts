@@ -1,5 +1,5 @@
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import { moveMarkup, movePatch } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
@@ -76,9 +76,11 @@ export abstract class EditGesture {
 
   /** Stores the edit as one change; null when there is nothing to store. */
   commit(): StoreChange | null {
-    const { started } = this;
+    const { started, shift, store, source, options } = this;
     this.#finished = true;
-    return started ? storeEdits(this.store, this.originals, this.preview, this.source, this.options) : null;
+    if (!started) return null;
+    if (shift) return storeShift(store, this.originals, shift, source, options);
+    return storeEdits(store, this.originals, this.preview, source, options);
   }
 
   cancel(): void {
@@ -99,6 +101,24 @@ export function editableMarkups(
     .map((id) => store.get(id))
     .filter((markup) => markup !== undefined)
     .filter((markup) => markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup));
+}
+
+/** Moves markups from where they stand by now, if they may still be changed. */
+export function storeShift(
+  store: AnnotationStore,
+  markups: readonly Annotation[],
+  { x, y }: Point,
+  source: string,
+  { admin }: Pick<GestureOptions, "admin">,
+): StoreChange | null {
+  if (x === 0 && y === 0) return null;
+  const ids = markups.map(({ id }) => id);
+  return runStoreChange(store, { source }, () => ({
+    modified: editableMarkups(store, ids, admin).map((before) => ({
+      before,
+      after: store.update(before.id, movePatch(before, x, y)),
+    })),
+  }));
 }
 
 /** Stores those of the edited markups that differ from their originals and may still be changed. */

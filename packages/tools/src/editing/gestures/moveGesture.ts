@@ -22,7 +22,7 @@ import {
 } from "@quorvel/core/geometry";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { movedToPage } from "../markupOperations";
-import { EditGesture, editableMarkups, type Shift, storeEdits } from "./editGesture";
+import { EditGesture, editableMarkups, type Shift, storeShift } from "./editGesture";
 import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
 
 const DEFAULT_PADDING = 2;
@@ -46,9 +46,7 @@ export function nudgeMarkups(
   options: MoveOptions,
 ): StoreChange | null {
   const markups = movableMarkups(store, ids, options);
-  const { x, y } = deltaInside(markups, { x: dx, y: dy }, options);
-  const moved = markups.map((markup) => moveMarkup(markup, x, y));
-  return storeEdits(store, markups, moved, "nudge", options);
+  return storeShift(store, markups, deltaInside(markups, { x: dx, y: dy }, options), "nudge", options);
 }
 
 function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {

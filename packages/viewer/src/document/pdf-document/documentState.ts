@@ -5,6 +5,7 @@ import type { AdoptingDocument } from "../opening/adoptBytes";
 import type { DocumentFile } from "../opening/documentFile";
 import type { DocumentOptions } from "../opening/types";
 import { type DrawnDocument, RenderState } from "../page-render";
+import { followStreams } from "../renderer";
 import type { MainWorker, OptionalContentConfig, RendererDocument, RendererPage } from "../renderer/types";
 import { TextFontMemory, type TextRunDocument } from "../textRuns";
 import { type WidgetDocument, WidgetState } from "../widgets";
@@ -24,6 +25,7 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
   optionalContentConfig: Promise<OptionalContentConfig> | null = null;
   #worker: MainWorker | null = null;
   #ending: Promise<void> | null = null;
+  readonly #endStreams: () => void;
 
   constructor(
     readonly rendererDocument: RendererDocument,
@@ -34,6 +36,7 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
     this.cMapUrl = cMapUrl;
     this.reportScripts = reportScripts;
     this.glyphAdvances = glyphAdvances;
+    this.#endStreams = followStreams(rendererDocument);
   }
 
   get destroyed(): boolean {
@@ -98,7 +101,10 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
     try {
       await this.widgetState.destroy();
     } finally {
-      await this.rendererDocument.loadingTask.destroy().finally(() => this.#worker?.destroy());
+      await this.rendererDocument.loadingTask.destroy().finally(() => {
+        this.#worker?.destroy();
+        this.#endStreams();
+      });
     }
   }
 }

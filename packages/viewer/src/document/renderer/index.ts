@@ -14,6 +14,7 @@ export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./libra
 export { handOverInSlices } from "./listHandover";
 export { withPackedPaths } from "./listPacking";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
+export { followStreams } from "./openStreams";
 export { COMMON_OBJECT_PREFIX, LINE_OPERATION, OPERATION, PATH_PAINTING } from "./operations";
 export { PathUnpacker } from "./packedPaths";
 export * from "./types";

@@ -6,6 +6,7 @@ import {
   builtOperatorLists,
   buttonStateOf,
   CANCELLED_ERROR_NAME,
+  followStreams,
   LINE_OPERATION,
   loadRenderer,
   newWorkerLike,
@@ -24,6 +25,7 @@ import {
   swapRendererWorker,
   withPackedPaths,
 } from ".";
+import { transportOf } from "./innerState";
 
 const RED_BOX = "1 0 0 rg 0 0 100 100 re f";
 const TEXT = "BT /F1 40 Tf 20 30 Td (Plan) Tj ET";
@@ -231,4 +233,16 @@ test("memory hints reach the parsing worker without an error", async () => {
   await document.loadingTask.destroy();
   expect(sendImageArea(document, 8 << 20)).toBe(false);
   expect(errors).toEqual([]);
+});
+
+test("what a document is asked for after its worker has gone ends with it", async () => {
+  const document = await open(testDrawing([TEXT]));
+  const endStreams = followStreams(document);
+  const page = await document.getPage(1);
+  expect((await page.getTextContent()).items).toHaveLength(1);
+  const handler = transportOf(document)?.messageHandler;
+  await document.loadingTask.destroy();
+  const piece = handler!.sendWithStream!("GetTextContent", { pageIndex: 0 }).getReader().read();
+  endStreams();
+  expect(await piece).toEqual({ done: true, value: undefined });
 });

@@ -2,6 +2,7 @@
 export interface MessageChannelHandler {
   send(name: string, data: unknown, transfers?: Transferable[]): void;
   sendWithPromise(name: string, data: unknown): Promise<unknown>;
+  sendWithStream?(...request: unknown[]): ReadableStream;
   on(name: string, handler: (data: unknown) => unknown): void;
 }
 

@@ -44,6 +44,7 @@ export function closeDocument(state: PdfViewerState): void {
   if (!state.document) return;
   state.firstPaint.end();
   state.unfollow();
+  state.unfollow = () => {}; // it holds the document
   // The pictures on screen go back to the renderer's cache before it is cleared with the renderer.
   destroyPages(state);
   state.renderer?.dispose();

@@ -21,6 +21,7 @@ import {
   type ViewMode,
 } from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
+import { showLowerBar } from "./elements";
 import type { FitKind } from "./options";
 import type { HeldPoint, PdfViewerState } from "./viewerState";
 
@@ -85,7 +86,8 @@ export function zoomToFit(state: PdfViewerState, kind: FitKind, page = state.cur
   return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
 }
 
-export function sizeContent({ content }: PdfViewerState, width: number, height: number): void {
+export function sizeContent({ element, content, viewport }: PdfViewerState, width: number, height: number): void {
+  showLowerBar(element, width >= rectWidth(viewport) + 1);
   content.style.width = `${width}px`;
   content.style.height = `${height}px`;
 }

@@ -158,7 +158,9 @@ export function SpellCheckDialog() {
           <Suggestions words={found.suggestions} chosen={replacement} onChoose={setReplacement} />
         </form>
       ) : (
-        <Outcome isLooking={isLooking} failure={failure} onRetry={() => beginWith(language)} />
+        <div className="spell-check">
+          <Outcome isLooking={isLooking} failure={failure} onRetry={() => beginWith(language)} />
+        </div>
       )}
     </DialogShell>
   );

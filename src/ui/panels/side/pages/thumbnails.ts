@@ -8,7 +8,7 @@ import { LookOrderQueue } from "./lookOrderQueue";
 
 interface Thumbnail {
   readonly canvas: HTMLCanvasElement;
-  /** What it was drawn from: the drawing as shown, its version, the width, and the version of the markups. */
+  /** What it was drawn from: the drawing as shown, by its number, its version, the width, and the markups' version. */
   from: readonly unknown[];
 }
 
@@ -32,6 +32,16 @@ function keep(pageId: string, thumbnail: Thumbnail): void {
     if (kept.size <= MAX_KEPT) break;
     if (!canvas.isConnected) kept.delete(id);
   }
+}
+
+/** The pictures outlive the drawings, which are too big to be held by them. */
+const shownNumbers = new WeakMap<object, number>();
+let shownCount = 0;
+
+function numberOf(shown: object): number {
+  const number = shownNumbers.get(shown) ?? ++shownCount;
+  shownNumbers.set(shown, number);
+  return number;
 }
 
 export interface ThumbnailRequest {
@@ -65,7 +75,7 @@ export function useThumbnail(
 
   useEffect(() => {
     const element = place.current;
-    const from = [shown, version, width, markupVersion];
+    const from = [shown && numberOf(shown), version, width, markupVersion];
     const now = kept.get(pageId);
     if (!element || !shown || !isNear || (now && isSameList(now.from, from))) return;
     const draw = () => inTurn(pageId, () => drawThumbnail(element, { pageId, page, width, from }));

@@ -8,7 +8,7 @@ import { callEngine } from "@app/state/engine-access";
 import { Choice, FieldRow } from "@app/widgets/field";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { type ShownFields, StyleForm, type TextBoxFields } from "../form/StyleForm";
-import { MeasureEditFields } from "../MeasureEditFields";
+import { MeasureEditFields, SizeField } from "../MeasureEditFields";
 import { editableProperties } from "../selectedRows";
 import { applySelectionStyle, editSelectionStyle, formStyleOfMarkup } from "./selectionStyle";
 
@@ -30,6 +30,7 @@ export function SelectionProperties({ records }: SelectionPropertiesProps) {
       </h2>
       {single?.stampStatus && <StampStatus record={single} status={single.stampStatus} />}
       {single?.measurement && <Measurement record={single} />}
+      {!single && <SizeField records={records} place="properties" />}
       <SelectionStyle key={first.id} records={records} first={first} />
       {single?.kind === "count" && single.props?.countSymbol && !isFixed(single) && (
         <section>
