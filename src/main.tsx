@@ -1,5 +1,9 @@
 import { askForDrawings } from "@app/desktop/firstDrawings";
+import { nameForKey } from "@app/drawings/drafts/keyNames";
+import { draftNames } from "@app/drawings/drafts/localDrafts";
 import { hasLostDrawings } from "@app/drawings/lostNames";
+import { fileNameOfUrl } from "@app/state/app-store/names";
+import { browserStorage } from "@app/state/browserStorage";
 import { fetchFile } from "@app/state/fetchedFile";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
@@ -24,8 +28,8 @@ const renderer = loadRenderer();
 const opener = import("@app/adapter/documents/lifecycle/bytesAhead");
 const desktop = window.quorvelDesktop;
 const file = desktop ? shellFile(desktop) : servedFile();
-const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(
-  ([first, { openFirstBytes }]) => first && openFirstBytes(first.bytes, first.name),
+const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(([first, { openFirstBytes }]) =>
+  first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name) : undefined,
 );
 shown.catch(() => {});
 void Promise.allSettled([renderer, opener])
@@ -49,7 +53,12 @@ function shellFile(desktop: QuorvelDesktop): Promise<FirstFile | null> {
 async function servedFile(): Promise<FirstFile | null> {
   const address = hasLostDrawings() ? null : servedDrawing();
   const bytes = address && (await fetchFile(address));
-  return bytes ? { bytes, name: address } : null;
+  return bytes ? { bytes, name: fileNameOfUrl(new URL(address)) } : null;
+}
+
+/** Then the drawing's pages may be others than those of its file. */
+function hasDrafts(name: string): boolean {
+  return draftNames(browserStorage()).has(nameForKey(name));
 }
 
 /** Undefined when it takes longer, or fails. */

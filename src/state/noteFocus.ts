@@ -28,6 +28,10 @@ export function renameInPanel(id: string | null): void {
   noteWishes.set({ renamed: id });
   if (id === null) return;
   showRightPanel("notes");
+  select(id);
+}
+
+function select(id: string): void {
   appStore.set({ selection: [id] });
   callEngine("Selecting", (adapter) => adapter.select([id]));
 }
@@ -48,8 +52,7 @@ export function offerComment(id: string): void {
   if (isCommentOffered || appStore.get().panels.right === "notes" || storedText(KNOWN_KEY)) return;
   isCommentOffered = true;
   const run = () => {
-    appStore.set({ selection: [id] });
-    callEngine("Selecting", (adapter) => adapter.select([id]));
+    select(id);
     commentOnSelection();
   };
   showToast("Say in a comment what it is about.", "info", { label: "Comment", run });
@@ -93,8 +96,7 @@ export function openNoteForTyping(id: string): void {
     appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
     applyToolToEngine();
   }
-  appStore.set({ selection: [id] });
-  callEngine("Selecting", (adapter) => adapter.select([id]));
+  select(id);
   if (showsNotesOnSheet()) {
     focusNoteOnSheet(id);
     typeAheadOn(id, fieldAbout(id, "Comment"));

@@ -7,7 +7,7 @@ import { showLeftPanel, showRightPanel } from "./sidePanels";
 import { endTextEdit, onTextEditChange, startTextEdit } from "./textEditing";
 import { viewerStore } from "./viewer-store";
 
-vi.mock("./typeAhead", () => ({ typeAhead() {} }));
+vi.mock("./typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
 vi.stubGlobal("CSS", { escape: String });
 
 const setting = (change: object) => viewerStore.set(({ settings }) => ({ settings: { ...settings, ...change } }));

@@ -29,3 +29,26 @@ export function commentsGiveWay(panels: PanelState, changed: "left" | "right"): 
   if (!areBothLeft) return panels;
   return changed === "left" ? { ...panels, right: null } : { ...panels, left: null };
 }
+
+/**
+ * A window that becomes narrow keeps one of two open panels. The other is back once there is room for it, unless the person
+ * has chosen panels meanwhile.
+ */
+export function followWindowWidth(): () => void {
+  let hidden: { readonly left: LeftPanel; readonly others: PanelState } | null = null;
+  const follow = () => {
+    const { panels } = appStore.get();
+    const { left, right } = panels;
+    if (isNarrowWindow()) {
+      if (!left || !right) return;
+      const others = { ...panels, left: null };
+      appStore.set({ panels: others });
+      hidden = { left, others };
+    } else if (hidden) {
+      if (panels === hidden.others) appStore.set({ panels: { ...panels, left: hidden.left } });
+      hidden = null;
+    }
+  };
+  window.addEventListener("resize", follow);
+  return () => window.removeEventListener("resize", follow);
+}

@@ -17,3 +17,14 @@ test("a field that takes the focus by itself, just before the next key, gets wha
   await userEvent.keyboard("is missing");
   expect(field.value).toBe("kerb is missing");
 });
+
+test("what was typed is kept when the person presses elsewhere before the field shows", async () => {
+  const kept = vi.fn();
+  typeAhead(".comment", kept);
+  await userEvent.keyboard("kerb");
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  expect(kept.mock.calls).toEqual([["kerb"]]);
+  typeAhead(".comment", kept);
+  await userEvent.keyboard("no{Escape}");
+  expect(kept).toHaveBeenCalledTimes(1);
+});

@@ -1,12 +1,10 @@
-import { readToolSetList, TOOL_SETS_KEY } from "@app/adapter/tools/toolSets";
 import { setSavedTools } from "@app/commands/tool-choice";
-import { loadSavedTools, SAVED_TOOLS_KEY } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
-import { browserStorage } from "@app/state/browserStorage";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import { toolEventHooks } from "@app/state/engine-access";
 import { chestHooks } from "./chestHooks";
-import { chestLists, chestStore, matchSetNames } from "./model/toolChest";
+import { chestLists, matchSetNames } from "./model/toolChest";
+import { followOtherWindows } from "./otherWindows";
 import { DrawingNumbers } from "./using-tools/drawingNumbers";
 import { followPresses } from "./using-tools/pointerPress";
 import { armSavedTool } from "./using-tools/takingTools";
@@ -52,22 +50,4 @@ function followSetNames(): () => void {
   };
   match();
   return appStore.subscribe(match);
-}
-
-/** Another window of the application keeps its tools in the same place: what it writes is taken over at once. */
-function followOtherWindows(): () => void {
-  const follow = ({ key, storageArea }: StorageEvent) => {
-    if (storageArea !== browserStorage()) return;
-    if (key === TOOL_SETS_KEY) chestStore.set({ sets: readToolSetList(browserStorage()) });
-    if (key !== SAVED_TOOLS_KEY) return;
-    const read = loadSavedTools(browserStorage());
-    if (!read.ok) return;
-    // Tools that found no room in the storage live here alone.
-    const { savedTools, savedToolsError } = appStore.get();
-    const ids = new Set(read.tools.map(({ id }) => id));
-    const unstored = savedToolsError ? savedTools.filter(({ id }) => !ids.has(id)) : [];
-    appStore.set({ savedTools: [...read.tools, ...unstored] });
-  };
-  window.addEventListener("storage", follow);
-  return () => window.removeEventListener("storage", follow);
 }

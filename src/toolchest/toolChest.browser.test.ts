@@ -2,7 +2,7 @@ import { TestScreen } from "@app/adapter/engine/testScreen";
 import { deletePages, insertBlank } from "@app/commands/pages/pageOrder";
 import { setSavedTools } from "@app/commands/tool-choice";
 import { installTimeline, undo } from "@app/drawings/undo-timeline";
-import { readSavedTool, SAVED_TOOLS_KEY, type SavedTool } from "@app/model/saved-tools";
+import { loadSavedTools, readSavedTool, type SavedTool, saveSavedTools } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
@@ -13,6 +13,7 @@ import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { installToolChest } from "./installToolChest";
 import { chestStore } from "./model/toolChest";
+import { type ChestChange, WINDOWS_CHANNEL } from "./otherWindows";
 import { clickSavedTool, saveMarkupsAsTools, setToolSequence } from "./using-tools";
 
 let screen: TestScreen;
@@ -91,17 +92,43 @@ test("tags count on while markups are drawn, close up after a delete, and one un
   expect(tags()).toEqual(["V-1", "V-2", "V-3"]);
 });
 
+/** Another window that changes the tools, and knows nothing yet of what was saved here since `from`. */
+function changeElsewhere(from: readonly SavedTool[], to: readonly SavedTool[]): void {
+  saveSavedTools(localStorage, to);
+  const channel = new BroadcastChannel(WINDOWS_CHANNEL);
+  const change: ChestChange = { from: { sets: [], tools: from }, to: { sets: [], tools: to } };
+  channel.postMessage(change);
+  channel.close();
+}
+const toolIds = () => appStore.get().savedTools.map(({ id }) => id);
+
+test("two windows that save a tool at once both keep both", async () => {
+  const first = addTool({ id: "first" });
+  await settled();
+  const added = [first, { ...first, id: "here" }];
+  setSavedTools(added);
+  changeElsewhere(
+    [first],
+    [
+      { ...first, name: "Renamed" },
+      { ...first, id: "there" },
+    ],
+  );
+  await expect.poll(() => loadSavedTools(localStorage)).toMatchObject({ tools: [{ name: "Renamed" }, {}, {}] });
+  expect(toolIds().toSorted()).toEqual(["first", "here", "there"]);
+});
+
 test("a tool that counts in another window, too, gives no number twice, and its unstored tools stay", async () => {
   clickSavedTool(addTool({ sequence }));
   await draw(2);
   const elsewhere = { ids: ["elsewhere"], page: 0, value: 3 };
   const [tool] = appStore.get().savedTools;
   const counter = { ...tool!.counter!, next: 4, placed: [...tool!.counter!.placed!, elsewhere] };
-  setSavedTools([{ ...tool!, counter }]);
   const unstored = { ...tool!, id: "unstored" };
   appStore.set({ savedTools: [...appStore.get().savedTools, unstored], savedToolsError: "full" });
-  window.dispatchEvent(new StorageEvent("storage", { key: SAVED_TOOLS_KEY, storageArea: localStorage }));
-  expect(appStore.get().savedTools.map(({ id }) => id)).toEqual(["valve", "unstored"]);
+  changeElsewhere([tool!], [{ ...tool!, counter }]);
+  await settled();
+  expect(toolIds()).toEqual(["valve", "unstored"]);
   screen.adapter.undo();
   await settled();
   expect(appStore.get().savedTools[0]!.counter!.next).toBe(4);

@@ -106,13 +106,8 @@ export class IndexedDbStore implements DurableStore {
     return this.#write(["files"], ({ files }) => files.delete(id));
   }
 
-  async #read<Result>(name: StoreName, ask: (store: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
-    const database = await this.open();
-    return new Promise((resolve, reject) => {
-      const request = ask(database.transaction(name).objectStore(name));
-      request.onsuccess = () => resolve(request.result);
-      request.onerror = () => reject(request.error ?? new Error("indexedDB read failed"));
-    });
+  #read<Result>(name: StoreName, ask: (store: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
+    return this.#database.ask(name, "readonly", ask);
   }
 
   /** Done once it is on the disk: "strict" has the browser wait for that. */

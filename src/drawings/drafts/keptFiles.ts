@@ -7,8 +7,12 @@ import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
 import type { ChangedPages, DurableStore, KeptFileMeta } from "./records";
+import { unwantDrafts, wantDrafts } from "./wantedDrafts";
 
-/** The ids of copies begin so that `PageKeeper` makes. But for new drawings they belong to the drafts of a file. */
+/**
+ * How the ids of those copies begin that `PageKeeper` makes. The copy of a new drawing stands by itself; any other is of use
+ * only with the drafts that tell of it.
+ */
 export const PAGES_COPY = "pages ";
 
 const MIB = 1024 * 1024;
@@ -70,7 +74,7 @@ function isPut(store: DurableStore, meta: KeptFileMeta, bytes: Uint8Array): Prom
   );
 }
 
-export function keepNoteText(reason: NotKeptReason): string {
+function keepNoteText(reason: NotKeptReason): string {
   const cause: Record<NotKeptReason, string> = {
     "too-big": "This drawing is too big to keep in the browser, so",
     lazy: "This is a large file read from your disk, so it is not copied:",
@@ -116,9 +120,6 @@ export async function dropLeftCopies(): Promise<void> {
   }
 }
 
-/** Keys of drawings that are being opened from their kept copy: the person wants what was drawn on them. */
-const openedFromCopy = new Set<string>();
-
 async function copiesIn(store: DurableStore): Promise<readonly KeptFileMeta[]> {
   return (await store.listFiles()).filter((file) => !isOfPages(file));
 }
@@ -138,12 +139,12 @@ export async function openKeptFile(id: string): Promise<void> {
     return;
   }
   const key = draftKey(name, [file.bytes]);
-  openedFromCopy.add(key);
+  wantDrafts(key);
   let drawing: Drawing | null = null;
   try {
     drawing = await pageActions().openBytes(file.bytes, name);
   } finally {
-    if (!drawing) openedFromCopy.delete(key);
+    if (!drawing) unwantDrafts(key);
   }
 }
 
@@ -172,12 +173,6 @@ async function unlockedCopy(copy: Uint8Array, name: string): Promise<{ bytes: Ui
   return { bytes: opened.bytes, guard: { name, lock: opened.lock } };
 }
 
-/** Asked once, when the drawing with these drafts has been opened. */
-export function wasOpenedFromCopy(key: string): boolean {
-  const mark = [...openedFromCopy].find((start) => key.startsWith(start));
-  return mark !== undefined && openedFromCopy.delete(mark);
-}
-
 /** Deletes the copy with all drafts that came with it. What can't be deleted is only left over. */
 export async function forgetKeptFile(id: string): Promise<void> {
   const storage = draftStorage();
@@ -192,9 +187,4 @@ export async function forgetKeptFile(id: string): Promise<void> {
     if (draft.changedPages) await durable.deleteFile(draft.changedPages.file).catch(() => {});
     await storage.drop(key).catch(() => {});
   }
-}
-
-/** The person wants the drafts under this key, as when its drawing is opened from a copy. */
-export function wantDrafts(key: string): void {
-  openedFromCopy.add(key);
 }

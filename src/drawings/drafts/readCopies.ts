@@ -1,8 +1,6 @@
 import type { BrowserDatabase } from "@app/state/browserDatabase";
 import type { KeptFileMeta } from "./records";
 
-export const COPIES = "files";
-
 /** A blob, or the plain bytes where the browser can't store blobs. */
 export type StoredCopy = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | { readonly bytes: Uint8Array });
 
@@ -14,7 +12,7 @@ export interface ReadCopy {
 
 /** One copy, or what is told of all of them. */
 export async function readCopies(database: BrowserDatabase, id: string | null): Promise<readonly ReadCopy[]> {
-  const stored: StoredCopy[] = await database.ask(COPIES, "readonly", (store) => store.getAll(id));
+  const stored: StoredCopy[] = await database.ask("files", "readonly", (store) => store.getAll(id));
   const read = async (copy: StoredCopy) => {
     const content =
       id === null

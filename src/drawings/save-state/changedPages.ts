@@ -4,36 +4,28 @@ import { currentAdapter, needsPasswordText } from "@app/state/engine-access";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import {
-  type ChangedPages,
-  type DraftRecord,
-  draftStorage,
-  keptFileId,
-  wantDrafts,
-  wasOpenedFromCopy,
-} from "../drafts";
+import { type ChangedPages, comeBackUnasked, type DraftRecord, draftStorage, keptFileId, wantDrafts } from "../drafts";
 import { keeperOf } from "./draftKeeper";
-import { isOfFormerVersion } from "./draftPlaces";
 
 /**
  * Opens a drawing as it was when its changed pages were last kept. Null when there are none for its file, whose drafts lie
  * at `draftKey`: then it has to be opened as it is. `open` gets a file that is read by ranges where only what stands behind
  * this one was kept.
  */
-export async function openWithChangedPages<File extends Uint8Array | BlobLike>(
-  file: File,
+export async function openWithChangedPages<Content extends Uint8Array | BlobLike>(
+  file: Content,
   draftKey: string,
   isKnownFile: boolean,
-  open: (content: File | Uint8Array, draftKey: string) => Promise<Drawing>,
+  open: (content: Content | Uint8Array, draftKey: string) => Promise<Drawing>,
 ): Promise<Drawing | null> {
   const durable = await draftStorage().durable;
   const draft = await durable.getDraft(draftKey).catch(() => null); // laying it over the drawing tells why
   const changed = draft?.changedPages;
   const copy = changed && (await durable.getFile(changed.file).catch(() => null));
   if (!copy || !changed) return null;
-  const isWanted = wasOpenedFromCopy(draftKey) || (isKnownFile && !isOfFormerVersion(draftKey));
   // In a browser another file may have the same name and ends.
-  if (!isWanted && !(file instanceof Uint8Array && changed.of === keptFileId(file))) return null;
+  const isSameFile = () => file instanceof Uint8Array && changed.of === keptFileId(file);
+  if (!comeBackUnasked(draftKey, isKnownFile) && !isSameFile()) return null;
   wantDrafts(changed.file);
   const drawing = await openCopy(file, changed, copy.bytes, open).catch((error) => {
     const isGivenUp = error?.name === "AbortError" || error?.message === needsPasswordText;
@@ -51,21 +43,21 @@ export async function openWithChangedPages<File extends Uint8Array | BlobLike>(
   const pageIds = Array.from({ length: count }, (_, page) => drawing.pageIds[pages.indexOf(page)] ?? newPageIds(1)[0]);
   drawing.disk = file instanceof Uint8Array && !changed.isAfresh ? await diskOf(file) : null;
   drawing.drafts = [{ key: draftKey, pageIds, ...redactedIn(draft, changed) }, place];
-  keeperOf(drawing).tookUpPages(place, changed.behind);
+  keeperOf(drawing).pages.tookUp(place, changed.behind);
   noteChange(drawing);
   showToast(`The changed pages of ${drawing.name} are back. Save to keep them.`);
   return drawing;
 }
 
-async function openCopy<File extends Uint8Array | BlobLike>(
-  file: File,
+async function openCopy<Content extends Uint8Array | BlobLike>(
+  file: Content,
   { file: key, behind }: ChangedPages,
   copy: Uint8Array,
-  open: (content: File | Uint8Array, draftKey: string) => Promise<Drawing>,
+  open: (content: Content | Uint8Array, draftKey: string) => Promise<Drawing>,
 ): Promise<Drawing> {
   if (behind === undefined) return open(copy, key);
   if (file instanceof Uint8Array || file.size !== behind) throw new Error("the file is not as long as it was");
-  return open(withAppendedBytes(file, copy) as File, key);
+  return open(withAppendedBytes(file, copy) as Content, key);
 }
 
 /** The copy of a protected drawing has the same lock as its file. */
@@ -90,9 +82,9 @@ export async function openNewAgain(
   wantDrafts(id);
   const drawing = await open(id);
   drawing.disk = null;
-  const keeper = keeperOf(drawing);
-  keeper.isNew(guard);
-  keeper.tookUpPages(drawing.drafts[0]);
+  const { pages } = keeperOf(drawing);
+  pages.madeHere(guard);
+  pages.tookUp(drawing.drafts[0]);
   noteChange(drawing);
   showToast(`${drawing.name} was never saved, and is back. Save to keep it.`);
   return drawing;
@@ -101,11 +93,11 @@ export async function openNewAgain(
 /** For a drawing that was made here: it is unsaved, so that it can't be closed by mistake, and kept until it is saved. */
 export function noteNewDrawing(drawing: Drawing, guard: CopyGuard | null): void {
   drawing.disk = null;
-  keeperOf(drawing).isNew(guard);
+  keeperOf(drawing).pages.madeHere(guard);
   noteChange(drawing);
 }
 
 /** After a redaction: deletes copies that hold what was there before. Fails when one can't be deleted. */
 export function forgetChangedPages(drawing: Drawing): Promise<void> {
-  return keeperOf(drawing).forgetPages();
+  return keeperOf(drawing).pages.forget();
 }

@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store";
-import { type CopyGuard, type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
+import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
 import {
   currentAdapter,
   libraryHooks,
@@ -14,6 +14,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import {
+  comeBackUnasked,
   DraftTexts,
   documentIdOf,
   draftStorage,
@@ -21,14 +22,13 @@ import {
   isSameBeside,
   type JournalRecord,
   type KeptWork,
-  keepCopyOf,
   mergedBeside,
   movedBeside,
   pageWay,
   readKeptWork,
-  wasOpenedFromCopy,
 } from "../drafts";
-import { isOfFormerVersion, newDraftKey } from "./draftPlaces";
+import { newDraftKey } from "./draftPlaces";
+import { FileCopy } from "./fileCopy";
 import { markupsWithWork, putMarkups } from "./layingOver";
 import { PageKeeper } from "./pageKeeper";
 import { clockTime } from "./saveBadge";
@@ -89,13 +89,11 @@ export class DraftKeeper {
 
   /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
   #besideLeft: readonly XmlElement[] | null = null;
-  /** The copy of the file for a browser that can't open it again by itself. */
-  #copy: "none" | "asked" | { readonly id: string } = "none";
-
-  readonly #pages: PageKeeper;
+  readonly #fileCopy = new FileCopy();
+  readonly pages: PageKeeper;
 
   constructor(readonly drawing: Drawing) {
-    this.#pages = new PageKeeper(drawing, {
+    this.pages = new PageKeeper(drawing, {
       keepWhole: () => this.keepWhole(),
       areWanted: () => !isInSession(drawing) && saveTargetOf(drawing) !== "library",
       tried: () => {
@@ -141,8 +139,10 @@ export class DraftKeeper {
     this.#tally("noted");
     if (this.#told.state.kind !== "pending") this.tell({ state: { kind: "pending" } });
     this.#schedule(QUIET_MS);
-    this.#keepCopy();
-    this.#pages.noted();
+    // A drawing from the disk can be opened again from there.
+    const isInBrowser = !this.drawing.token && this.drawing.drafts.length > 0 && !isInSession(this.drawing);
+    if (isInBrowser) this.#fileCopy.keep(this.drawing, (keepNote) => this.tell({ keepNote }));
+    this.pages.noted();
   }
 
   #journalChange({ origin, added, modified, removed }: StoreChange): void {
@@ -231,7 +231,7 @@ export class DraftKeeper {
 
   /** The page is about to end: done once everything is kept, as far as that can be. */
   async finish(): Promise<void> {
-    await this.#pages.hurry();
+    await this.pages.hurry();
     if (isInSession(this.drawing)) return;
     if (this.#told.state.kind !== "saved") await this.keepWhole();
   }
@@ -253,11 +253,11 @@ export class DraftKeeper {
     try {
       await this.keepWhole();
       if (saveBack) await saveBack(this.drawing);
-      else if (this.#pages.isWaiting) {
+      else if (this.pages.isWaiting) {
         this.tell({ state: { kind: "pending" } });
         return false;
       } else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
-      else if (this.#pages.hindrance) throw new Error(this.#pages.hindrance);
+      else if (this.pages.hindrance) throw new Error(this.pages.hindrance);
     } catch (error) {
       this.tell({ state: { kind: "error", message: messageOf(error) } });
       return false;
@@ -309,7 +309,7 @@ export class DraftKeeper {
     const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
       const { redacted } = place;
-      const changedPages = this.#pages.copyFor(place);
+      const changedPages = this.pages.copyFor(place);
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
@@ -321,7 +321,7 @@ export class DraftKeeper {
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(changedPages && { changedPages }),
         ...(typed && typedPage >= 0 && { typed: { ...typed, page: typedPage } }),
-        ...(typeof this.#copy === "object" && { file: this.#copy.id }),
+        ...(this.#fileCopy.id && { file: this.#fileCopy.id }),
       });
     };
     for (const place of drawing.drafts) {
@@ -359,16 +359,16 @@ export class DraftKeeper {
     }
     if (this.#unanswered !== place) return false;
     lastSeq = Math.max(lastSeq, work?.lastSeq ?? 0);
-    const isWanted = wasOpenedFromCopy(place.key);
+    const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
+    const isUnasked = comeBackUnasked(place.key, isKnownFile);
     if (!work || !this.#isNews(work, place)) {
       this.#answered();
       if (isUnsaved(this.drawing)) this.#schedule(QUIET_MS);
       else if (work) void this.#drop([place]);
       return false;
     }
-    if (work.file) this.#copy = { id: work.file };
-    const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
-    if (!isWanted && (!isKnownFile || isOfFormerVersion(place.key))) {
+    if (work.file) this.#fileCopy.found(work.file);
+    if (!isUnasked) {
       this.#offer = work;
       this.#hindrance = "an older draft has to be restored or discarded first";
       this.tell({ draft: { name: this.drawing.name, at: work.at } });
@@ -438,21 +438,6 @@ export class DraftKeeper {
     return true;
   }
 
-  /** It was opened with its pages as they were changed, from the copy whose drafts lie there. */
-  tookUpPages(place: DraftPlace, fileSize?: number): void {
-    this.#pages.tookUp(place, fileSize);
-  }
-
-  /** After a redaction: no copy may hold what was there before. Fails when one can't be deleted. */
-  forgetPages(): Promise<void> {
-    return this.#pages.forget();
-  }
-
-  /** The drawing was made here, and no file on the disk has it: it is kept whole until it is saved. */
-  isNew(guard: CopyGuard | null): void {
-    this.#pages.isNew(guard);
-  }
-
   // ---- Saves
 
   /**
@@ -472,11 +457,11 @@ export class DraftKeeper {
   saved(place: DraftPlace | null): void {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
-    void this.#pages.done();
+    void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
     if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.#unanswered));
-    this.#dropCopy();
+    this.#fileCopy.drop();
     if (isClean) clearTimeout(this.#timer);
     else this.#schedule(QUIET_MS);
     this.tell({ state: { kind: isClean ? "idle" : "pending" }, keepNote: null });
@@ -487,10 +472,10 @@ export class DraftKeeper {
     clearTimeout(this.#timer);
     const { drafts } = this.drawing;
     this.drawing.drafts = [];
-    if (this.#pages.isPlaceOfCopy(this.#unanswered)) return;
+    if (this.pages.isPlaceOfCopy(this.#unanswered)) return;
     await this.#drop(drafts.filter((place) => place !== this.#unanswered));
-    if (!this.#unanswered) this.#dropCopy();
-    await this.#pages.done();
+    if (!this.#unanswered) this.#fileCopy.drop();
+    await this.pages.done();
   }
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */
@@ -501,32 +486,6 @@ export class DraftKeeper {
           .drop(key)
           .catch(() => {});
     });
-  }
-
-  #dropCopy(): void {
-    if (typeof this.#copy === "object") {
-      const { id } = this.#copy;
-      void draftStorage()
-        .durable.then((durable) => durable.deleteFile(id))
-        .catch(() => {}); // left over at worst
-    }
-    this.#copy = "none";
-  }
-
-  /** Once for each file, when the first change is made. A drawing from the disk can be opened again from there. */
-  #keepCopy(): void {
-    const { drawing } = this;
-    const isInBrowser = !drawing.token && drawing.drafts.length > 0 && !isInSession(drawing);
-    if (this.#copy !== "none" || !drawing.disk || !isInBrowser) return;
-    this.#copy = "asked";
-    void keepCopyOf(drawing.name, drawing.disk.bytes).then(
-      (copy) => {
-        if (this.#copy !== "asked") return;
-        if ("id" in copy) this.#copy = copy;
-        this.tell({ keepNote: "note" in copy ? copy.note : null });
-      },
-      () => {}, // the draft itself is kept all the same
-    );
   }
 }
 

@@ -5,6 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   type DraftStorage,
   documentIdOf,
+  doubtDrafts,
   draftKey,
   draftStorage,
   type FileParts,
@@ -31,13 +32,6 @@ export async function draftKeyForOpening(
   return waiting[0] ?? freeKey(start, withDrafts, held);
 }
 
-/** Places whose drafts were made for the file as it was before somebody else changed it. */
-const ofFormerVersions = new Set<string>();
-
-export function isOfFormerVersion(key: string): boolean {
-  return ofFormerVersions.has(key);
-}
-
 /**
  * Where drafts wait that were made for this drawing before another program changed its file. Null when there are none, or
  * when some were made for the file as it is. Where pages had changed, too, that version opens in a tab of its own.
@@ -59,7 +53,7 @@ export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): P
       await storage.drop(key);
       continue;
     }
-    ofFormerVersions.add(key);
+    doubtDrafts(key);
     return key;
   }
   return null;

@@ -88,6 +88,10 @@ export class PageKeeper {
     return this.#areChanged && (this.#timer !== undefined || this.#copying !== null);
   }
 
+  get #copyLock() {
+    return this.drawing.lock ?? this.#guard?.lock ?? null;
+  }
+
   get #canKeep(): boolean {
     const { bytes, file, token } = this.drawing;
     const lock = this.#copyLock;
@@ -153,17 +157,12 @@ export class PageKeeper {
       copy = { content, place: { key, pageIds }, of: this.#fileId };
       drawing.drafts = [...drawing.drafts, copy.place];
     }
-    if (this.#copy) this.#former = [...this.#former, this.#copy];
-    this.#copy = copy;
+    this.#replaceCopy(copy);
     // The one before counts until the new one does. Whoever looks after the drafts tells why they can't be written.
     await this.drafts.keepWhole().then(
       () => this.#dropFormer(),
       () => {},
     );
-  }
-
-  get #copyLock() {
-    return this.drawing.lock ?? this.#guard?.lock ?? null;
   }
 
   /** After a redaction the drawing no longer holds its file. */
@@ -186,6 +185,11 @@ export class PageKeeper {
     } finally {
       this.#copyingMs = performance.now() - start;
     }
+  }
+
+  #replaceCopy(copy: PagesCopy | null): void {
+    if (this.#copy) this.#former = [...this.#former, this.#copy];
+    this.#copy = copy;
   }
 
   async #dropFormer(): Promise<void> {
@@ -226,17 +230,16 @@ export class PageKeeper {
     this.#fileSize = fileSize;
   }
 
-  /** Deletes what was kept so far, since it holds what the drawing must not have any more. */
+  /** After a redaction: deletes what was kept so far, since it holds what was there before. Fails when it can't. */
   async forget(): Promise<void> {
     const { durable } = draftStorage();
     for (const copy of [...this.#former, this.#copy]) if (copy) await (await durable).deleteFile(copy.place.key);
-    if (this.#copy) this.#former = [...this.#former, this.#copy];
-    this.#copy = null;
+    this.#replaceCopy(null);
     await this.#dropFormer();
   }
 
-  /** No file on the disk has the drawing. */
-  isNew(guard: CopyGuard | null): void {
+  /** No file on the disk has the drawing: it is kept whole until it is saved. */
+  madeHere(guard: CopyGuard | null): void {
     this.#isNew = true;
     this.#guard = guard;
     this.#saved = null;
@@ -251,8 +254,7 @@ export class PageKeeper {
     this.#isNew = false;
     this.#guard = null; // the person has chosen how its file is kept
     this.#failure = null;
-    if (this.#copy) this.#former = [...this.#former, this.#copy];
-    this.#copy = null;
+    this.#replaceCopy(null);
     await this.#dropFormer();
   }
 }

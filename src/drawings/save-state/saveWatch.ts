@@ -66,14 +66,17 @@ export function discardDraft(): void {
 
 /** The person closes the window, and wants nothing of what isn't saved. */
 export async function dropAllDrafts(): Promise<void> {
-  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
-  await Promise.all(drawings.filter(isUnsaved).map(dropDrafts));
+  await Promise.all(unsavedDrawings().map(dropDrafts));
 }
 
 /** The system ends the application: done once the next start can bring everything back. */
 export async function keepAllDrafts(): Promise<void> {
-  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
-  await Promise.all(drawings.filter(isUnsaved).map((drawing) => keeperOf(drawing).finish()));
+  await Promise.all(unsavedDrawings().map((drawing) => keeperOf(drawing).finish()));
+}
+
+function unsavedDrawings(): Drawing[] {
+  const { tabs } = viewerStore.get().tabs;
+  return tabs.map(({ drawing }) => drawing).filter(isUnsaved);
 }
 
 /** For a drawing whose tab has closed without its changes, because the person said so. */

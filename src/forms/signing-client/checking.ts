@@ -20,13 +20,13 @@ let latest: Check | null = null;
  * asks. Gives the function that ends it.
  */
 export function installSignatures(): () => void {
-  let last: Drawing | null = null;
+  let last: WeakRef<Drawing> | null = null; // it may be closed, and is big
   const follow = (drawing: Drawing | null) => {
     latest = null;
     signaturesStore.set({ ...NOTHING_FOUND, stamped: [] });
     // After a page edit the same drawing is shown anew.
-    if (drawing && drawing !== last) signaturesStore.set({ signing: null });
-    last = drawing ?? last;
+    if (drawing && drawing !== last?.deref()) signaturesStore.set({ signing: null });
+    if (drawing) last = new WeakRef(drawing);
     if (drawing)
       whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
   };

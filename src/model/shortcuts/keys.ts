@@ -133,6 +133,19 @@ export function isMacPlatform(platform = globalThis.navigator?.platform ?? ""): 
   return /^(Mac|iPhone|iPad|iPod)/.test(platform);
 }
 
+/** With the command key these edit or style a text; with Shift as well only the others. */
+const textKeys = "abcikuvxyz";
+const shiftedTextKeys = "uvz";
+
+/** Whether a key pressed in a text field may be meant for the text. All others keep working for the whole window. */
+export function canMeanText(press: Omit<KeyPress, "code">, mac = isMacPlatform()): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = press;
+  if (/^F\d+$/.test(key)) return false;
+  if (altKey) return mac || !key.startsWith("Arrow"); // with letters it types others
+  if (!(mac ? metaKey : ctrlKey)) return true;
+  return key.length > 1 || (shiftKey ? shiftedTextKeys : textKeys).includes(key.toLowerCase());
+}
+
 /** Whether keys pressed there are typing. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   const { isContentEditable, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;

@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { toolRegistry } from "../tool-registry";
 import {
   assignShortcut,
+  canMeanText,
   isMacPlatform,
   isTextEntryTarget,
   type KeyPress,
@@ -180,4 +181,23 @@ describe("shortcut files", () => {
       expect(readShortcutFile(text, commands)).toEqual({ ok: false, reason: "That is not a shortcut file." });
     }
   });
+});
+
+test.each([
+  ["k", "Ctrl Shift", false],
+  ["=", "Ctrl", false],
+  ["F11", "", false],
+  ["ArrowLeft", "Ctrl Alt", false],
+  ["k", "Ctrl", true],
+  ["z", "Ctrl Shift", true],
+  ["ArrowLeft", "Ctrl", true],
+  ["@", "Ctrl Alt", true],
+  ["?", "Shift", true],
+])("in a text field %s with %s may be meant for the text: %s", (key, held, expected) => {
+  const [ctrlKey, altKey, shiftKey] = ["Ctrl", "Alt", "Shift"].map((name) => held.includes(name)) as [
+    boolean,
+    boolean,
+    boolean,
+  ];
+  expect(canMeanText({ key, ctrlKey, altKey, shiftKey, metaKey: false }, false)).toBe(expected);
 });

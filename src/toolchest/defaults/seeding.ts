@@ -1,4 +1,4 @@
-import { MAX_SAVED_TOOLS, newSavedToolId, type SavedTool } from "@app/model/saved-tools";
+import { MAX_SAVED_TOOLS, mergeSavedTools, type SavedTool } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { browserStorage } from "@app/state/browserStorage";
 import {
@@ -103,7 +103,7 @@ function withDefaults(before: ToolChestLists, { seeded: had, deleted }: Defaults
         NAME_BASE,
       );
       sets = [...sets, { name, id: fresh.id, collapsed: false }];
-      tools = [...tools, ...toolsOf(fresh, name)];
+      tools = mergeSavedTools(tools, toolsOf(fresh, name));
       added.push(name);
     }
     seeded.push(fresh.id);
@@ -111,6 +111,7 @@ function withDefaults(before: ToolChestLists, { seeded: had, deleted }: Defaults
   return { lists: { sets, tools }, seeded, added };
 }
 
-function toolsOf({ tools }: DefaultToolSet, set: string): SavedTool[] {
-  return tools.map((template) => ({ id: newSavedToolId(), set, ...template }));
+/** Windows that open together each make the same tools, so that there is one of each in the end. */
+function toolsOf({ id, tools }: DefaultToolSet, set: string): SavedTool[] {
+  return tools.map((template, place) => ({ id: `${id}.${place + 1}`, set, ...template }));
 }

@@ -102,23 +102,26 @@ function putBack(lists: ToolChestLists): boolean {
 }
 
 /**
- * Takes the chest as it is now from one side of a step to the other. Only what the step changed changes: much comes and
- * goes beside the steps, and none of that may be lost.
+ * Takes the chest as it is now from one side of a change to the other. Only what differs between them changes: much
+ * comes and goes beside it, and none of that may be lost. Counters of tools go on as they are, unless they shall follow.
  */
-export function crossStep(now: ToolChestLists, from: ToolChestLists, to: ToolChestLists): ToolChestLists {
+export function crossStep(
+  now: ToolChestLists,
+  from: ToolChestLists,
+  to: ToolChestLists,
+  doCountersFollow = false,
+): ToolChestLists {
   const renamed = renamedSets(now.sets, from.sets, to.sets);
-  const crossed = cross(
-    now.tools,
-    from.tools,
-    to.tools,
-    ({ id }) => id,
-    () => false,
-  );
+  const crossed = cross(now.tools, from.tools, to.tools, {
+    keyOf: ({ id }) => id,
+    mustStay: () => false,
+    ...(!doCountersFollow && { untouched: "counter" }),
+  });
   // What came into a set after it was renamed goes along with it.
   const tools = crossed.map((tool) => (renamed.has(tool.set) ? { ...tool, set: renamed.get(tool.set)! } : tool));
   const stillHolds = ({ name }: ToolSet) =>
     tools.some(({ set }) => set === name) && !to.sets.some((set) => isSameSetName(set.name, name));
-  return { tools, sets: cross(now.sets, from.sets, to.sets, keyOfSet, stillHolds) };
+  return { tools, sets: cross(now.sets, from.sets, to.sets, { keyOf: keyOfSet, mustStay: stillHolds }) };
 }
 
 function keyOfSet({ id, name }: ToolSet): string {
@@ -141,12 +144,18 @@ function renamedSets(
   );
 }
 
+interface CrossRules<Item> {
+  readonly keyOf: (item: Item) => string;
+  readonly mustStay: (item: Item) => boolean;
+  /** A member that no change reaches. */
+  readonly untouched?: keyof Item;
+}
+
 function cross<Item extends object>(
   now: readonly Item[],
   from: readonly Item[],
   to: readonly Item[],
-  keyOf: (item: Item) => string,
-  mustStay: (item: Item) => boolean,
+  { keyOf, mustStay, untouched }: CrossRules<Item>,
 ): Item[] {
   const before = new Map(from.map((item) => [keyOf(item), item]));
   const after = new Map(to.map((item) => [keyOf(item), item]));
@@ -155,16 +164,16 @@ function cross<Item extends object>(
     const was = before.get(keyOf(item));
     const becomes = after.get(keyOf(item));
     if (was && !becomes) return mustStay(item) ? [item] : [];
-    return [was && becomes ? withChanges(item, was, becomes) : item];
+    return [was && becomes ? withChanges(item, was, becomes, untouched) : item];
   });
   const returning = to.filter((item) => !before.has(keyOf(item)) && !present.has(keyOf(item)));
   return inOrderOf([...kept, ...returning], to, keyOf);
 }
 
-/** The members that differ between the two sides of the step. Counters go on as they are. */
-function withChanges<Item extends object>(item: Item, was: Item, becomes: Item): Item {
+/** The members that differ between the two sides of the step. */
+function withChanges<Item extends object>(item: Item, was: Item, becomes: Item, untouched?: keyof Item): Item {
   const members = new Set([...Object.keys(was), ...Object.keys(becomes)]) as Set<keyof Item>;
-  const changed = [...members].filter((member) => member !== "counter" && was[member] !== becomes[member]);
+  const changed = [...members].filter((member) => member !== untouched && was[member] !== becomes[member]);
   if (changed.length === 0) return item;
   const result = { ...item };
   for (const member of changed) {

@@ -2,6 +2,7 @@ import "./documentTools.css";
 import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/dialogs";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import {
+  keepsStandard,
   type PdfXOutcome,
   pdfxCheckOpenDrawing,
   pdfxOpenDrawing,
@@ -112,10 +113,6 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
     </DialogShell>
   );
 }
-
-type Converted = PdfXOutcome & { readonly ok: true };
-
-const keepsStandard = ({ report, check }: Converted) => report.clean && check?.pass !== false;
 
 /** Of a drawing that was converted, what its finished file still breaks. */
 function listedRules(report: PdfXReport, outcome: PdfXOutcome | null): ListedRule[] {

@@ -62,6 +62,12 @@ export const documentTools: readonly DocumentTool[] = [
   { id: "together", label: "Work together on this file", icon: "people", open: () => features.workTogether() },
 ];
 
+/** They change no drawing and save none. */
+export const toolsWithoutCopy: ReadonlySet<string> = new Set(["ocr", "table", "a11y-check", "digital-ids", "spell"]);
+
+/** They begin on the sheet. */
+export const toolsOnSheet: ReadonlySet<string> = new Set(["table", "spell"]);
+
 /** They work on files alone. */
 export const toolsWithoutDocument: ReadonlySet<string> = new Set([
   "combine",

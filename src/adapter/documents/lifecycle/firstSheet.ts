@@ -4,7 +4,7 @@ import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
 import type { Size } from "@quorvel/core/geometry";
 import type { FirstPage } from "@quorvel/viewer/document/pdf-document";
-import { makeScrollElement, showLowerBar } from "@quorvel/viewer/viewer/pdf-viewer/elements";
+import { makeScrollElement, showScrollBars } from "@quorvel/viewer/viewer/pdf-viewer/elements";
 
 /**
  * Where the application showed its first sheet, so that the next start knows where that will stand. Panels and tabs that
@@ -58,7 +58,7 @@ export class FirstSheet {
     this.#window.tabIndex = -1;
     this.#box.append(this.#window);
     document.body.append(this.#box);
-    showLowerBar(this.#window, false);
+    showScrollBars(this.#window, { width: 0, height: 0 });
     addEventListener("resize", this.#end);
   }
 

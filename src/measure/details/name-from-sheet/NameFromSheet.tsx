@@ -107,7 +107,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
           small
           icon="labelsFromText"
           label="From sheet"
-          face={isPicking ? "Click text" : "From sheet"}
+          face={isPicking ? "Click text" : <>From sheet</>}
           pressed={isPicking}
           onClick={() => setIsPicking(!isPicking)}
         />

@@ -1,4 +1,5 @@
 import type { Quad } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
@@ -35,12 +36,18 @@ const LINE_STEPS = 2_000_000;
 
 interface Token {
   readonly key: string;
+  /** Its place among the words of its page. */
+  readonly index: number;
+  readonly quad: Quad;
   readonly start: number;
   readonly end: number;
   readonly line: number;
 }
 
-/** Finds the words that differ between two pages, in reading order. A missing page has no words. */
+/**
+ * Finds the words that differ between two pages, in reading order. A missing page has no words. What stands where it stood
+ * is no change, even when something new beside it is read in between.
+ */
 export function wordDiff(
   before: PageText | null,
   after: PageText | null,
@@ -66,17 +73,27 @@ export function wordDiff(
   const ids = [a, b].map((side) => side.map(({ key }) => keys.idOf(key))) as [number[], number[]];
   new SequenceDiff(...ids, words, script, byLines).compare();
 
-  const changes = changedSpans(script.edits).flatMap(({ deleted, inserted }) => {
-    const change = changeBetween(spanOf(before, a, deleted), spanOf(after, b, inserted));
+  const spans = changedSpans(script.edits);
+  const stayed = wordsInPlace(
+    spans.flatMap(({ deleted }) => tokensIn(a, deleted)),
+    spans.flatMap(({ inserted }) => tokensIn(b, inserted)),
+  );
+  const changedText = (text: PageText | null, tokens: readonly Token[], span: Span | null) =>
+    textOf(
+      text,
+      tokensIn(tokens, span).filter((token) => !stayed.has(token)),
+    );
+  const changes = spans.flatMap(({ deleted, inserted }) => {
+    const change = changeBetween(changedText(before, a, deleted), changedText(after, b, inserted));
     return change ? [{ ...change, beforePage: before?.page ?? null, afterPage: after?.page ?? null }] : [];
   });
   return { changes, coarse: words.cut, steps: words.steps + lines.steps };
 }
 
 function tokensOf(text: PageText | null, ignoreCase: boolean): Token[] {
-  return (text?.words ?? []).map(({ start, end, line }) => {
+  return (text?.words ?? []).map(({ start, end, line, quad }, index) => {
     const word = text!.text.slice(start, end);
-    return { key: ignoreCase ? word.toLowerCase() : word, start, end, line };
+    return { key: ignoreCase ? word.toLowerCase() : word, index, quad, start, end, line };
   });
 }
 
@@ -128,12 +145,32 @@ interface ChangedText {
   readonly quads: readonly Quad[];
 }
 
-function spanOf(text: PageText | null, tokens: readonly Token[], span: Span | null): ChangedText {
-  if (!text || !span) return { text: "", quads: [] };
-  const [start, end] = [tokens[span.from]!.start, tokens[span.to - 1]!.end];
+function tokensIn(tokens: readonly Token[], span: Span | null): readonly Token[] {
+  return span ? tokens.slice(span.from, span.to) : [];
+}
+
+/** Those of both sides that are on the other side, too, in the same place. */
+function wordsInPlace(deleted: readonly Token[], inserted: readonly Token[]): ReadonlySet<Token> {
+  const placeOf = ({ key, quad }: Token) => `${Math.round(quad[0].x)} ${Math.round(quad[0].y)} ${key}`;
+  const left = groupBy(deleted, placeOf);
+  return new Set(
+    inserted.flatMap((token) => {
+      const same = left.get(placeOf(token))?.pop();
+      return same ? [same, token] : [];
+    }),
+  );
+}
+
+function textOf(page: PageText | null, tokens: readonly Token[]): ChangedText {
+  const runs: { start: number; end: number; next: number }[] = [];
+  for (const { start, end, index } of tokens) {
+    const run = runs.at(-1);
+    if (run?.next === index) [run.end, run.next] = [end, index + 1];
+    else runs.push({ start, end, next: index + 1 });
+  }
   return {
-    text: withSingleBlanks(text.text.slice(start, end)),
-    quads: rangeQuads(text, { page: text.page, start, end }),
+    text: withSingleBlanks(runs.map(({ start, end }) => page!.text.slice(start, end)).join(" ")),
+    quads: runs.flatMap(({ start, end }) => rangeQuads(page!, { page: page!.page, start, end })),
   };
 }
 

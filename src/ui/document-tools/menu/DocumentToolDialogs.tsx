@@ -51,10 +51,11 @@ const WORK_ON_FILES: ReadonlySet<string | undefined> = new Set(["combine", "port
 
 /** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
 function followDrawing(): () => void {
-  let last = frontDrawing();
+  const front = frontDrawing();
+  let last = front && new WeakRef(front); // it may be closed, and is big
   return onFrontChange(({ drawing }) => {
-    if (!drawing || drawing === last) return;
-    last = drawing;
+    if (!drawing || drawing === last?.deref()) return;
+    last = new WeakRef(drawing);
     closeStampDialog();
     docToolDialog.show(null);
     pressDialog.show(null);

@@ -14,7 +14,13 @@ export function DocumentToolsButton() {
   const hint = noTextHint(useStore(ocrStore, ({ noText }) => noText) ?? [], pageCount);
   const { recording } = useStepRecorder();
   const { catalogue, own } = useDocumentTools();
-  const rowOf = ({ id, label, icon, help, why }: OfferedTool) => ({ id, label, icon, help, disabled: why !== null });
+  const rowOf = ({ id, label, icon, help, why }: OfferedTool) => ({
+    id,
+    label,
+    icon,
+    help: why ?? help,
+    disabled: why !== null,
+  });
   return (
     <span className="document-tools-button">
       <MenuButton

@@ -2,9 +2,12 @@ import { startRecording, useCustomTools, useStepRecorder } from "@app/commands/d
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { SESSION_REFUSALS } from "@app/state/engine-access";
+import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
-import { documentTools, toolsWithoutDocument } from "../catalogue";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { COMPARISON_OPEN, NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
+import { documentTools, toolsOnSheet, toolsWithoutCopy, toolsWithoutDocument } from "../catalogue";
 
 /** A document tool as the menu and the command search offer it now. */
 export interface OfferedTool {
@@ -30,27 +33,38 @@ export function useDocumentTools(): DocumentTools {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const { recording, steps } = useStepRecorder();
   const tools = useCustomTools();
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const mayCopy = useSessionAllows("saveCopy");
   const always = isBusy ? PAGES_BUSY : null;
   const withDrawing = always ?? (isReady ? null : NEEDS_DOCUMENT);
+  const withCopy = withDrawing ?? (mayCopy ? null : SESSION_REFUSALS.saveCopy);
   return {
     catalogue: documentTools.map((tool) => {
       const needsDrawing = !toolsWithoutDocument.has(tool.id);
-      return { ...tool, needsDrawing, why: needsDrawing ? withDrawing : always };
+      const ofDrawing =
+        isComparing && toolsOnSheet.has(tool.id)
+          ? COMPARISON_OPEN
+          : toolsWithoutCopy.has(tool.id)
+            ? withDrawing
+            : withCopy;
+      return { ...tool, needsDrawing, why: needsDrawing ? ofDrawing : always };
     }),
     own: [
       {
-        ...{ id: "customTools", label: "Custom tools", icon: "toolChest", needsDrawing: false, why: always },
+        id: "customTools",
+        label: "Custom tools",
+        icon: "toolChest",
+        needsDrawing: false,
+        why: always,
         open: () => openFileToolDialog({ kind: "custom" }),
       },
       recording
         ? {
-            ...{
-              id: "stopRecording",
-              label: `Stop recording (${steps.length})`,
-              icon: "dot",
-              needsDrawing: false,
-              why: null,
-            },
+            id: "stopRecording",
+            label: `Stop recording (${steps.length})`,
+            icon: "dot",
+            needsDrawing: false,
+            why: null,
             open: () => openFileToolDialog({ kind: "record" }),
           }
         : {
@@ -66,7 +80,7 @@ export function useDocumentTools(): DocumentTools {
         label: tool.name,
         help: `Run ${tool.name}`,
         needsDrawing: true,
-        why: withDrawing ?? (tool.steps.length === 0 ? "It has no steps" : null),
+        why: withCopy ?? (tool.steps.length === 0 ? "It has no steps" : null),
         open: () => runCustomTool(tool.id),
       })),
     ],

@@ -3,6 +3,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { DocumentToolsButton } from "@app/ui/document-tools/menu/DocumentToolsButton";
+import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
 import { chooseTool } from "@app/ui/shell/frame/commands";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
@@ -49,7 +50,6 @@ export function AppHeader() {
   );
 }
 
-const WHILE_COMPARING = "Close the comparison first";
 const useIsComparing = () => useViewerStore(({ compare }) => compare !== null);
 
 function SidePanelButton() {
@@ -60,7 +60,7 @@ function SidePanelButton() {
     <BarButton
       icon="panelLeft"
       label="Side panel"
-      help={isComparing ? WHILE_COMPARING : "Sheets, bookmarks, files and layers"}
+      help={isComparing ? COMPARISON_OPEN : "Sheets, bookmarks, files and layers"}
       pressed={isPressed && !isComparing}
       disabled={isComparing}
       onClick={() => showLeftPanel(isPressed ? null : "thumbnails")}
@@ -96,7 +96,7 @@ function PanelButtons() {
       <BarButton
         icon="search"
         label="Search"
-        help={isComparing ? WHILE_COMPARING : "Search text"}
+        help={isComparing ? COMPARISON_OPEN : "Search text"}
         shortcut={keyOf("search")}
         pressed={right === "search" && !isComparing}
         disabled={!isReady || isComparing}
@@ -105,7 +105,7 @@ function PanelButtons() {
       <BarButton
         icon="notes"
         label="Comments"
-        help={isComparing ? WHILE_COMPARING : "Comments and measurements"}
+        help={isComparing ? COMPARISON_OPEN : "Comments and measurements"}
         pressed={right === "notes" && !isComparing}
         disabled={isComparing}
         onClick={() => showRightPanel("notes", true)}

@@ -2,9 +2,11 @@ import { hideMarkupsNote } from "@app/model/measuring/rules";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { runCommand } from "@app/ui/menus/commands";
 import { rotateView, setPageLayout, toggleFullScreen } from "@app/ui/menus/features";
 import { useHideAll } from "@app/ui/menus/menu-bar/features";
+import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Menu, type MenuRow } from "@app/widgets/menu";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
@@ -39,9 +41,16 @@ export function ViewControlsMenu() {
   );
 }
 
+/** All but two change how the drawing is seen, over which a comparison lies. */
+function hiddenByComparison(row: MenuRow): MenuRow {
+  if (row === "separator" || !("id" in row) || row.id === "compare" || row.id === "fullScreen") return row;
+  return { ...row, disabled: true, help: COMPARISON_OPEN };
+}
+
 function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonElement | null> }) {
   const layout = useAppStore((state) => state.layout);
   const hidesMarkups = useHideAll();
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
   const { key: keyOf } = useShortcutHints();
   const transition = pageTransitionOf(layout);
   const arrangement = pageArrangementOf(layout);
@@ -83,5 +92,6 @@ function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonEleme
     else if (id === "fullScreen") toggleFullScreen();
     else runCommand(id);
   };
-  return <Menu label="View controls" rows={rows} onPick={pick} onClose={closePopup} anchor={anchor} />;
+  const shown = isComparing ? rows.map(hiddenByComparison) : rows;
+  return <Menu label="View controls" rows={shown} onPick={pick} onClose={closePopup} anchor={anchor} />;
 }

@@ -7,6 +7,7 @@ export { arePagesFirst, arePagesLast, movePages, rotatePages } from "@app/comman
 export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
 export type { FillMark } from "@app/forms/filling/fillStore";
 export { askForSignature, chooseFillMark } from "@app/forms/filling/fillTools";
+export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 export { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
 export { useDocumentTools } from "@app/ui/document-tools/menu/useDocumentTools";
 export { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";

@@ -13,12 +13,14 @@ export function menuSearchRows(
   const rowsOf = (rows: readonly MenuBarRow[], path: string): CommandSearchRow[] =>
     rows.flatMap((row) => {
       if (row === "separator" || without.includes(row.id)) return [];
-      const { id, hint, disabled, run, submenu } = row;
+      const { id, hint, disabled, why, run, submenu } = row;
       const { text } = parseAccelerator(row.label);
       if (submenu) return rowsOf(submenu, `${path} > ${text}`);
       if (!run) return [];
       const reason = isReady ? (NEED_MARKUPS.includes(id) ? "Select a markup first" : NOT_NOW) : NEEDS_DOCUMENT;
-      return [{ label: text.replace(/\.\.\.$/, ""), path, hint, disabled, why: disabled ? reason : undefined, run }];
+      return [
+        { label: text.replace(/\.\.\.$/, ""), path, hint, disabled, why: disabled ? (why ?? reason) : undefined, run },
+      ];
     });
   return menus.flatMap(({ label, items }) => rowsOf(items, parseAccelerator(label).text));
 }

@@ -8,7 +8,7 @@ import { chooseTool } from "@app/ui/shell/frame/commands";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { runCommand, shortcutCommands } from "../commands";
 import type { AppMenu } from "../menu-bar/menuEntry";
-import { NEEDS_DOCUMENT, NOT_NOW } from "../reasons";
+import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW } from "../reasons";
 import { onDrawing } from "../showDrawing";
 import * as features from "./features";
 import { menuEntryIds, menuSearchRows } from "./menuSearchRows";
@@ -34,17 +34,15 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
   const pages = usePageCommands();
   const sheetRows = useSheetRows();
   const { catalogue, own } = features.useDocumentTools();
+  const onSheet = (row: CommandSearchRow): CommandSearchRow =>
+    isComparing ? { ...row, disabled: true, why: COMPARISON_OPEN } : { ...row, run: onDrawing(row.run) };
   const ofDrawing = (row: CommandSearchRow): CommandSearchRow =>
-    isReady ? { ...row, run: onDrawing(row.run) } : { ...row, disabled: true, why: NEEDS_DOCUMENT };
+    isReady ? onSheet(row) : { ...row, disabled: true, why: NEEDS_DOCUMENT };
 
   const pageRows = [...pages.commands, ...pages.further].map(({ label, run, disabled }): CommandSearchRow => {
     const isOff = pages.off || disabled;
-    return {
-      label,
-      path: "Insert > Pages",
-      run: onDrawing(run),
-      ...(isOff && { disabled: isOff, why: isReady ? NOT_NOW : NEEDS_DOCUMENT }),
-    };
+    const row = { label, path: "Insert > Pages", run };
+    return isOff ? { ...row, disabled: isOff, why: isReady ? NOT_NOW : NEEDS_DOCUMENT } : onSheet(row);
   });
   const documentRows = [...catalogue, ...own].map(({ label, needsDrawing, why, open }): CommandSearchRow => {
     const run = needsDrawing ? onDrawing(open) : open;
@@ -66,7 +64,7 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...documentRows,
     ...keyRows,
     ...toolRows,
-    ...panelRows.map((row) => ({ ...row, run: onDrawing(row.run) })),
+    ...panelRows.map(onSheet),
     ...placeRows.map(ofDrawing),
     ...sheetRows.map(ofDrawing),
     ofDrawing(FIND_SIMILAR),
@@ -79,7 +77,11 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...fieldRows().map(ofDrawing),
     ...ribbonTabs.map(({ id, label }): CommandSearchRow => {
       const keywords = ["toolbar", "ribbon", "tab", "switch"];
-      return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: onDrawing(() => chooseRibbonTab(id)) };
+      const show = () => {
+        features.closeCompare();
+        chooseRibbonTab(id);
+      };
+      return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: onDrawing(show) };
     }),
   ];
 }

@@ -19,6 +19,7 @@ import * as frame from "@app/ui/shell/frame/commands";
 import type { ShellAction } from "@quorvel/core/bridge";
 import { attempt } from "../attempt";
 import * as features from "../features";
+import { COMPARISON_OPEN } from "../reasons";
 import { showDrawing } from "../showDrawing";
 import { shortcutCommands } from "./settings";
 
@@ -82,8 +83,17 @@ const withDrawing: Commands = new Map<string, () => unknown>([
   ["articles", () => openDialog("articles")],
 ]);
 
+/** Whether a comparison lies over all that the command would do. */
+export function isUnderComparison(id: string): boolean {
+  return viewerStore.get().compare !== null && !anytime.has(id) && !SAVES.includes(id);
+}
+
 /** Runs a command of the menus, the command search, the keyboard or the desktop's own menu. Unknown ones do nothing. */
 export function runCommand(id: string): void {
+  if (isUnderComparison(id)) {
+    showToast(`${COMPARISON_OPEN}.`);
+    return;
+  }
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   const isReady = appStore.get().doc.phase === "ready";
   if (isReady && !anytime.has(id) && !SAVES.includes(id)) showDrawing();

@@ -1,11 +1,11 @@
-import { isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
+import { canMeanText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
 import { appStore } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { openMenuByKey } from "@app/ui/sheet/menu-actions/menuKey";
 import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids";
 import * as features from "../features";
-import { runCommand } from "./runCommand";
+import { isUnderComparison, runCommand } from "./runCommand";
 import { shortcutCommands } from "./settings";
 
 /** A dialog keeps these keys for itself. */
@@ -28,7 +28,7 @@ export function handleViewKey(event: KeyboardEvent): boolean {
   }
   if (presentation) return presents(event) && take(event);
   if (event.key === "Escape" && closesOverlay(event)) return true;
-  if (isTyping) return helpsWithField(event);
+  if (isTyping) return !canMeanText(event) && (helpsWithField(event) || runsCommand(event));
   return opensMenu(event) || runsCommand(event);
 }
 
@@ -80,7 +80,7 @@ function closesOverlay(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** A text field keeps its keys. Only help has a word to say about it. */
+/** Help has a word to say about a text field. */
 function helpsWithField(event: KeyboardEvent): boolean {
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
   if (match.kind !== "command" || match.id !== "help") return false;
@@ -100,6 +100,8 @@ function runsCommand(event: KeyboardEvent): boolean {
   if (match.kind === "pass") return false;
   if (match.kind === "command") {
     if (zoomKeyCommands.has(match.id) && isModalOpen()) return false;
+    // The keys that scroll do so in the comparison.
+    if (isUnderComparison(match.id)) return (event.ctrlKey || event.metaKey) && take(event);
     runCommand(match.id);
   }
   return take(event);

@@ -11,7 +11,7 @@ interface AppMenuRowProps {
 
 /** A row of the File, Edit, View and Help menus. */
 export function AppMenuRow({ entry, isActive, isOpen, onPick, onHover }: AppMenuRowProps) {
-  const { id, label, hint, title, disabled, checked, submenu } = entry;
+  const { id, label, hint, title, disabled, why, checked, submenu } = entry;
   const { text } = parseAccelerator(label);
   const role = checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked };
   return (
@@ -22,7 +22,7 @@ export function AppMenuRow({ entry, isActive, isOpen, onPick, onHover }: AppMenu
       aria-haspopup={submenu && "menu"}
       aria-expanded={submenu && isOpen}
       data-help={id}
-      title={title}
+      title={(disabled && why) || title}
       disabled={disabled}
       tabIndex={-1}
       onClick={onPick}

@@ -1,7 +1,7 @@
 import { navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import { hideMarkupsNote } from "@app/model/measuring/rules";
 import type { AppState } from "@app/state/app-store";
-import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access";
+import { desktopHooks, hiddenMarkupHooks, SESSION_REFUSALS, type SessionAction } from "@app/state/engine-access";
 import { reachesServers } from "@app/state/reachesServers";
 import { setThemeMode } from "@app/state/theme";
 import type { RecentFile, ShellAction } from "@quorvel/core/bridge";
@@ -16,6 +16,7 @@ import {
 import { chooseTool, openPdfUrl } from "../../shell/frame/commands";
 import { runCommand } from "../commands";
 import { setPageLayout } from "../features";
+import { COMPARISON_OPEN } from "../reasons";
 import { onDrawing } from "../showDrawing";
 import { tidySeparators } from "../tidySeparators";
 import * as features from "./features";
@@ -24,6 +25,7 @@ import { type AppMenu, labelOfName, type MenuBarRow, type MenuEntry } from "./me
 /** What the menus are made from. */
 export interface MenuFacts {
   readonly phase: AppState["doc"]["phase"];
+  readonly isComparing: boolean;
   readonly pageCount: number;
   readonly layout: AppState["layout"];
   readonly hasSelection: boolean;
@@ -73,6 +75,18 @@ interface LooseMenu {
   readonly items: readonly MaybeRow[];
 }
 
+type Availability = Pick<MenuEntry, "disabled" | "why">;
+
+/** For what changes a drawing or how it is seen: a comparison lies over that. */
+function onSheet({ phase, isComparing }: MenuFacts, isMet = true): Availability {
+  return isComparing ? { disabled: true, why: COMPARISON_OPEN } : { disabled: phase !== "ready" || !isMet };
+}
+
+/** For what the owner of a live session may forbid. */
+function ifAllowed({ phase }: MenuFacts, isAllowed: boolean, action: SessionAction): Availability {
+  return isAllowed ? { disabled: phase !== "ready" } : { disabled: true, why: SESSION_REFUSALS[action] };
+}
+
 /** An entry that runs the command of its id. */
 function command({ keyOf }: MenuFacts, id: string, label: string, more: Partial<MenuEntry> = {}): MenuEntry {
   return { id, label, hint: keyOf(id), run: () => runCommand(id), ...more };
@@ -81,7 +95,7 @@ function command({ keyOf }: MenuFacts, id: string, label: string, more: Partial<
 function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): LooseMenu {
   const { phase, mayCopy, mayPrint, isSetOpen, desktop } = facts;
   const needsDrawing = { disabled: phase !== "ready" };
-  const needsCopying = { disabled: phase !== "ready" || !mayCopy };
+  const needsCopying = ifAllowed(facts, mayCopy, "saveCopy");
   const needsSet = { disabled: !isSetOpen };
   const items: MaybeRow[] = [
     command(facts, "open", "&Open..."),
@@ -127,10 +141,10 @@ function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): Loose
       run: features.downloadMarkupsSummary,
     },
     "separator",
-    command(facts, "print", "&Print...", { disabled: phase !== "ready" || !mayPrint }),
+    command(facts, "print", "&Print...", ifAllowed(facts, mayPrint, "print")),
     { id: "docProps", label: "Document propert&ies...", ...needsDrawing, run: () => openDialog("docProps") },
     { id: "destinations", label: "Destinatio&ns...", ...needsDrawing, run: () => openDialog("destinations") },
-    { id: "signAndProtect", label: "Si&gn and protect", submenu: protectionRows(needsDrawing, needsCopying) },
+    { id: "signAndProtect", label: "Si&gn and protect", submenu: protectionRows(onSheet(facts), needsCopying) },
     "separator",
     command(facts, "closeDoc", "&Close drawing", { disabled: phase === "empty" }),
     "separator",
@@ -147,7 +161,7 @@ function homeRows(): readonly MenuBarRow[] {
     .map(({ view, label }) => ({ id: `home:${view}`, label: `&${label}`, run: () => navigateHub({ view }) }));
 }
 
-function togetherRows(needsDrawing: Pick<MenuEntry, "disabled">): readonly MenuBarRow[] {
+function togetherRows(needsDrawing: Availability): readonly MenuBarRow[] {
   const hasServer = reachesServers();
   return tidyMenu([
     hasServer && { id: "startSession", label: "&Start session...", run: () => openHubDialog("create-session") },
@@ -160,10 +174,10 @@ function togetherRows(needsDrawing: Pick<MenuEntry, "disabled">): readonly MenuB
   ]);
 }
 
-function protectionRows(needsDrawing: Pick<MenuEntry, "disabled">, needsCopying: typeof needsDrawing) {
+function protectionRows(needsSheet: Availability, needsCopying: Availability) {
   const { openSecurityDialog, openSign, setDigitalIdsOpen, showRightPanel } = features;
   return tidyMenu([
-    { id: "signatures", label: "Si&gnatures", ...needsDrawing, run: onDrawing(() => showRightPanel("signatures")) },
+    { id: "signatures", label: "Si&gnatures", ...needsSheet, run: onDrawing(() => showRightPanel("signatures")) },
     { id: "signDigitally", label: "&Sign digitally...", ...needsCopying, run: () => openSign() },
     { id: "certify", label: "&Certify...", ...needsCopying, run: () => openSign(null, 2) },
     "separator",
@@ -195,16 +209,15 @@ function recentRows(files: readonly RecentFile[]): readonly MenuBarRow[] {
 }
 
 function editMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
-  const { phase, pageCount, mayCopy, hasSelection, hasSelectedFields } = facts;
-  const isReady = phase === "ready";
-  const needsDrawing = { disabled: !isReady };
-  const needsPages = { disabled: !isReady || pageCount < 2 };
-  const needsThings = { disabled: !isReady || !(hasSelection || hasSelectedFields) };
+  const { pageCount, mayCopy, hasSelection, hasSelectedFields } = facts;
+  const needsDrawing = onSheet(facts);
+  const needsPages = onSheet(facts, pageCount > 1);
+  const needsThings = onSheet(facts, hasSelection || hasSelectedFields);
   const items: MaybeRow[] = [
     command(facts, "undo", "&Undo", needsDrawing),
     command(facts, "redo", "&Redo", needsDrawing),
     "separator",
-    command(facts, "copy", "&Copy", { disabled: !isReady || !hasSelection }),
+    command(facts, "copy", "&Copy", onSheet(facts, hasSelection)),
     command(facts, "paste", "&Paste", needsDrawing),
     command(facts, "duplicate", "D&uplicate", needsThings),
     command(facts, "delete", "&Delete", needsThings),
@@ -213,7 +226,7 @@ function editMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
     {
       id: "snapshot",
       label: "S&napshot a region",
-      disabled: !isReady || !mayCopy,
+      ...(mayCopy ? needsDrawing : ifAllowed(facts, mayCopy, "saveCopy")),
       run: onDrawing(() => chooseTool("snip")),
     },
     { id: "joinSheets", label: "&Join sheets at matchline", ...needsPages, run: onDrawing(features.startJoinSheets) },
@@ -230,7 +243,7 @@ function editMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
 }
 
 function viewMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
-  const needsDrawing = { disabled: facts.phase !== "ready" };
+  const needsDrawing = onSheet(facts);
   const ofDrawing = (id: string, label: string) => command(facts, id, label, needsDrawing);
   const items: MaybeRow[] = [
     ofDrawing("zoomIn", "Zoom &in"),
@@ -271,18 +284,18 @@ function viewMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
   return { label: "&View", items };
 }
 
-function layoutRows({ phase, layout }: MenuFacts): readonly MenuBarRow[] {
+function layoutRows(facts: MenuFacts): readonly MenuBarRow[] {
   const labels = { single: "&Single page", facing: "&Two pages", cover: "&Cover page", grid: "&Fit to screen" };
   const transitions = [
     { id: "continuous", label: "C&ontinuous" },
     { id: "page", label: "&Page by page" },
   ] as const;
-  const disabled = phase !== "ready";
+  const { layout } = facts;
   return tidyMenu([
     ...PAGE_ARRANGEMENTS.map(({ id }) => ({
       id: `arrangement:${id}`,
       label: labels[id],
-      disabled,
+      ...onSheet(facts),
       checked: pageArrangementOf(layout) === id,
       run: onDrawing(() => setPageLayout(withArrangement(layout, id))),
     })),
@@ -290,7 +303,7 @@ function layoutRows({ phase, layout }: MenuFacts): readonly MenuBarRow[] {
     ...transitions.map(({ id, label }) => ({
       id: `transition:${id}`,
       label,
-      disabled,
+      ...onSheet(facts),
       checked: pageTransitionOf(layout) === id,
       run: onDrawing(() => setPageLayout(withTransition(layout, id))),
     })),

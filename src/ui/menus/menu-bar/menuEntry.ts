@@ -8,6 +8,8 @@ export interface MenuEntry {
   /** A tooltip. */
   readonly title?: string;
   readonly disabled?: boolean;
+  /** Why it is disabled, where that isn't plain. */
+  readonly why?: string;
   /** Given for rows of which one is chosen. */
   readonly checked?: boolean;
   /** Has no submenus of its own. */

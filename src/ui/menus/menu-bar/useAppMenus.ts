@@ -2,6 +2,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useTheme } from "@app/state/theme/useTheme";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { appMenus, type BarActions } from "./appMenus";
 import { useHasSelectedFields, useHideAll, useIsSetOpen, useLayoutModified, useProfiles } from "./features";
@@ -25,6 +26,17 @@ export function useAppMenus(actions: BarActions): readonly AppMenu[] {
   const { key: keyOf } = useShortcutHints();
   const shell = window.quorvelDesktop;
   const desktop = shell ? { dev: shell.info.dev, recent } : null;
-  const facts = { phase, pageCount, layout, hasSelection, hasSelectedFields, hidesMarkups, mayCopy, mayPrint };
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const facts = {
+    phase,
+    isComparing,
+    pageCount,
+    layout,
+    hasSelection,
+    hasSelectedFields,
+    hidesMarkups,
+    mayCopy,
+    mayPrint,
+  };
   return appMenus({ ...facts, isSetOpen, theme, profiles, isProfileChanged, desktop, keyOf }, actions);
 }

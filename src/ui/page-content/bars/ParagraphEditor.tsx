@@ -10,9 +10,9 @@ import {
   verticalColumnCount,
 } from "@app/commands/content/edit-commands";
 import type { TextEditorState } from "@app/commands/content/redaction-marks/store";
-import { isMacPlatform } from "@app/model/shortcuts";
+import { canMeanText, isMacPlatform } from "@app/model/shortcuts";
 import { currentAdapter } from "@app/state/engine-access";
-import { isWindowKey, useKeepWhenTypingEnds } from "@app/state/textEditing";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { formatKeyFlag } from "@app/ui/sheet/text-editor/model/editorText";
 import { BarButton } from "@app/widgets/bar-controls";
 import { classNames } from "@app/widgets/classNames";
@@ -103,7 +103,7 @@ export function ParagraphEditor(editing: TextEditorState) {
     change({ style: { ...latest().style, ...changes, ...link }, ...("align" in changes && { alignChosen: true }) });
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (isWindowKey(event)) {
+    if (!canMeanText(event)) {
       commit(); // what is typed belongs to what is saved
       return;
     }

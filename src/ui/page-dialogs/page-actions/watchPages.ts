@@ -22,18 +22,19 @@ interface ShownPage {
  * run nothing.
  */
 class PageWatcher {
-  #last = frontDrawing();
+  /** The drawing that was in front last. It may be closed, and is big. */
+  #last: WeakRef<object> = new WeakRef(frontDrawing() ?? this);
   #shown = shownPage();
   /** The next page is one that an action went to, which runs nothing by itself. */
   #skipsNext = false;
 
   /** Another drawing is in front, or this one again. */
   readonly start = (drawing: Drawing | null): void => {
-    const isOther = drawing !== null && drawing !== this.#last;
+    const isOther = drawing !== null && drawing !== this.#last.deref();
     this.#shown = shownPage();
     this.#skipsNext = false;
     if (!isOther) return;
-    this.#last = drawing;
+    this.#last = new WeakRef(drawing);
     pageActionsState.set({ dialogPage: null, link: null });
   };
 

@@ -7,6 +7,15 @@ import { KeyCaps } from "@app/widgets/status";
 
 const close = () => viewerStore.set({ dialog: null });
 
+/** They are always the same. */
+const DRAWING_KEYS = [
+  ["Go to the drawing", "F6"],
+  ["Start, then place each point", "Space"],
+  ["Move the cross", "Arrow keys"],
+  ["Finish the shape", "Enter"],
+  ["Stop", "Escape"],
+] as const;
+
 /** All commands with their keys. */
 export function ShortcutSheet() {
   const isOpen = useViewerStore(({ dialog }) => dialog === "shortcuts");
@@ -38,6 +47,19 @@ function OpenShortcutSheet() {
             </dl>
           </section>
         ))}
+        <section>
+          <h3>Drawing by keyboard</h3>
+          <dl>
+            {DRAWING_KEYS.map(([label, key]) => (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>
+                  <KeyCaps keys={key} />
+                </dd>
+              </div>
+            ))}
+          </dl>
+        </section>
       </section>
     </DialogShell>
   );

@@ -12,7 +12,7 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { markTextEdit, markTextSelection, openPageMenu, openSelectionMenu, openTextMenu, runMenuAction } from "./index";
 
-vi.mock("@app/state/typeAhead", () => ({ typeAhead() {} }));
+vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
 vi.stubGlobal("CSS", { escape: String });
 const features = vi.hoisted(() => ({ markup: null as { id: string } | null, link: null as object | null }));
 vi.mock("../../menus/features", async (importOriginal) => ({

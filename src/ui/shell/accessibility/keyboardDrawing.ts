@@ -33,6 +33,8 @@ const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly h
   },
 };
 
+const OFFER = "Space starts drawing with the arrow keys";
+
 /** No real pointer has it. */
 const POINTER_ID = 41;
 const STEP = 10;
@@ -83,9 +85,21 @@ class KeyboardDrawing {
 
   followTool(): void {
     if (this.#cross && !kindOf(appStore.get().tool)) this.#end();
+    this.#offer();
+  }
+
+  /** Says how it begins, in the ring of the drawing and to screen readers. */
+  #offer(): void {
+    const place = drawingPlace();
+    if (!place) return;
+    const text = !this.#cross && kindOf(appStore.get().tool) ? OFFER : "";
+    if (place.input.ariaDescription !== text) place.input.ariaDescription = text;
+    const room = place.stage.querySelector<HTMLElement>(".viewport-room");
+    if (room && room.dataset.keyHint !== text) room.dataset.keyHint = text;
   }
 
   followFocus(target: EventTarget | null): void {
+    this.#offer();
     if (this.#cross && !(target instanceof Node && drawingPlace()?.stage.contains(target))) this.#end();
   }
 
@@ -118,6 +132,7 @@ class KeyboardDrawing {
     this.#cross = isInside ? at : { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2) };
     input.focus({ preventScroll: true });
     this.#cursor.show(this.#cross, TEXTS[kind].hint);
+    this.#offer();
     this.#send("pointermove");
     announceLive(TEXTS[kind].on);
   }
@@ -160,6 +175,7 @@ class KeyboardDrawing {
     if (this.#isPressed) this.#release(this.#isCorner ? "pointercancel" : "pointerup");
     this.#cross = null;
     this.#cursor.hide();
+    this.#offer();
     announceLive("Keyboard drawing off.");
   }
 

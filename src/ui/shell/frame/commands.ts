@@ -1,6 +1,7 @@
 /**
  * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
+
 import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { installPageTools } from "@app/commands/content/tools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set";
@@ -17,6 +18,7 @@ import { watchLegends } from "@app/markuplist/legend/legendRefresh";
 import { followDrafts } from "@app/measure/draftStore";
 import { followMaps } from "@app/measure/geo/georeference";
 import { watchSpaceLabels } from "@app/measure/spaces/spaceLabels";
+import { followWindowWidth } from "@app/state/sidePanels";
 import { installToolChest } from "@app/toolchest/installToolChest";
 import { installSelectionMenuActions } from "@app/ui/panels/markup-popup/selectionMenuActions";
 
@@ -45,6 +47,7 @@ export { hintNoTextCopy, installNoTextDragHint } from "@app/ui/sheet/no-text-hin
 /** What runs for as long as the frame is there: each is started with it, and gives the function that ends it. */
 export const frameServices: readonly (() => () => void)[] = [
   followDrafts,
+  followWindowWidth,
   followMaps,
   installTabs,
   installTimeline,

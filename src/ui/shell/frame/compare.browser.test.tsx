@@ -40,6 +40,11 @@ test("compares the drawing in front with another one, and leaves it as it was", 
   ]);
   await expect.element(page.getByRole("button", { name: "Line work added" })).toBeVisible();
   expect(document.querySelector(".header [aria-label='Comments']")).toHaveProperty("disabled", true);
+  await userEvent.click(page.getByRole("menuitem", { name: "Edit" }));
+  await expect
+    .element(page.getByRole("menuitem", { name: "Find..." }))
+    .toHaveAttribute("title", "Close the comparison first");
+  await userEvent.keyboard("{Escape}{Escape}");
   const sheetTops = () =>
     [...document.querySelectorAll(".compare-pane .page[data-page='0']")].map(
       (sheet) => sheet.getBoundingClientRect().top,

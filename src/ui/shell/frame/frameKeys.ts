@@ -1,6 +1,6 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
-import { isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
+import { canMeanText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
 import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
@@ -40,7 +40,7 @@ function hubActionOf(event: KeyboardEvent): KeyAction | null {
   const hasMod = event.ctrlKey || event.metaKey;
   if (hasMod && key === "o") return command("open");
   if (hasMod && key === "s") return command("save");
-  if (isTextEntryTarget(event.target)) return null;
+  if (isTextEntryTarget(event.target) && canMeanText(event)) return null;
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
   return match.kind === "command" && HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
 }
@@ -54,7 +54,9 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   if (hasMod && key === "f") return viewerStore.get().compare ? { run: findChange } : command("search");
   // Nobody sees what the others would change. All the window's words are never wanted.
   if (viewerStore.get().compare) return hasMod && key === "a" && !isFieldsOwn(event, false) ? { run() {} } : null;
-  if (isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
+  // In a field, too, the browser would else enlarge the whole page.
+  const isZoom = ZOOM_COMMANDS.has(key) && !canMeanText(event);
+  if (!isZoom && isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
   if (commands.handleFormKey(event)) return null;
   if (hasMod) return modAction(event, key);
   if (event.altKey || callEngine("Using a key", (adapter) => adapter.toolsJustHandledKey(event.key))) return null;

@@ -4,19 +4,24 @@ import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/b
 import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
 import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { loadPdfAsIs, type PDFDocument, PDFName, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { pdfValueText } from "@quorvel/pdf/security/document-security";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { contentBytes, decodedStreamBytes } from "../content/streams";
-import { entryOf, textEntry } from "../frame";
+import { contentBytes } from "../content/streams";
+import { textEntry } from "../frame";
 import { dropPressKeys } from "./conversion/declaredInfo";
-import { declaredPdfA, infoDict, MAX_XMP_BYTES, withoutProperty } from "./document-properties";
-import { packetValue } from "./pdfXChecks/declared";
-import { PRESS_STANDARDS } from "./pdfXStandards";
+import {
+  declaredPdfA,
+  infoDict,
+  MAX_XMP_BYTES,
+  packetText,
+  packetValue,
+  setPacket,
+  withoutProperty,
+} from "./document-properties";
+import { ENGINEERING_CLAIM, PRESS_CLAIM, PRESS_STANDARDS } from "./pdfXStandards";
 
-const PRESS_CLAIM = "pdfxid:GTS_PDFXVersion";
-const ENGINEERING_CLAIM = "pdfe:ISO_PDFEVersion";
 const ALL_CLAIMS = [
   ...["part", "conformance", "amd", "corr", "rev"].map((name) => `pdfaid:${name}`),
   PRESS_CLAIM,
@@ -91,14 +96,9 @@ function withdrawal(document: PDFDocument, end: FileEnd): Promise<Uint8Array> {
   const { catalog, context } = document;
   const info = infoDict(document);
   if (info) dropPressKeys(info);
-  const packet = entryOf(catalog, "Metadata");
-  const bytes = packet instanceof PDFStream ? decodedStreamBytes(packet, MAX_XMP_BYTES) : null;
-  const place = catalog.get(PDFName.of("Metadata"));
-  if (bytes && place instanceof PDFRef) {
-    const text = ALL_CLAIMS.reduce(withoutProperty, new TextDecoder().decode(bytes));
-    context.assign(place, context.stream(new TextEncoder().encode(text), { Type: "Metadata", Subtype: "XML" }));
-  }
-  const objects = [context.trailerInfo.Info, place].flatMap((ref) => {
+  const packet = packetText(document);
+  if (packet !== null) setPacket(document, ALL_CLAIMS.reduce(withoutProperty, packet));
+  const objects = [context.trailerInfo.Info, catalog.get(PDFName.of("Metadata"))].flatMap((ref) => {
     const object = ref instanceof PDFRef ? context.lookup(ref) : undefined;
     return ref instanceof PDFRef && object ? [{ num: ref.objectNumber, gen: ref.generationNumber, object }] : [];
   });

@@ -15,7 +15,7 @@ import {
 } from "../frame";
 import { layerGroups } from "../layers/groupLists";
 import { flattenLayersIn } from "../layers/layerEdits";
-import { dropInkProfiles, type InkConverter, scanRgbColours } from "./cmykColours";
+import { dropInkProfiles, scanRgbColours } from "./cmykColours";
 import { cmykProfileInfo, makeCmm, writePressIntent } from "./colour-profiles";
 import { cleanForArchive } from "./conversion/archiveCleaning";
 import { settledInfo, withdrawClaims, writeDeclaredPacket } from "./conversion/declaredInfo";
@@ -27,9 +27,26 @@ import { unwrapOpenTypeFonts } from "./conversion/pressFonts";
 import { dropOpaqueGroups, removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
 import { settlePages } from "./conversion/readablePages";
 import { describedBy, xmpElement } from "./document-properties";
-import { checkPdfX, type PdfXCheck, type PdfXReport, preflightXDoc } from "./pdfXChecks";
-import { blockedRule, reportOf, unknownStandard } from "./pdfXChecks/preflightX";
-import { isInkOnly, isPdfXPart, multimediaKinds, type PdfXPart, PRESS_STANDARDS, standardName } from "./pdfXStandards";
+import {
+  blockedRule,
+  checkPdfX,
+  type PdfXCheck,
+  type PdfXReport,
+  preflightXDoc,
+  reportOf,
+  unknownStandard,
+} from "./pdfXChecks";
+import {
+  ENGINEERING_CLAIM,
+  isInkOnly,
+  isPdfXPart,
+  multimediaKinds,
+  type PdfXPart,
+  PRESS_CLAIM,
+  PRESS_STANDARDS,
+  type PressPart,
+  standardName,
+} from "./pdfXStandards";
 import { findTransparency } from "./transparency";
 
 export interface PdfXOptions {
@@ -77,7 +94,6 @@ export function brokenPressRules({ check, report }: Pick<PdfXResult, "check" | "
 export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<PdfXResult> {
   const { part, allowSigned, fonts, now = new Date() } = options;
   const profile = checkedProfile(bytes, options);
-  const converter = isInkOnly(part) && profile ? makeCmm(profile) : null;
   const document = await loadPdfToChange(bytes, allowSigned);
   settlePages(document);
   const fixes = new Fixes();
@@ -86,40 +102,13 @@ export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<P
   cleanForArchive(document, "2b", fixes);
   fixes.note("Fonts embedded", embedStandardFonts(document, fonts).length);
   removeMultimedia(document, multimediaKinds(part), fixes);
-  const blocked = part === "e1" ? [] : settleColours(document, converter, fixes);
-  if (part !== "e1") writePressIntent(document, profile);
-  if (isInkOnly(part)) settleForInks(document, part);
+  const blocked = part === "e1" ? [] : settleForPress(document, part, profile, fixes);
   collectGarbage(document);
   declare(document, part, now, fixes);
   writeFileIdentifier(document, bytes);
   const report = reportWith(preflightXDoc(document, part, fonts), blocked);
   if (!report.pass) throw new PdfXError(report);
-  const result = await saved(document, part);
-  const check = part === "e1" ? undefined : await checkPdfX(result, part);
-  const outcome = { part, ...(check && { check }) };
-  if (report.clean && check?.pass !== false) {
-    fixes.note(`Declared ${standardName(part)}`);
-    return { ...outcome, bytes: result, fixed: fixes.list(), report };
-  }
-  withdrawClaims(document);
-  const unclaimed = await saved(document, part);
-  return { ...outcome, bytes: unclaimed, fixed: fixes.list(), report: { ...report, pass: false } };
-}
-
-/** Presses that know no layers would print the hidden ones, too. */
-function flattenForPress(document: PDFDocument, fixes: Fixes): void {
-  const properties = dictEntry(document.catalog, "OCProperties");
-  const layers = properties ? layerGroups(properties).length : 0;
-  const hidden = flattenLayersIn(document);
-  fixes.note("Layers made part of the pages", layers - hidden);
-  fixes.note("Hidden layers removed", hidden);
-}
-
-function settleForInks(document: PDFDocument, part: PdfXPart): void {
-  collectGarbage(document); // nothing shows through what isn't drawn
-  if (findTransparency(document, false).length === 0) dropOpaqueGroups(document);
-  if (part === "x1a") dropInkProfiles(document);
-  unwrapOpenTypeFonts(document);
+  return finished(document, report, fixes);
 }
 
 function checkedProfile(bytes: Uint8Array, { part, profile }: PdfXOptions): Uint8Array | null {
@@ -133,34 +122,35 @@ function checkedProfile(bytes: Uint8Array, { part, profile }: PdfXOptions): Uint
   return profile ?? null;
 }
 
+/** Presses that know no layers would print the hidden ones, too. */
+function flattenForPress(document: PDFDocument, fixes: Fixes): void {
+  const properties = dictEntry(document.catalog, "OCProperties");
+  const layers = properties ? layerGroups(properties).length : 0;
+  const hidden = flattenLayersIn(document);
+  fixes.note("Layers made part of the pages", layers - hidden);
+  fixes.note("Hidden layers removed", hidden);
+}
+
 /** Gives the colours that couldn't be turned into inks. */
-function settleColours(document: PDFDocument, converter: InkConverter | null, fixes: Fixes): readonly string[] {
+function settleForPress(
+  document: PDFDocument,
+  part: PressPart,
+  profile: Uint8Array | null,
+  fixes: Fixes,
+): readonly string[] {
   settlePageBoxes(document, fixes);
-  if (!converter) {
+  writePressIntent(document, profile);
+  if (!isInkOnly(part) || !profile) {
     tagScreenColours(document);
     return [];
   }
-  const { rgb, blocked } = scanRgbColours(document, converter);
+  const { rgb, blocked } = scanRgbColours(document, makeCmm(profile));
   fixes.note("RGB converted to CMYK", rgb.length);
+  collectGarbage(document); // nothing shows through what isn't drawn
+  if (findTransparency(document, false).length === 0) dropOpaqueGroups(document);
+  if (part === "x1a") dropInkProfiles(document);
+  unwrapOpenTypeFonts(document);
   return blocked;
-}
-
-function reportWith(report: PdfXReport, blocked: readonly string[]): PdfXReport {
-  if (blocked.length === 0) return report;
-  const others = report.rules.filter(({ id }) => id !== "rgb-blocked");
-  return reportOf(report.part, [...others, blockedRule(blocked)], report.notes);
-}
-
-async function saved(document: PDFDocument, part: PdfXPart): Promise<Uint8Array> {
-  if (!isInkOnly(part)) {
-    const packed = await savePdf(document);
-    setHeaderVersion(packed, "1.6");
-    return packed;
-  }
-  const bytes = await savePlainPdf(document);
-  // Both standards are of 2001 and 2002, when there was nothing newer.
-  if ((headerVersion(bytes) ?? "") > "1.3") setHeaderVersion(bytes, "1.3");
-  return bytes;
 }
 
 function declare(document: PDFDocument, part: PdfXPart, now: Date, fixes: Fixes): void {
@@ -179,7 +169,7 @@ function declare(document: PDFDocument, part: PdfXPart, now: Date, fixes: Fixes)
   });
 }
 
-function declareInInfo(info: PDFDict, part: Exclude<PdfXPart, "e1">, fixes: Fixes): void {
+function declareInInfo(info: PDFDict, part: PressPart, fixes: Fixes): void {
   if (!textEntry(info, "Title")) {
     info.set(PDFName.of("Title"), textString("Untitled"));
     fixes.note("Title set");
@@ -191,7 +181,42 @@ function declareInInfo(info: PDFDict, part: Exclude<PdfXPart, "e1">, fixes: Fixe
   info.set(PDFName.of("Trapped"), PDFName.of("False"));
 }
 
+/** What the packet says; the older standards are named in the plain entries alone. */
 function claimOf(part: PdfXPart): string {
-  if (part === "x4") return describedBy(["pdfxid"], "", [xmpElement("pdfxid:GTS_PDFXVersion", "PDF/X-4")]);
-  return part === "e1" ? describedBy(["pdfe"], "", [xmpElement("pdfe:ISO_PDFEVersion", "PDF/E-1")]) : "";
+  if (part === "x4") return describedBy(["pdfxid"], "", [xmpElement(PRESS_CLAIM, standardName(part))]);
+  return part === "e1" ? describedBy(["pdfe"], "", [xmpElement(ENGINEERING_CLAIM, standardName(part))]) : "";
+}
+
+/** The conversion knows best which colours it could not turn into inks. */
+function reportWith(report: PdfXReport, blocked: readonly string[]): PdfXReport {
+  if (blocked.length === 0) return report;
+  const others = report.rules.filter(({ id }) => id !== "rgb-blocked");
+  return reportOf(report.part, [...others, blockedRule(blocked)], report.notes);
+}
+
+/** A file that doesn't pass the check of finished files is given as well, but says nothing of the standard. */
+async function finished(document: PDFDocument, report: PdfXReport, fixes: Fixes): Promise<PdfXResult> {
+  const { part } = report;
+  const bytes = await saved(document, part);
+  const check = part === "e1" ? undefined : await checkPdfX(bytes, part);
+  const outcome = { part, ...(check && { check }) };
+  if (report.clean && check?.pass !== false) {
+    fixes.note(`Declared ${standardName(part)}`);
+    return { ...outcome, bytes, fixed: fixes.list(), report };
+  }
+  withdrawClaims(document);
+  const unclaimed = await saved(document, part);
+  return { ...outcome, bytes: unclaimed, fixed: fixes.list(), report: { ...report, pass: false } };
+}
+
+async function saved(document: PDFDocument, part: PdfXPart): Promise<Uint8Array> {
+  if (!isInkOnly(part)) {
+    const packed = await savePdf(document);
+    setHeaderVersion(packed, "1.6");
+    return packed;
+  }
+  const bytes = await savePlainPdf(document);
+  // Both standards are of 2001 and 2002, when there was nothing newer.
+  if ((headerVersion(bytes) ?? "") > "1.3") setHeaderVersion(bytes, "1.3");
+  return bytes;
 }

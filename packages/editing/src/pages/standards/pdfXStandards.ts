@@ -2,7 +2,7 @@
 export type PdfXPart = "x1a" | "x3" | "x4" | "e1";
 export type PressPart = Exclude<PdfXPart, "e1">;
 
-export interface PressStandard {
+interface PressStandard {
   readonly name: string;
   /** What a file of the standard says of itself, in its plain entries and in its packet. */
   readonly version: string;
@@ -14,6 +14,10 @@ export const PRESS_STANDARDS: Readonly<Record<PressPart, PressStandard>> = {
   x3: { name: "PDF/X-3", version: "PDF/X-3:2002" },
   x4: { name: "PDF/X-4", version: "PDF/X-4" },
 };
+
+/** The properties of a file's packet that name the standard it claims to keep to. */
+export const PRESS_CLAIM = "pdfxid:GTS_PDFXVersion";
+export const ENGINEERING_CLAIM = "pdfe:ISO_PDFEVersion";
 
 export const standardName = (part: PdfXPart) => (part === "e1" ? "PDF/E-1" : PRESS_STANDARDS[part].name);
 

@@ -17,7 +17,11 @@ test("fits the first page, takes zooms within bounds, and keeps fitting the widt
   await viewer.whenFirstPainted;
   expect(viewer.bitmapOf(0)?.main).toMatch(/^0\|/);
 
+  // Bars show for what can be scrolled, and take no other room when they do.
+  const bars = () => [viewer.element.style.overflow, viewer.element.clientWidth, viewer.element.clientHeight];
+  expect(bars()).toEqual(["hidden scroll", clientWidth, clientHeight]);
   viewer.setZoom(1000);
+  expect(bars()).toEqual(["scroll", clientWidth, clientHeight]);
   expect(viewer.zoom).toBe(100);
   viewer.setZoom(0.001);
   expect(viewer.zoom).toBe(0.05);

@@ -21,7 +21,7 @@ import {
   type ViewMode,
 } from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
-import { showLowerBar } from "./elements";
+import { showScrollBars } from "./elements";
 import type { FitKind } from "./options";
 import type { HeldPoint, PdfViewerState } from "./viewerState";
 
@@ -86,8 +86,8 @@ export function zoomToFit(state: PdfViewerState, kind: FitKind, page = state.cur
   return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
 }
 
-export function sizeContent({ element, content, viewport }: PdfViewerState, width: number, height: number): void {
-  showLowerBar(element, width >= rectWidth(viewport) + 1);
+export function sizeContent({ element, content }: PdfViewerState, width: number, height: number): void {
+  showScrollBars(element, { width, height });
   content.style.width = `${width}px`;
   content.style.height = `${height}px`;
 }

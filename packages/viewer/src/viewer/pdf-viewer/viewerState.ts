@@ -23,7 +23,7 @@ import type { EdgeScroll } from "../input/runningEdgeScroll";
 import type { BuiltPage } from "../page-pictures/builtPage";
 import { CanvasPool } from "../page-pictures/canvasPool";
 import { FirstPaint } from "../page-pictures/firstPaint";
-import { makeContentElement, makeScrollElement, showLowerBar } from "./elements";
+import { makeContentElement, makeScrollElement, showScrollBars } from "./elements";
 import type { ViewerLayer } from "./layer";
 import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
 
@@ -156,7 +156,7 @@ export class PdfViewerState {
     this.layers.push(this.markup, this.highlights.multiplied!, this.highlights);
     this.element.append(this.content);
     host.append(this.element);
-    showLowerBar(this.element, false);
+    showScrollBars(this.element, { width: 0, height: 0 });
   }
 
   get devicePixelRatio(): number {

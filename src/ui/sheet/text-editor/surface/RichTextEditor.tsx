@@ -1,8 +1,8 @@
 import "./textEditor.css";
 import { selectMarkups } from "@app/commands/markup-and-view";
-import { isMacPlatform } from "@app/model/shortcuts";
+import { canMeanText, isMacPlatform } from "@app/model/shortcuts";
 import { currentAdapter } from "@app/state/engine-access";
-import { endTextEdit, isWindowKey, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
+import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -110,7 +110,7 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!isWindowKey(event)) event.stopPropagation();
+    if (canMeanText(event)) event.stopPropagation();
     if (event.nativeEvent.isComposing) return;
     const flag = formatKeyFlag(event, isMacPlatform());
     const undo = undoKey(event);

@@ -106,6 +106,8 @@ describe("the check of files that are kept", () => {
 
   test("inks are allowed in a file that is meant for them", async () => {
     expect(await broken(sound({ 4: testStream("0 0 0 1 k") }, { intents: intent(3) + intent(4) }))).toEqual({});
+    const smoothed = testStream("BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI");
+    expect(await broken(sound({ 4: smoothed }, { intents: intent(4) }))).toEqual({ images: ["page 1 (inline)"] });
   });
 
   test("at most ten objects are named", async () => {

@@ -4,9 +4,9 @@ import { findSpotSpaces, undescribedSpots } from "../../content/pictures";
 import { pageParts, streamParts } from "../../content/rewriting";
 import { loadPdf, MAX_CHECK_BYTES, PagesError, pageTreeFaults, refuseLargeInput } from "../../frame";
 import { type CheckRule, Findings, type PdfAPart } from "./checkReport";
+import { checkContent } from "./contentChecks";
 import { checkDocument } from "./documentChecks";
 import { checkFonts, checkLetters } from "./fontChecks";
-import { findInks } from "./inkScan";
 import { ObjectChecks } from "./objectChecks";
 
 export interface PdfAReport {
@@ -95,7 +95,7 @@ export function preflightDoc(document: PDFDocument, part: PdfAPart, { fonts }: P
     fonts: checkFonts(parts, fonts, findings),
     "font-letters": checkLetters(document, parts, findings),
   };
-  if (!hasInks) findInks(document, parts, findings);
+  checkContent(document, parts, { hasInks }, findings);
   return reportOf(findings, part, fixable);
 }
 

@@ -8,13 +8,7 @@ import {
   type PDFObject,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { colourFamily, type PlainColours, pictureBytes, plainColoursOf } from "../../content/pictures";
-
-/** Turns colours into inks. Components are 0 to 1. */
-export interface InkConverter {
-  rgbToCmyk(red: number, green: number, blue: number): readonly number[];
-  /** Lightness is 0 to 100. */
-  labToCmyk(lightness: number, a: number, b: number): readonly number[];
-}
+import type { InkConverter } from "../colour-profiles";
 
 export type ColourClass = PlainColours | "other";
 

@@ -1,7 +1,8 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { applyCuts, type Cut, resourceOf } from "../../content/rewriting";
 import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../../content/streams";
-import { type ColourClass, colourClass, type InkConverter, isPalette, isRgbPattern, roundedInk } from "./colourSpaces";
+import type { InkConverter } from "../colour-profiles";
+import { type ColourClass, colourClass, isPalette, isRgbPattern, roundedInk } from "./colourSpaces";
 
 /** "palette" and "pattern" stand for colours that are red, green and blue by way of these. */
 type PaintClass = ColourClass | "palette" | "pattern";

@@ -1,3 +1,2 @@
-export type { InkConverter } from "./colourSpaces";
-export { dropInkProfiles } from "./plainInks";
-export { type RgbColours, scanRgbColours } from "./scanRgbColours";
+export { dropInkProfiles } from "./inkProfiles";
+export { scanRgbColours } from "./scanRgbColours";

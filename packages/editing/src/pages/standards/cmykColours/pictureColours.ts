@@ -3,7 +3,8 @@ import { decodeJpeg, jpegTransform } from "../../content/pictures";
 import { withContent } from "../../content/rewriting";
 import { decodedStreamBytes, filtersOf } from "../../content/streams";
 import { entryOf, numberEntry } from "../../frame";
-import { colourClass, type InkConverter, inkByte, inkPalette, isPalette } from "./colourSpaces";
+import type { InkConverter } from "../colour-profiles";
+import { colourClass, inkByte, inkPalette, isPalette } from "./colourSpaces";
 
 const MAX_PIXELS = 36_000_000;
 const MAX_ALL_PIXELS = 120_000_000;

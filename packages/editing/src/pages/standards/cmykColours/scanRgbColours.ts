@@ -2,11 +2,12 @@ import { type PDFDict, type PDFDocument, PDFName, type PDFObject, PDFStream } fr
 import { type ContentPart, pageParts, partLabel, rewriteContent, streamParts } from "../../content/rewriting";
 import { forEachDictionary } from "../../content/streams";
 import { dictEntry, nameEntry } from "../../frame";
-import { colourClass, type InkConverter, inkPalette, isPalette, isRgbPattern } from "./colourSpaces";
+import type { InkConverter } from "../colour-profiles";
+import { colourClass, inkPalette, isPalette, isRgbPattern } from "./colourSpaces";
 import { convertContent } from "./contentColours";
 import { PictureConverter } from "./pictureColours";
 import { convertShading } from "./shadingColours";
-import { convertTints } from "./tintColours";
+import { convertSpotFallbacks } from "./spotFallbacks";
 
 const INKS = PDFName.of("DeviceCMYK");
 
@@ -26,7 +27,7 @@ export function scanRgbColours(document: PDFDocument, converter: InkConverter | 
   const keptSpaces = convertContents(document, converter, content);
   // The content was read by what the names stood for until now.
   const spaces = convertSpaces(parts, keptSpaces, converter);
-  const lists = [spaces, content, convertObjects(document, converter), convertTints(document, converter)];
+  const lists = [spaces, content, convertObjects(document, converter), convertSpotFallbacks(document, converter)];
   return { rgb: lists.flatMap(({ rgb }) => rgb), blocked: lists.flatMap(({ blocked }) => blocked) };
 }
 

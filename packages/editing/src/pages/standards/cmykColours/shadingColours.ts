@@ -11,8 +11,9 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { readPdfFunction } from "../../../content/pictures/samples";
 import { arrayEntry, entryOf, numberEntry } from "../../frame";
-import { type InkConverter, roundedInk } from "./colourSpaces";
-import { canBeSampled, domainOf, sampledFunction } from "./sampledFunction";
+import type { InkConverter } from "../colour-profiles";
+import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
+import { roundedInk } from "./colourSpaces";
 
 const MAX_DEPTH = 16;
 

@@ -1,4 +1,4 @@
 export { embedProfile, PDFX_PROFILE_SHA256, writePressIntent, writeScreenIntent } from "./outputIntents";
-export { cmykProfileInfo, makeCmm } from "./pressProfile";
+export { cmykProfileInfo, type InkConverter, makeCmm } from "./pressProfile";
 export { isProfile, profileSpace } from "./profileFile";
-export { srgbProfile } from "./srgbProfile";
+export { screenValue, srgbProfile } from "./srgbProfile";

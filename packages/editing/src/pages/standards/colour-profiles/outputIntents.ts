@@ -13,7 +13,7 @@ interface PrintingCondition {
 }
 
 /** The printing that the press profile stands for. */
-export const PDFX_INTENT: PrintingCondition = {
+const PDFX_INTENT: PrintingCondition = {
   identifier: "FOGRA39",
   info: "Coated FOGRA39 (ISO 12647-2:2004)",
   registry: REGISTRY,

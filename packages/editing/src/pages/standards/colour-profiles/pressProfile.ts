@@ -1,5 +1,4 @@
 import { PagesError } from "../../frame";
-import type { InkConverter } from "../cmykColours";
 import { findTag, isProfile, profileSpace, textAt, viewOf } from "./profileFile";
 import { linearLight } from "./srgbProfile";
 
@@ -15,6 +14,13 @@ export function cmykProfileInfo(bytes: Uint8Array): { readonly description: stri
   const start = tag.offset + 12;
   const length = Math.min(viewOf(bytes).getUint32(tag.offset + 8), MAX_DESCRIPTION, bytes.length - start);
   return { description: textAt(bytes, start, Math.max(0, length - 1)) };
+}
+
+/** Turns colours into inks. Components are 0 to 1. */
+export interface InkConverter {
+  rgbToCmyk(red: number, green: number, blue: number): readonly number[];
+  /** Lightness is 0 to 100. */
+  labToCmyk(lightness: number, a: number, b: number): readonly number[];
 }
 
 /** Turns colours of the screen into inks by a press profile. Grey and black stay black ink alone. */

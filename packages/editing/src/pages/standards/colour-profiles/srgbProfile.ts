@@ -21,6 +21,11 @@ export function linearLight(component: number): number {
   return component <= 0.04045 ? component / 12.92 : ((component + 0.055) / 1.055) ** 2.4;
 }
 
+/** The component that gives so much light. */
+export function screenValue(light: number): number {
+  return light <= 0.0031308 ? 12.92 * light : 1.055 * light ** (1 / 2.4) - 0.055;
+}
+
 function builtProfile(): Uint8Array {
   const curve = curveData();
   const tags: readonly (readonly [string, Uint8Array])[] = [

@@ -4,7 +4,6 @@ import {
   PDFName,
   PDFNumber,
   type PDFObject,
-  PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { interpolationCuts } from "../../content/pictures";
@@ -22,11 +21,11 @@ import {
 import {
   arrayEntry,
   dictEntry,
+  dictsEntry,
   entryOf,
   inheritedEntry,
   nameEntry,
   numberEntry,
-  severReferences,
   textEntry,
   textString,
 } from "../../frame";
@@ -35,6 +34,7 @@ import { layerConfigurations } from "../../layers/groupLists";
 import { settleFont } from "./archiveFonts";
 import { describeAttachments } from "./attachmentDescriptions";
 import type { Fixes } from "./fixes";
+import { removeMarkups } from "./markupRemoval";
 import { describeSpots } from "./spotDescriptions";
 
 /** Takes out what files for keeping may not hold, as far as nothing looks different without it. */
@@ -42,7 +42,7 @@ export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fi
   cleanCatalog(document.catalog, fixes);
   const properties = dictEntry(document.catalog, "OCProperties");
   if (properties) settleLayers(properties);
-  severReferences(document, cleanMarkups(document, fixes));
+  cleanMarkups(document, fixes);
   forEachDictionary(document, (dict, _, stream) => {
     cleanActions(dict, fixes);
     if (stream) cleanStream(dict);
@@ -54,7 +54,7 @@ export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fi
 }
 
 /** Deletes an entry; false when there was none. */
-export function drop(dict: PDFDict | null, key: string): boolean {
+function drop(dict: PDFDict | null, key: string): boolean {
   return dict?.delete(PDFName.of(key)) ?? false;
 }
 
@@ -85,22 +85,15 @@ function settleLayers(properties: PDFDict): void {
 
 const HIDDEN = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
 
-/** Gives the markups that were taken off their pages. */
-function cleanMarkups(document: PDFDocument, fixes: Fixes): Set<PDFRef> {
-  const removed = new Set<PDFRef>();
+function cleanMarkups(document: PDFDocument, fixes: Fixes): void {
+  const isPopup = (markup: PDFDict) => nameEntry(markup, "Subtype") === "Popup";
+  const isHidden = (markup: PDFDict) => ((numberEntry(markup, "F") ?? 0) & HIDDEN) !== 0;
   for (const { node } of document.getPages()) {
-    const markups = arrayEntry(node, "Annots");
-    for (let index = (markups?.size() ?? 0) - 1; markups && index >= 0; index--) {
-      const [entry, markup] = [markups.get(index), markups.lookup(index)];
-      if (!(markup instanceof PDFDict) || nameEntry(markup, "Subtype") === "Popup") continue;
-      if ((numberEntry(markup, "F") ?? 0) & HIDDEN) {
-        markups.remove(index);
-        if (entry instanceof PDFRef) removed.add(entry);
-        fixes.note("Hidden markups removed");
-      } else settleMarkup(markup, fixes);
+    for (const markup of dictsEntry(node, "Annots")) {
+      if (!isPopup(markup) && !isHidden(markup)) settleMarkup(markup, fixes);
     }
   }
-  return removed;
+  removeMarkups(document, (markup) => !isPopup(markup) && isHidden(markup), "Hidden markups removed", fixes);
 }
 
 function settleMarkup(markup: PDFDict, fixes: Fixes): void {
@@ -124,18 +117,24 @@ const PUSH_BUTTON = 1 << 16;
 function settleLook(markup: PDFDict, looks: PDFDict): void {
   const look = looks.lookup(NORMAL);
   const isButton = inheritedEntry(markup, "FT") === PDFName.of("Btn");
-  if (look instanceof PDFDict && !isButton) {
-    const state = markup.lookup(STATE);
-    const shown = state instanceof PDFName && look.get(state);
-    if (shown) looks.set(NORMAL, shown);
+  if (look instanceof PDFDict) {
+    if (isButton) settleStates(markup, look);
+    else keepShownState(markup, looks, look);
+  } else if (look instanceof PDFStream && isButton && isPushButton(markup)) {
+    looks.set(NORMAL, markup.context.obj({ Shown: looks.get(NORMAL)! }));
+    markup.set(STATE, PDFName.of("Shown"));
   }
-  if (look instanceof PDFDict && isButton) settleStates(markup, look);
-  const kind = inheritedEntry(markup, "Ff");
-  const isPushButton = isButton && kind instanceof PDFNumber && Boolean(kind.asNumber() & PUSH_BUTTON);
-  if (!(look instanceof PDFStream && isPushButton)) return;
-  const shown = PDFName.of("Shown");
-  looks.set(NORMAL, markup.context.obj({ Shown: looks.get(NORMAL)! }));
-  markup.set(STATE, shown);
+}
+
+function isPushButton(button: PDFDict): boolean {
+  const flags = inheritedEntry(button, "Ff");
+  return flags instanceof PDFNumber && Boolean(flags.asNumber() & PUSH_BUTTON);
+}
+
+function keepShownState(markup: PDFDict, looks: PDFDict, states: PDFDict): void {
+  const state = markup.lookup(STATE);
+  const shown = state instanceof PDFName && states.get(state);
+  if (shown) looks.set(NORMAL, shown);
 }
 
 /** A button names the state that it is in, and has a look for it, be it an empty one. */

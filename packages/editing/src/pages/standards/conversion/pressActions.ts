@@ -1,34 +1,23 @@
 /** A press follows no links. */
-import { type PDFDict, type PDFDocument, PDFName, PDFNumber, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDict, type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { forEachDictionary } from "../../content/streams";
 import { FLAGS } from "../../files/document-facts/archiveRules";
-import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, severReferences } from "../../frame";
-import { removeAnnotations } from "../../hidden-information/annotations";
-import { isAction } from "../pdfXChecks/pressActions";
+import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry } from "../../frame";
+import { isAction } from "../readerActions";
 import type { Fixes } from "./fixes";
+import { removeMarkups } from "./markupRemoval";
 
-const [ACTION, DESTINATION] = ["A", "Dest"].map((key) => PDFName.of(key));
+const [ACTION, DESTINATION, OPENING] = ["A", "Dest", "OpenAction"].map((key) => PDFName.of(key));
 
 /** Removes links and whatever else does something. Bookmarks go on to lead to their pages, which takes no action. */
 export function settleActions(document: PDFDocument, fixes: Fixes): void {
-  const dead = new Set<PDFRef>();
-  removeAnnotations(
-    document,
-    (annotation) => {
-      const isRemoved = nameEntry(annotation, "Subtype") === "Link" && !printsBorder(annotation);
-      if (isRemoved) fixes.note("Links removed");
-      return isRemoved;
-    },
-    dead,
-  );
-  severReferences(document, dead);
+  const isLink = (markup: PDFDict) => nameEntry(markup, "Subtype") === "Link" && !printsBorder(markup);
+  removeMarkups(document, isLink, "Links removed", fixes);
   forEachDictionary(document, (dict) => {
     settleAction(dict, ACTION, DESTINATION, fixes);
     settleAction(dict, OPENING, OPENING, fixes);
   });
 }
-
-const OPENING = PDFName.of("OpenAction");
 
 /** `place` is the entry that leads to a page without an action. */
 function settleAction(dict: PDFDict, key: PDFName, place: PDFName, fixes: Fixes): void {

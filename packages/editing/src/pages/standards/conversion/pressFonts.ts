@@ -7,6 +7,8 @@ import { dictEntry, entryOf, nameEntry } from "../../frame";
 
 const [FILE, TRUE_TYPE_FILE, SUBTYPE] = ["FontFile3", "FontFile2", "Subtype"].map((key) => PDFName.of(key));
 
+const MAX_TABLES = 64;
+
 /** The letters of OpenType files stand in the file as presses have always known them: the outlines alone. */
 export function unwrapOpenTypeFonts(document: PDFDocument): void {
   forEachDictionary(document, (font) => {
@@ -37,5 +39,3 @@ function unwrap(descriptor: PDFDict, kind: string): void {
   stream.dict.set(SUBTYPE, PDFName.of(isComposite ? "CIDFontType0C" : "Type1C"));
   descriptor.set(FILE, context.register(stream));
 }
-
-const MAX_TABLES = 64;

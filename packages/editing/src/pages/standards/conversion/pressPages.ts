@@ -1,25 +1,16 @@
 /** Brings the pages of a document into the state that printers ask for. */
 import { type Rect, rectIntersection, rectsEqual } from "@quorvel/core/geometry";
-import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { pageParts, streamParts } from "../../content/rewriting";
-import { arrayEntry, dictEntry, nameEntry, severReferences } from "../../frame";
+import { dictEntry, nameEntry } from "../../frame";
 import { embedProfile, srgbProfile } from "../colour-profiles";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import type { Fixes } from "./fixes";
+import { removeMarkups } from "./markupRemoval";
 
 export function removeMultimedia(document: PDFDocument, kinds: readonly string[], fixes: Fixes): void {
-  const removed = new Set<PDFRef>();
-  for (const { node } of document.getPages()) {
-    const markups = arrayEntry(node, "Annots");
-    for (let index = (markups?.size() ?? 0) - 1; markups && index >= 0; index--) {
-      const [entry, markup] = [markups.get(index), markups.lookup(index)];
-      if (!(markup instanceof PDFDict) || !kinds.includes(nameEntry(markup, "Subtype") ?? "")) continue;
-      markups.remove(index);
-      if (entry instanceof PDFRef) removed.add(entry);
-      fixes.note("Sound, video and 3D removed");
-    }
-  }
-  severReferences(document, removed);
+  const isRemoved = (markup: PDFDict) => kinds.includes(nameEntry(markup, "Subtype") ?? "");
+  removeMarkups(document, isRemoved, "Sound, video and 3D removed", fixes);
 }
 
 /** Below it two boxes are the same, in points. */
@@ -76,6 +67,8 @@ export function dropOpaqueGroups(document: PDFDocument): void {
   }
 }
 
+const DEFAULT_RGB = PDFName.of("DefaultRGB");
+
 /** Says that red, green and blue are meant as a screen shows them. */
 export function tagScreenColours(document: PDFDocument): void {
   const space = document.context.obj(["ICCBased", embedProfile(document, srgbProfile(), 3)]);
@@ -88,5 +81,3 @@ export function tagScreenColours(document: PDFDocument): void {
     if (!dictEntry(resources, "ColorSpace")) resources.set(PDFName.of("ColorSpace"), spaces);
   }
 }
-
-const DEFAULT_RGB = PDFName.of("DefaultRGB");

@@ -9,7 +9,7 @@ import {
   undescribedSpots,
 } from "../../content/pictures";
 import { dictEntry } from "../../frame";
-import { sampledFunction, UNIT } from "../cmykColours/sampledFunction";
+import { sampledFunction, UNIT } from "../sampledFunction";
 import type { Fixes } from "./fixes";
 
 /** Tells of every ink that is used together with others how it looks alone. One name means the same ink everywhere. */

@@ -56,11 +56,23 @@ export function xmpPdfA(text: string): PdfAClaim | null {
   return part && { part: part[1]!, conformance: conformance?.[1]?.toUpperCase() ?? "" };
 }
 
-/** The claim of a document's own packet. */
-export function declaredPdfA({ catalog }: PDFDocument): PdfAClaim | null {
+/** A document's own packet; null when there is none that can be read. */
+export function packetText({ catalog }: PDFDocument): string | null {
   const packet = entryOf(catalog, "Metadata");
   const bytes = packet instanceof PDFStream ? decodedStreamBytes(packet, MAX_XMP_BYTES) : null;
-  return bytes && xmpPdfA(new TextDecoder().decode(bytes));
+  return bytes && new TextDecoder().decode(bytes);
+}
+
+/** A property of a document's packet, written as an element or as an attribute; null when it isn't there. */
+export function packetValue(document: PDFDocument, name: string): string | null {
+  const pattern = new RegExp(`${name}\\s*(?:>|=\\s*["'])\\s*([^<"']*)`);
+  return pattern.exec(packetText(document) ?? "")?.[1].trim() ?? null;
+}
+
+/** The claim of a document's own packet. */
+export function declaredPdfA(document: PDFDocument): PdfAClaim | null {
+  const text = packetText(document);
+  return text === null ? null : xmpPdfA(text);
 }
 
 /** Why a packet can't be edited as text; null when it can. */
@@ -173,7 +185,7 @@ export function xmpPacket(descriptions: string): string {
   ].join("\n");
 }
 
-export function xmpDescription(fields: XmpFields, about: string, claim: PdfAClaim | null): string {
+function xmpDescription(fields: XmpFields, about: string, claim: PdfAClaim | null): string {
   const schemas: readonly Schema[] = claim ? ["dc", "xmp", "pdf", "pdfaid"] : ["dc", "xmp", "pdf"];
   const element = (name: string, text: string | null | undefined) => xmpElement(name, text || null);
   const { title, author, subject, keywords, producer, creatorTool, created, modified } = fields;

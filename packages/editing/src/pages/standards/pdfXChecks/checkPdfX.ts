@@ -8,11 +8,12 @@ import { loadUnlocked } from "../../files/document-facts/preflight";
 import { dictsEntry, entryOf, MAX_CHECK_BYTES, nameEntry, numberEntry, refuseLargeInput, textEntry } from "../../frame";
 import { scanRgbColours } from "../cmykColours";
 import { isProfile, profileSpace } from "../colour-profiles";
+import { packetValue } from "../document-properties";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
-import { isInkOnly, PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
+import { isInkOnly, PRESS_CLAIM, PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
+import { findActions } from "../readerActions";
 import { findTransparency } from "../transparency";
-import { infoFaults, packetValue } from "./declared";
-import { findActions } from "./pressActions";
+import { infoFaults } from "./infoFaults";
 
 export interface PdfXCheckRule {
   readonly id: string;
@@ -26,11 +27,7 @@ export interface PdfXCheck {
   readonly part: PressPart;
   readonly pass: boolean;
   readonly rules: readonly PdfXCheckRule[];
-  readonly notice: string;
 }
-
-export const CHECK_NOTICE =
-  "Quorvel's own structural check of ISO 15930 rules. It is not an ISO-certified PDF/X validator.";
 
 const MAX_DETAILS = 6;
 const MAX_PROFILE_BYTES = 64 * 1024 * 1024;
@@ -39,36 +36,28 @@ const MAX_PROFILE_BYTES = 64 * 1024 * 1024;
 export async function checkPdfX(bytes: Uint8Array, part: PressPart): Promise<PdfXCheck> {
   refuseLargeInput(bytes, MAX_CHECK_BYTES);
   const document = await loadUnlocked(bytes);
-  if (document) return checkPdfXDoc(document, latin1Text(bytes.subarray(0, 16)), part);
-  return checkOf(part, [rule("encryption", "Not encrypted", ["/Encrypt"])]);
+  const rules = document
+    ? rulesOn(document, latin1Text(bytes.subarray(0, 16)), part)
+    : [rule("encryption", "Not encrypted", ["/Encrypt"])];
+  return { part, pass: rules.every(({ pass }) => pass), rules };
 }
 
-/** `header` is how the file starts. Callers that know whether all fonts are in the file say so. */
-export function checkPdfXDoc(
-  document: PDFDocument,
-  header: string,
-  part: PressPart,
-  fontFact?: { readonly embedded: boolean },
-): PdfXCheck {
+/** `header` is how the file starts. */
+function rulesOn(document: PDFDocument, header: string, part: PressPart): PdfXCheckRule[] {
   const archive = preflightDoc(document, "2b");
   const found = (id: string) => archive.rules.find((candidate) => candidate.id === id)?.objects ?? [];
-  const missingFonts = fontFact ? (fontFact.embedded ? [] : ["a font is not embedded"]) : found("fonts");
-  return checkOf(part, [
+  return [
     rule("output-intent", "Output intent with a matching ICC profile", intentFaults(document, part)),
     rule("version", "Version keys in the document information and XMP agree", versionFaults(document, part)),
     rule("boxes", "TrimBox or ArtBox on every page, inside the MediaBox", boxFaults(document)),
     rule("markups", "No markups or links on the printed part of a page", markupFaults(document)),
     rule("file-id", "File identifier present", found("file-id")),
     rule("encryption", "Not encrypted", document.context.trailerInfo.Encrypt ? ["/Encrypt"] : []),
-    rule("fonts", "Every font embedded", missingFonts),
+    rule("fonts", "Every font embedded", found("fonts")),
     rule("actions", "No JavaScript or other forbidden actions", [...found("actions"), ...findActions(document)]),
     rule("streams", "No external, LZW or PostScript streams", found("streams")),
     ...(isInkOnly(part) ? inkRules(document, header, part) : []),
-  ]);
-}
-
-function checkOf(part: PressPart, rules: readonly PdfXCheckRule[]): PdfXCheck {
-  return { part, pass: rules.every(({ pass }) => pass), rules, notice: CHECK_NOTICE };
+  ];
 }
 
 function rule(id: string, label: string, faults: readonly string[]): PdfXCheckRule {
@@ -107,7 +96,7 @@ function profileFaults(stream: PDFStream, part: PressPart): string[] {
 
 function versionFaults(document: PDFDocument, part: PressPart): string[] {
   const { version } = PRESS_STANDARDS[part];
-  const told = packetValue(document, "pdfxid:GTS_PDFXVersion");
+  const told = packetValue(document, PRESS_CLAIM);
   const faults = infoFaults(document, part);
   return told === null || told === version ? faults : [...faults, `the XMP says ${told}, expected ${version}`];
 }

@@ -1,2 +1,2 @@
 export { checkPdfX, type PdfXCheck, type PdfXCheckRule } from "./checkPdfX";
-export { type PdfXReport, preflightX, preflightXDoc } from "./preflightX";
+export { blockedRule, type PdfXReport, preflightX, preflightXDoc, reportOf, unknownStandard } from "./preflightX";

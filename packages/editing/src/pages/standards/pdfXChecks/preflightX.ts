@@ -15,10 +15,20 @@ import {
 } from "../../frame";
 import { layerGroups } from "../../layers/groupLists";
 import { scanRgbColours } from "../cmykColours";
+import { packetValue } from "../document-properties";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
-import { isInkOnly, isPdfXPart, multimediaKinds, type PdfXPart, type PressPart, standardName } from "../pdfXStandards";
+import {
+  ENGINEERING_CLAIM,
+  isInkOnly,
+  isPdfXPart,
+  multimediaKinds,
+  type PdfXPart,
+  PRESS_CLAIM,
+  type PressPart,
+  standardName,
+} from "../pdfXStandards";
 import { findTransparency } from "../transparency";
-import { infoFaults, packetValue } from "./declared";
+import { infoFaults } from "./infoFaults";
 
 export interface PdfXReport {
   readonly part: PdfXPart;
@@ -39,20 +49,15 @@ export async function preflightX(bytes: Uint8Array, part: PdfXPart, fonts?: Stan
   refuseLargeInput(bytes, MAX_CHECK_BYTES);
   const document = await loadUnlocked(bytes);
   if (document) return preflightXDoc(document, part, fonts);
-  return { part, pass: false, clean: false, rules: [encryptionRule(true)], notes: [] };
+  return { part, pass: false, clean: false, rules: [encryptionRule(["trailer /Encrypt"])], notes: [] };
 }
 
 export const unknownStandard = () => new PagesError("range", "The standard must be PDF/X-1a, X-3, X-4 or PDF/E-1.");
 
-export function preflightXDoc(
-  document: PDFDocument,
-  part: PdfXPart,
-  fonts?: StandardFontFiles,
-  isEncrypted = false,
-): PdfXReport {
+export function preflightXDoc(document: PDFDocument, part: PdfXPart, fonts?: StandardFontFiles): PdfXReport {
   const archive = preflightDoc(document, "2b", { fonts });
   const rules = [
-    encryptionRule(isEncrypted),
+    encryptionRule([]),
     taken(archive, "fonts", "Every font embedded"),
     taken(archive, "actions", "No JavaScript, launch or other forbidden actions"),
     multimediaRule(document, part),
@@ -75,8 +80,7 @@ function rule(id: string, label: string, fixable: boolean, objects: readonly str
   return { id, label, pass: objects.length === 0, objects: objects.slice(0, MAX_NAMED), fixable };
 }
 
-const encryptionRule = (isEncrypted: boolean) =>
-  rule("encryption", "Not encrypted", false, isEncrypted ? ["trailer /Encrypt"] : []);
+const encryptionRule = (objects: readonly string[]) => rule("encryption", "Not encrypted", false, objects);
 
 /** What the check for files that are kept found already. */
 function taken({ rules }: PdfAReport, id: string, label: string): CheckRule {
@@ -95,14 +99,11 @@ function multimediaRule(document: PDFDocument, part: PdfXPart): CheckRule {
 }
 
 function metadataRule(document: PDFDocument, part: PdfXPart): CheckRule[] {
-  const broken = (isTold: boolean) => (isTold ? [] : ["catalog"]);
-  if (part === "x4") {
-    const isTold = packetValue(document, "pdfxid:GTS_PDFXVersion") === "PDF/X-4";
-    return [rule("metadata", "XMP and Info declare PDF/X-4", true, broken(isTold))];
-  }
-  if (part !== "e1") return [];
-  const isTold = packetValue(document, "pdfe:ISO_PDFEVersion") === "PDF/E-1";
-  return [rule("metadata", "XMP declares PDF/E-1", true, broken(isTold))];
+  if (part !== "x4" && part !== "e1") return [];
+  const [claim, label] =
+    part === "x4" ? [PRESS_CLAIM, "XMP and Info declare PDF/X-4"] : [ENGINEERING_CLAIM, "XMP declares PDF/E-1"];
+  const isTold = packetValue(document, claim) === standardName(part);
+  return [rule("metadata", label, true, isTold ? [] : ["catalog"])];
 }
 
 function inkRules(document: PDFDocument, part: PdfXPart): CheckRule[] {

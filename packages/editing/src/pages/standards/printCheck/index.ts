@@ -32,29 +32,28 @@ export interface PrintCheckOptions {
   readonly minDpi?: number;
 }
 
-export const DEFAULT_MIN_DPI = 150;
+const DEFAULT_MIN_DPI = 150;
 const COLOUR_SPACE = PDFName.of("ColorSpace");
 const MAX_PAGES = 5000;
 
 /** Whether a drawing is ready for a print shop. */
-export async function printCheck(bytes: Uint8Array, options: PrintCheckOptions = {}): Promise<PrintReport> {
+export async function printCheck(
+  bytes: Uint8Array,
+  { minDpi = DEFAULT_MIN_DPI }: PrintCheckOptions = {},
+): Promise<PrintReport> {
   refuseLargeInput(bytes, MAX_CHECK_BYTES);
   const document = await loadUnlocked(bytes);
-  if (document) return printCheckDoc(document, options);
-  return { pass: false, minDpi: options.minDpi ?? DEFAULT_MIN_DPI, rules: [encryptionRule(true)], notes: [] };
+  if (document) return reportOn(document, minDpi);
+  return { pass: false, minDpi, rules: [encryptionRule(["trailer /Encrypt"])], notes: [] };
 }
 
-export function printCheckDoc(
-  document: PDFDocument,
-  { minDpi = DEFAULT_MIN_DPI }: PrintCheckOptions = {},
-  isEncrypted = false,
-): PrintReport {
+function reportOn(document: PDFDocument, minDpi: number): PrintReport {
   const { lowest, tooLow, unread } = new ResolutionWalk(document, minDpi).run();
   const notRead = unread.map((place) => `${place} (not read)`);
   // Room is kept for what wasn't read: it may hold worse than what is named.
   const pictures = [...tooLow.slice(0, MAX_NAMED - Math.min(notRead.length, MAX_NAMED / 2)), ...notRead];
   const rules = [
-    encryptionRule(isEncrypted),
+    encryptionRule([]),
     rule("fonts", "Every font embedded", "fail", missingFonts(document)),
     rule("javascript", "No JavaScript", "fail", scriptsOf(document)),
     rule("images", `Every image at ${minDpi} dpi or more`, "fail", pictures),
@@ -75,8 +74,7 @@ function rule(id: string, label: string, level: PrintRule["level"], objects: rea
   return { id, label, level, pass: objects.length === 0, objects: objects.slice(0, MAX_NAMED) };
 }
 
-const encryptionRule = (isEncrypted: boolean) =>
-  rule("encryption", "Not encrypted", "fail", isEncrypted ? ["trailer /Encrypt"] : []);
+const encryptionRule = (objects: readonly string[]) => rule("encryption", "Not encrypted", "fail", objects);
 
 function scriptsOf(document: PDFDocument): string[] {
   const scripts = new Set<string>();

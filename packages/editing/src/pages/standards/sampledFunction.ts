@@ -6,7 +6,7 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { resolvedNumbers } from "../../../content/stream/streamData";
+import { resolvedNumbers } from "../../content/stream/streamData";
 
 type Evaluate = (values: readonly number[]) => readonly number[];
 

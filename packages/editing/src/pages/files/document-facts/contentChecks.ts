@@ -19,8 +19,16 @@ const MAX_STREAM_BYTES = 256 * 1024 * 1024;
 /** A colour set by inks stands as a "k" by itself, or names its colour space. */
 const MAY_HOLD_INKS = /(?<![^\s\])>])[kK](?![^\s[(</%])|CMYK/;
 
-/** Finds the pages, forms and patterns whose content sets colours by inks, or has pictures that are smoothed. What wasn't read is named as well. */
-export function findInks(document: PDFDocument, parts: readonly ContentPart[], findings: Findings): void {
+/**
+ * Finds the pages, forms and patterns whose content has pictures that are smoothed or, in a file that isn't meant for inks,
+ * sets colours by them. What wasn't read is named as well.
+ */
+export function checkContent(
+  document: PDFDocument,
+  parts: readonly ContentPart[],
+  { hasInks }: { readonly hasInks: boolean },
+  findings: Findings,
+): void {
   let left = MAX_SCANNED_BYTES;
   for (const part of parts) {
     const label = part.kind === "page" ? `page ${part.index + 1}` : `${part.ref}`;
@@ -29,6 +37,7 @@ export function findInks(document: PDFDocument, parts: readonly ContentPart[], f
       left -= bytes?.length ?? 0;
       const text = bytes && contentText(bytes);
       if (text && interpolationCuts(text).length > 0) findings.add("images", `${label} (inline)`);
+      if (hasInks) continue;
       const found = text === null ? "unread" : setsInks(text);
       if (found) findings.add("colour", found === "unread" ? `${label} (not read)` : label);
     }

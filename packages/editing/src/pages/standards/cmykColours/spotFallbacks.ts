@@ -10,14 +10,15 @@ import {
 import { readPdfFunction } from "../../../content/pictures/samples";
 import { colourFamily, findSpotSpaces, plainColoursOf, SPOT_PLACES, spotNames } from "../../content/pictures";
 import { arrayEntry } from "../../frame";
-import type { InkConverter } from "./colourSpaces";
-import { canBeSampled, domainOf, sampledFunction } from "./sampledFunction";
+import { type InkConverter, screenValue } from "../colour-profiles";
+import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
+import type { RgbColours } from "./scanRgbColours";
 
 const INKS = PDFName.of("DeviceCMYK");
 
 /** Lets the spot colours of a document fall back on inks. Gives those that fell back on red, green and blue, or on Lab. */
-export function convertTints(document: PDFDocument, converter: InkConverter | null) {
-  const found = { rgb: [] as string[], blocked: [] as string[] };
+export function convertSpotFallbacks(document: PDFDocument, converter: InkConverter | null): RgbColours {
+  const found: RgbColours = { rgb: [], blocked: [] };
   /** Every page may have the same colours again, and each takes a while. */
   const known = new Map<PDFObject | undefined, { readonly fallback: Fallback; readonly inks: PDFObject | null }>();
   for (const space of findSpotSpaces(document)) {
@@ -72,10 +73,6 @@ const LIGHT: Fallback = {
   scale: 1,
   inksOf: (colour, converter) => SCREEN.inksOf(colour.map(screenValue), converter),
 };
-
-function screenValue(light: number): number {
-  return light <= 0.0031308 ? 12.92 * light : 1.055 * light ** (1 / 2.4) - 0.055;
-}
 
 function isLight(context: PDFContext, space: PDFObject | undefined): boolean {
   const list = context.lookup(space);

@@ -1,19 +1,9 @@
-/** What a file says of the press standard that it follows. */
-import { type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { decodedStreamBytes } from "../../content/streams";
+import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { entryOf, textEntry } from "../../frame";
-import { infoDict, MAX_XMP_BYTES } from "../document-properties";
+import { infoDict } from "../document-properties";
 import { PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
 
-/** A property of the packet, written as an element or as an attribute; null when it isn't there. */
-export function packetValue({ catalog }: PDFDocument, name: string): string | null {
-  const packet = entryOf(catalog, "Metadata");
-  const bytes = packet instanceof PDFStream ? decodedStreamBytes(packet, MAX_XMP_BYTES) : null;
-  const text = bytes ? new TextDecoder().decode(bytes) : "";
-  return new RegExp(`${name}\\s*(?:>|=\\s*["'])\\s*([^<"']*)`).exec(text)?.[1].trim() ?? null;
-}
-
-/** What is wrong in the plain entries. */
+/** What is wrong in the plain entries of a file that says to keep to a press standard. */
 export function infoFaults(document: PDFDocument, part: PressPart): string[] {
   const info = infoDict(document);
   if (!info) return ["no /Info"];

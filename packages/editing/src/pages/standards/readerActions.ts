@@ -1,7 +1,8 @@
+/** What a reader does by itself or at a click, such as opening another page. */
 import { PDFDict, type PDFDocument, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../../content/streams";
-import { entryOf, nameEntry } from "../../frame";
-import { SCRIPTING_ACTIONS } from "../../hidden-information/sanitise/actions";
+import { forEachDictionary } from "../content/streams";
+import { entryOf, nameEntry } from "../frame";
+import { SCRIPTING_ACTIONS } from "../hidden-information/sanitise/actions";
 
 const ACTIONS = new Set([...SCRIPTING_ACTIONS, "GoTo", "URI", "Named", "Thread"]);
 
