@@ -3,7 +3,7 @@ import { appStore } from "./app-store";
 import { setCurrentAdapter } from "./engine-access";
 import { fakeAdapter } from "./engine-access/fakeAdapter";
 import { noteWishes, openNoteForTyping } from "./noteFocus";
-import { showLeftPanel, showRightPanel } from "./sidePanels";
+import { followWindowWidth, showLeftPanel, showRightPanel } from "./sidePanels";
 import { endTextEdit, onTextEditChange, startTextEdit } from "./textEditing";
 import { viewerStore } from "./viewer-store";
 
@@ -31,6 +31,28 @@ test("comments on the left share that side with its panels", () => {
   showLeftPanel("layers", true);
   expect(panels()).toEqual([null, null]);
   setting({ commentsLeft: false });
+});
+
+test("a window that becomes narrow keeps one panel, and shows the other again once there is room", () => {
+  appStore.reset();
+  const view = Object.assign(new EventTarget(), { innerWidth: 1400 });
+  vi.stubGlobal("window", view);
+  const stop = followWindowWidth();
+  const resize = (innerWidth: number) => {
+    view.innerWidth = innerWidth;
+    view.dispatchEvent(new Event("resize"));
+  };
+  showLeftPanel("layers");
+  showRightPanel("notes");
+  resize(900);
+  expect(panels()).toEqual([null, "notes"]);
+  resize(1400);
+  expect(panels()).toEqual(["layers", "notes"]);
+  resize(900);
+  showRightPanel(null);
+  resize(1400);
+  expect(panels()).toEqual([null, null]);
+  stop();
 });
 
 test("a note opens where the person wants to write", () => {

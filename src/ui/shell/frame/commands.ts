@@ -1,7 +1,6 @@
 /**
  * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
-
 import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { installPageTools } from "@app/commands/content/tools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set";
