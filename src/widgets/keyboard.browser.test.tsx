@@ -1,5 +1,6 @@
 import "./look";
 import { appStore } from "@app/state/app-store";
+import { pagePanelStore } from "@app/state/panel-stores";
 import { type ReactNode, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -230,14 +231,17 @@ test("a dialog keeps the pages that it was opened on until their text is edited"
   const { doc } = appStore.get();
   const sheet = (number: number) => ({ number, width: 1, height: 1, label: "" });
   appStore.set({ doc: { ...doc, phase: "ready", pages: [1, 2, 3, 4].map(sheet) } });
+  pagePanelStore.set({ facts: { labels: ["1", "2", "", "3"] } });
   await show(<Pages />);
   const field = page.getByLabelText("Pages");
   await expect.element(field).toHaveValue("1, 3");
+  await expect.element(page.getByRole("status")).toHaveTextContent("1,3");
   await field.fill("2-4, 12");
   await expect.element(page.getByRole("alert")).toHaveTextContent("Not in this drawing: 12");
   await expect.element(page.getByRole("status")).toHaveTextContent("");
   await field.fill("2-4");
   await expect.element(page.getByRole("status")).toHaveTextContent("2,3,4");
+  pagePanelStore.set({ facts: null });
   appStore.set({ doc });
 });
 

@@ -5,7 +5,7 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 type CoveredViewer = Pick<PdfViewer, "element" | "bitmapOf">;
 
 /** However long drawing takes, nothing old stays on the screen for longer. */
-const LONGEST_COVER_MS = 6000;
+export const LONGEST_COVER_MS = 6000;
 /** Over the page's pictures and markups, beneath the layers that a hand works on. */
 const CARRY_Z_INDEX = 15;
 /** Of one kept page. A sheet that is zoomed in far is kept coarser. */

@@ -1,10 +1,8 @@
 import { pageEditStore } from "@app/commands/content/redaction-marks/store";
-import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Notice } from "@app/widgets/notices";
-import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 
 interface ConfirmRedactionProps {
   /** Null for all marks. */
@@ -16,11 +14,13 @@ const cancel = () => pageEditStore.set({ confirm: null });
 
 /** The last question before content is removed for good. */
 export function ConfirmRedaction({ ids, count }: ConfirmRedactionProps) {
-  const [isSigned] = useState(() => {
-    const drawing = frontDrawing();
-    const bytes = drawing?.disk?.plain ?? drawing?.bytes;
-    return bytes ? looksSigned(bytes) : false;
-  });
+  const [isSigned, setIsSigned] = useState(false);
+  useEffect(() => {
+    import("@app/commands/document-tools/commands/changeDrawing").then(
+      ({ openDocumentIsSigned }) => openDocumentIsSigned().then(setIsSigned),
+      (error) => reportEngineFailure("Redaction", error),
+    );
+  }, []);
   const apply = () => {
     cancel();
     // Large, and needed only now.

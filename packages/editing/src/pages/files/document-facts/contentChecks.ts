@@ -36,7 +36,8 @@ export function checkContent(
       const bytes = decodedStreamBytes(stream, Math.min(left, MAX_STREAM_BYTES));
       left -= bytes?.length ?? 0;
       const text = bytes && contentText(bytes);
-      if (text && interpolationCuts(text).length > 0) findings.add("images", `${label} (inline)`);
+      if (text === null) findings.add("images", `${label} (not read)`);
+      else if (interpolationCuts(text).length > 0) findings.add("images", `${label} (inline)`);
       if (hasInks) continue;
       const found = text === null ? "unread" : setsInks(text);
       if (found) findings.add("colour", found === "unread" ? `${label} (not read)` : label);

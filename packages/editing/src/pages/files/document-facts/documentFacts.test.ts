@@ -101,7 +101,7 @@ describe("the check of files that are kept", () => {
   test("content that can't be read passes no rule", async () => {
     const unread = ["page 1 (not read)"];
     const file = sound({ 4: testStream("junk", "/Filter /DCTDecode") });
-    expect(await broken(file)).toEqual({ colour: unread, "font-letters": unread });
+    expect(await broken(file)).toEqual({ colour: unread, "font-letters": unread, images: unread });
   });
 
   test("inks are allowed in a file that is meant for them", async () => {

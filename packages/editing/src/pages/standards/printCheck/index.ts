@@ -34,7 +34,6 @@ export interface PrintCheckOptions {
 
 const DEFAULT_MIN_DPI = 150;
 const COLOUR_SPACE = PDFName.of("ColorSpace");
-const MAX_PAGES = 5000;
 
 /** Whether a drawing is ready for a print shop. */
 export async function printCheck(
@@ -99,20 +98,17 @@ function coloursOf(document: PDFDocument): string[] {
 }
 
 function boxFaults(document: PDFDocument): string[] {
-  return document
-    .getPages()
-    .slice(0, MAX_PAGES)
-    .flatMap(({ node }, index) => {
-      const [media, trim, bleed] = [inheritedBox(node, "MediaBox"), ownBox(node, "TrimBox"), ownBox(node, "BleedBox")];
-      const fault = !media
-        ? "no media box"
-        : trim && !holds(media, trim)
-          ? "trim box outside the media box"
-          : trim && bleed && !holds(bleed, trim)
-            ? "bleed box does not hold the trim box"
-            : !trim && "no trim box";
-      return fault ? [`page ${index + 1}: ${fault}`] : [];
-    });
+  return document.getPages().flatMap(({ node }, index) => {
+    const [media, trim, bleed] = [inheritedBox(node, "MediaBox"), ownBox(node, "TrimBox"), ownBox(node, "BleedBox")];
+    const fault = !media
+      ? "no media box"
+      : trim && !holds(media, trim)
+        ? "trim box outside the media box"
+        : trim && bleed && !holds(bleed, trim)
+          ? "bleed box does not hold the trim box"
+          : !trim && "no trim box";
+    return fault ? [`page ${index + 1}: ${fault}`] : [];
+  });
 }
 
 const NOTES = [
