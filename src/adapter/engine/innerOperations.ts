@@ -126,6 +126,8 @@ export interface InnerLabelOperations {
 }
 
 export interface InnerPageScaleOperations {
+  /** Measurements that were drawn before the file had told of its scales get those. */
+  scaleWaiting(): void;
   /** What a markup should be measured by; null leaves it as it is. */
   settingsFor(markup: Annotation): MeasureSettings | null;
   /** By the own scale of the saved tool in hand. */

@@ -68,6 +68,16 @@ test("measurements without a scale take the first of their page, and follow anot
   expect(labelOf("free")).toBe("5,000.0 mm");
 });
 
+test("what is measured before the file has told of its scales gets those", () => {
+  const { adapter, open, labelOf } = measuringDrawing(
+    lengthAt("early", NO_SCALE, { data: follows }),
+    lengthAt("elsewhere", NO_SCALE, { data: follows, page: 1 }),
+  );
+  open.pageScales.set(1, customScale(1, "mm", 50, "mm"));
+  adapter.scaleWaiting();
+  expect(["early", "elsewhere"].map(labelOf)).toEqual(["5,000.0 mm", "100.0 mm"]);
+});
+
 test("measurements that are hidden follow their page's scale, too", () => {
   const { adapter, open, store, labelOf } = measuringDrawing(lengthAt("a", NO_SCALE, { data: follows }));
   open.rawOnPage = store.onPage.bind(store);

@@ -34,13 +34,14 @@ function browser(served: Record<string, string>) {
     },
   };
   const locks = { query: async () => ({ held: openPages.map((script) => ({ name: `quorvel-page:${script}` })) }) };
-  const worker = { registration: { scope: SCOPE }, caches, navigator: { locks }, fetch } as unknown as WorkerScope;
-  return { worker, openPages, stores };
+  const registration = { scope: SCOPE, installing: null as unknown };
+  const worker = { registration, caches, navigator: { locks }, fetch } as unknown as WorkerScope;
+  return { worker, openPages, stores, registration };
 }
 
 test("a build's files last as long as a page runs on them, and the new build answers offline", async () => {
   const served: Record<string, string> = { [SCOPE]: "one", [`${SCOPE}assets/a1.js`]: "a1" };
-  const { worker, openPages, stores } = browser(served);
+  const { worker, openPages, stores, registration } = browser(served);
   const first = { version: "1", files: ["./", "assets/a1.js"] };
   const second = { version: "2", files: ["./", "assets/a2.js"] };
   await installBuild(worker, first);
@@ -48,7 +49,10 @@ test("a build's files last as long as a page runs on them, and the new build ans
 
   delete served[`${SCOPE}assets/a1.js`];
   Object.assign(served, { [SCOPE]: "two", [`${SCOPE}assets/a2.js`]: "a2" });
+  registration.installing = "the second build";
   await installBuild(worker, second);
+  await removeUnusedBuilds(worker, first); // another page is opened meanwhile
+  registration.installing = null;
   await removeUnusedBuilds(worker, second);
   const ask = async (path: string) => (await answerRequest(worker, second, new Request(SCOPE + path)))?.text();
   expect([await ask("assets/a1.js"), await ask("assets/a2.js?v=1")]).toEqual(["a1", "a2"]);

@@ -9,7 +9,7 @@ export interface BuildFiles {
 
 /** What it needs of the worker that it runs in. */
 export interface WorkerScope {
-  readonly registration: { readonly scope: string };
+  readonly registration: Pick<ServiceWorkerRegistration, "scope" | "installing" | "waiting">;
   readonly caches: CacheStorage;
   readonly navigator: { readonly locks?: Pick<LockManager, "query"> };
   fetch(request: Request | string): Promise<Response>;
@@ -29,8 +29,12 @@ export async function installBuild({ registration, caches }: WorkerScope, build:
   await cache.addAll(build.files.map((file) => new Request(new URL(file, registration.scope), { cache: "reload" })));
 }
 
-/** Forgets the other builds, but for those that a page still runs on: it fetches modules when it first needs them. */
-export async function removeUnusedBuilds({ caches, navigator }: WorkerScope, build: BuildFiles): Promise<void> {
+/**
+ * Forgets the other builds, but for those that a page still runs on: it fetches modules when it first needs them. While a
+ * newer build is on its way, its own worker does that.
+ */
+export async function removeUnusedBuilds(worker: WorkerScope, build: BuildFiles): Promise<void> {
+  const { caches, navigator, registration } = worker;
   const others = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX) && name !== cacheName(build));
   if (others.length === 0) return;
   const { held = [] } = (await navigator.locks?.query()) ?? {};
@@ -38,6 +42,7 @@ export async function removeUnusedBuilds({ caches, navigator }: WorkerScope, bui
   for (const name of others) {
     const cache = await caches.open(name);
     const found = await Promise.all(scripts.map((script) => cache.match(script, { ignoreVary: true })));
+    if (registration.installing || registration.waiting) return;
     if (!found.some(Boolean)) await caches.delete(name);
   }
 }

@@ -1,5 +1,5 @@
 import { appStore, showToast } from "@app/state/app-store";
-import { currentAdapter, type MarkupAdapter, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { currentAdapter, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
 import { type DownloadData, downloadBlob, drawingBaseName, PDF_TYPE } from "./downloads";
 import {
   allMarkupsHidden,
@@ -7,6 +7,7 @@ import {
   hiddenLeftOutText,
   hiddenStaysSigned,
   hideModeOfView,
+  recordsForExport,
   signedCopyWarning,
 } from "./hiddenMarkups";
 import { signatureBreakWarning } from "./signatureWarning";
@@ -21,8 +22,11 @@ export async function downloadWithMarkups(): Promise<void> {
   try {
     const data = await copyForDownload();
     if (!data || !downloadBlob(data, `${name} (marked up).pdf`, PDF_TYPE)) return;
-    const note = left > 0 && !staysSigned ? ` ${hiddenLeftOutText(left)}` : "";
-    showToast(`PDF downloaded with markups as editable annotations.${note}`);
+    const hasMarkups = staysSigned || recordsForExport().records.length > 0;
+    const what = hasMarkups
+      ? "PDF downloaded with markups as editable annotations."
+      : "PDF downloaded without markups.";
+    showToast(left > 0 && !staysSigned ? `${what} ${hiddenLeftOutText(left)}` : what);
   } catch (error) {
     reportEngineFailure("Downloading the PDF", error);
   }
@@ -32,16 +36,16 @@ export async function downloadWithMarkups(): Promise<void> {
 async function copyForDownload(): Promise<DownloadData | null> {
   const adapter = currentAdapter();
   const hideMarkups = hideModeOfView();
-  const hiddenLayers = appStore.get().pdfLayers.filter(({ group, visible }) => !group && !visible);
-  if (hiddenLayers.length === 0) {
+  const hiddenLayers = hiddenIdsOf(layersOfPdf());
+  if (hiddenLayers.size === 0) {
     const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
     return breaks.length === 0 || confirm(signatureBreakWarning(breaks)) ? parts : null;
   }
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
-  if (breaks.length > 0) return confirm(signatureBreakWarning(breaks, hiddenLayers.length)) ? bytes : null;
+  if (breaks.length > 0) return confirm(signatureBreakWarning(breaks, hiddenLayers.size)) ? bytes : null;
   const { applyLayerVisibility } = await import("@quorvel/editing/pages/layers/layerConfigs");
-  return (await applyLayerVisibility(bytes, new Set(hiddenLayers.map(({ id }) => id)))).bytes;
+  return (await applyLayerVisibility(bytes, hiddenLayers)).bytes;
 }
 
 export interface PdfCopy {
@@ -50,8 +54,33 @@ export interface PdfCopy {
   readonly left: number;
 }
 
-/** The drawing without its hidden markups, never encrypted. */
-export async function copyOfOpenPdf(adapter: MarkupAdapter = currentAdapter()): Promise<PdfCopy> {
+/** The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. */
+export async function copyOfOpenPdf({ keepsLayers = false } = {}): Promise<PdfCopy> {
+  const adapter = currentAdapter();
+  const layers = keepsLayers ? [] : layersOfPdf();
   const left = adapter.hiddenMarkupCount(allMarkupsHidden());
-  return { bytes: await adapter.savePlainPdf({ hideMarkups: hideModeOfView() }), left };
+  const bytes = await adapter.savePlainPdf({ hideMarkups: hideModeOfView() });
+  return { bytes: await withShownLayers(bytes, layers), left };
+}
+
+/** A file of the drawing in front that opens with the layers that are shown now. */
+export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf()): Promise<Uint8Array> {
+  if (layers.length === 0) return bytes;
+  const { applyLayerVisibility } = await import("@quorvel/editing/pages/layers/layerConfigs");
+  return (await applyLayerVisibility(bytes, hiddenIdsOf(layers))).bytes;
+}
+
+/** The same without anything that hidden layers hold: texts are read whether they show or not. */
+export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
+  const hidden = hiddenIdsOf(layersOfPdf());
+  const copy = await copyOfOpenPdf();
+  if (hidden.size === 0) return copy;
+  const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
+  return { ...copy, bytes: (await flattenLayers(copy.bytes, hidden)).bytes };
+}
+
+const layersOfPdf = () => appStore.get().pdfLayers.filter(({ group }) => !group);
+
+function hiddenIdsOf(layers: ReturnType<typeof layersOfPdf>): ReadonlySet<string> {
+  return new Set(layers.filter(({ visible }) => !visible).map(({ id }) => id));
 }

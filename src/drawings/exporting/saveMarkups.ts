@@ -100,7 +100,7 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
 export async function loadXfdfFile(file: File): Promise<void> {
   const drawing = frontDrawing();
   try {
-    const count = await currentAdapter().importXfdf(await file.text());
+    const count = await currentAdapter().importXfdf(await file.text(), { undoable: true });
     if (drawing && frontDrawing() === drawing) noteChange(drawing);
     showToast(`Loaded ${count} ${count === 1 ? "markup" : "markups"} from ${file.name}.`);
   } catch (error) {

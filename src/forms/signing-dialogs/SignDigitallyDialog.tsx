@@ -46,7 +46,29 @@ const storedFlag = (key: string) => storedText(key) !== "0";
 /** Shown while somebody wants to sign. */
 export function SignDigitallyDialog() {
   const request = useSignatures(({ signing }) => signing);
-  return request && <SignForm key={`${request.field} ${request.certify}`} request={request} />;
+  const [filledIn, setFilledIn] = useState<FilledIn | null>(null);
+  return (
+    request && (
+      <SignForm
+        key={`${request.field} ${request.certify}`}
+        request={request}
+        filledIn={request.field === null ? null : filledIn}
+        keep={setFilledIn}
+      />
+    )
+  );
+}
+
+/** What waits while the person draws a field for the signature. */
+interface FilledIn {
+  readonly identity: IdentityDraft;
+  readonly wishes: Wishes;
+}
+
+interface SignFormProps {
+  readonly request: SigningRequest;
+  readonly filledIn: FilledIn | null;
+  readonly keep: (filledIn: FilledIn | null) => void;
 }
 
 /** What is asked beside the certificate and the place. */
@@ -60,22 +82,25 @@ interface Wishes {
   readonly auditRecord: boolean;
 }
 
-function SignForm({ request }: { readonly request: SigningRequest }) {
+function SignForm({ request, filledIn, keep }: SignFormProps) {
   const state = useSignatures((all) => all);
   const { signatures, busy, relay, addValidation } = state;
   const isUnsaved = useAppStore(({ dirty }) => dirty);
   useForms(({ version }) => version); // lists the fields of the form, too
-  const [identity, setIdentity] = useState<IdentityDraft>(NO_IDENTITY);
+  const [identity, setIdentity] = useState<IdentityDraft>(filledIn?.identity ?? NO_IDENTITY);
   const [error, setError] = useState<string | null>(null);
-  const [wishes, setWishes] = useState<Wishes>(() => ({
-    reason: "",
-    location: "",
-    certify: request.certify ?? 0,
-    timestamp: storedFlag(FLAGS.timestamp),
-    server: lastTsaUrl(),
-    auditPage: storedFlag(FLAGS.auditPage),
-    auditRecord: storedFlag(FLAGS.auditRecord),
-  }));
+  const [wishes, setWishes] = useState<Wishes>(
+    () =>
+      filledIn?.wishes ?? {
+        reason: "",
+        location: "",
+        certify: request.certify ?? 0,
+        timestamp: storedFlag(FLAGS.timestamp),
+        server: lastTsaUrl(),
+        auditPage: storedFlag(FLAGS.auditPage),
+        auditRecord: storedFlag(FLAGS.auditRecord),
+      },
+  );
   const wish = (patch: Partial<Wishes>) => setWishes((before) => ({ ...before, ...patch }));
   const [placed] = useState(() => placedSignatures());
   const choices = targetChoices(placed, state);
@@ -94,15 +119,17 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
   const takesPage = !hasSignatures && !isFileSealed;
 
   useEffect(() => {
+    keep(null);
     void ensureChecked();
     listDigitalIds().then(
       ([first]) => setIdentity((before) => ({ ...before, storedId: before.storedId ?? first ?? null })),
       () => {}, // the list stays empty, and says so
     );
-  }, []);
+  }, [keep]);
 
   const chooseTarget = (value: string) => {
     if (value === "new") {
+      keep({ identity, wishes });
       closeSign();
       drawFieldToSign(wishes.certify || undefined);
       return;

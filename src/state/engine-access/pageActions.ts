@@ -1,6 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { CopyGuard, Drawing } from "../drawing/drawing";
-import type { MarkupAdapter } from "./markupAdapter";
 
 /** The copy of a drawing that was never saved, by its id. */
 export interface NewCopy {
@@ -11,7 +10,7 @@ export interface NewCopy {
 /** Commands for parts of the application that are loaded later or may not import them. */
 export interface PageActions {
   /** The drawing as a PDF without its hidden markups, and how many were left out. */
-  copyOfOpenPdf(adapter?: MarkupAdapter): Promise<{ readonly bytes: Uint8Array; readonly left: number }>;
+  copyOfOpenPdf(): Promise<{ readonly bytes: Uint8Array; readonly left: number }>;
   /** False when a live session forbids it. */
   downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
   goTo(pageNumber: PageNumber): void;

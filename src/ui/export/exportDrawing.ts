@@ -1,5 +1,11 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import {
+  copyOfOpenPdf,
+  downloadBlob,
+  drawingBaseName,
+  hiddenLeftOutText,
+  shownContentOfOpenPdf,
+} from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
@@ -48,12 +54,13 @@ export interface ExportRun {
 export async function exportDrawing(format: ExportFormat, { signal, onProgress }: ExportRun): Promise<boolean> {
   const drawing = frontDrawing();
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
+  const { reading } = EXPORT_FORMATS[format];
   try {
     const [{ readPagesForWriting }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/reading/pageReading"),
-      copyOfOpenPdf(),
+      reading.text === false ? copyOfOpenPdf() : shownContentOfOpenPdf(),
     ]);
-    const pages = await readPagesForWriting(bytes, { ...EXPORT_FORMATS[format].reading, signal, onProgress });
+    const pages = await readPagesForWriting(bytes, { ...reading, signal, onProgress });
     signal.throwIfAborted();
     const name = await saveAs(format, pages, drawing, signal);
     if (!name) return false;

@@ -5,7 +5,6 @@ import { sessionRefuses } from "@app/state/engine-access";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
 import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { writeRasterPostScript } from "@quorvel/convert/pictures/rasterPostScript";
-import { applyLayerVisibility } from "@quorvel/editing/pages/layers/layerConfigs";
 import type { ExportRun } from "./exportDrawing";
 import { openVectorSource, type PostScriptChoice, postScriptPages } from "./postScriptPages";
 
@@ -19,10 +18,8 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   const title = drawingBaseName(drawing.name);
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   try {
-    const copy = await copyOfOpenPdf();
+    const { bytes, left } = await copyOfOpenPdf();
     const hidden = new Set(layers.filter(({ visible }) => !visible).map(({ id }) => id));
-    // The file may hide layers that are shown now.
-    const { bytes } = layers.length > 0 ? await applyLayerVisibility(copy.bytes, hidden) : copy;
     const source = options.vector ? await openVectorSource(bytes, layers.length > 0 ? hidden : null) : undefined;
     const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
@@ -31,7 +28,7 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
     const file = await writeRasterPostScript(pages, { level: options.level, title });
     signal.throwIfAborted();
     if (!downloadBlob(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing)) return false;
-    const notes = [copy.left > 0 && hiddenLeftOutText(copy.left), leftOutPagesText(options.range, pageCount)];
+    const notes = [left > 0 && hiddenLeftOutText(left), leftOutPagesText(options.range, pageCount)];
     const told = notes.filter(Boolean);
     if (told.length > 0) showToast(["PostScript saved.", ...told].join(" "));
     return true;

@@ -3,7 +3,7 @@ import { useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing, useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { showDrawing } from "@app/ui/menus/showDrawing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -53,7 +53,7 @@ function HelpPanel({ dialog }: { readonly dialog: HTMLDialogElement | null }) {
   useEffect(() => searchInput(panel.current!)?.focus(), []);
   useEffect(() => endShowMe, []);
   useCloseByEscape();
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   useEscape(dialog !== null || isComparing, close);
   useEffect(() => {
     dialog?.addEventListener("close", close);

@@ -41,6 +41,9 @@ export interface HistoryOptions {
   readonly timers?: HistoryTimers;
 }
 
+/** The source of an import that a person asked for, and can take back. */
+export const LOADED_BY_PERSON = "load";
+
 const PLATFORM_TIMERS: HistoryTimers = {
   setTimeout: (callback, delay) => globalThis.setTimeout(callback, delay),
   clearTimeout: (timer) => globalThis.clearTimeout(timer as ReturnType<typeof setTimeout>),
@@ -220,7 +223,7 @@ export class MarkupHistory {
   }
 
   #record(change: StoreChange): void {
-    const isOwn = change.origin === "user";
+    const isOwn = change.origin === "user" || change.source === LOADED_BY_PERSON;
     const now = this.#clock();
     const isHeld = this.#holds > 0;
     // The timer may be late.

@@ -1,10 +1,7 @@
 import { tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { endFirstSheet, FirstSheet } from "./firstSheet";
+import { endFirstSheet, showFirstSheet } from "./firstSheet";
 import { openShownFile, type ShownFile } from "./shownFile";
-
-/** Round every sheet, in pixels. */
-export const SHEET_MARGIN = 4;
 
 /** Bytes that the renderer opens while the page still finds out whether they can be shown as they are. */
 export class BytesAhead {
@@ -25,8 +22,7 @@ export class BytesAhead {
   async showFirstSheet(isSmall: boolean): Promise<void> {
     const { backend } = await this.#opening;
     this.#end.signal.throwIfAborted();
-    const sheet = new FirstSheet();
-    await sheet.show(backend.drawFirstPage(sheet.room, SHEET_MARGIN, isSmall && sheet.isPlaceKnown));
+    await showFirstSheet(backend, isSmall);
   }
 
   take(): Promise<ShownFile> {
@@ -34,9 +30,10 @@ export class BytesAhead {
     return this.#opening;
   }
 
-  /** Leaves nothing open. The caller needn't wait for it. */
+  /** Leaves nothing open or on the screen. The caller needn't wait for it. */
   drop(): void {
     this.#end.abort();
+    endFirstSheet();
     this.#opening.then(({ backend }) => backend.destroy()).catch(() => {}); // it wasn't opened at all
   }
 }
@@ -74,7 +71,6 @@ export function dropFirstBytes(): void {
   if (!first) return;
   first.ahead.drop();
   first = null;
-  endFirstSheet();
 }
 
 /** As much of a file's index as its entries for the whole file are looked for in. */

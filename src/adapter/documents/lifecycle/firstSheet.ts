@@ -3,25 +3,24 @@ import { storedText, storeText } from "@app/state/browserStorage";
 import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
 import type { Size } from "@quorvel/core/geometry";
-import type { FirstPage } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { makeScrollElement, showScrollBars } from "@quorvel/viewer/viewer/pdf-viewer/elements";
 
-/**
- * Where the application showed its first sheet, so that the next start knows where that will stand. Panels and tabs that
- * are opened later change the place, and are gone by then. Six numbers in pixels: the page's width and height, and how far
- * the sheets' window was from its left, top, right and bottom edge.
- */
-const PLACE_KEY = "quorvel.sheetPlace";
-const PLACE_NUMBERS = 6;
-
-export function noteSheetPlace(element: HTMLElement): void {
-  const { left, top, right, bottom } = element.getBoundingClientRect();
-  if (right <= left || bottom <= top) return; // it is hidden
-  const edges = [left, top, innerWidth - right, innerHeight - bottom];
-  storeText(PLACE_KEY, [innerWidth, innerHeight, ...edges].join(" "));
-}
+/** Round every sheet, in pixels. */
+export const SHEET_MARGIN = 4;
 
 let shown: FirstSheet | null = null;
+
+/**
+ * Shows the sheet of the page's first drawing where the application is going to show it, while the application's code is
+ * still being read. Settles when it is on the screen, or when it can't be before the application shows it.
+ */
+export function showFirstSheet(drawing: PdfDocument, isSmall: boolean): Promise<void> {
+  endFirstSheet();
+  shown = new FirstSheet();
+  return shown.show(drawing, isSmall);
+}
 
 /** The application shows the sheet itself by now, in this window. */
 export function replaceFirstSheet(element: HTMLElement): void {
@@ -35,63 +34,74 @@ export function endFirstSheet(): void {
   shown = null;
 }
 
-/**
- * Shows the sheet of the page's first drawing where the application is going to show it, while the application's code is
- * still being read.
- */
-export class FirstSheet {
-  /** Whether the application will look as it did when the place was noted, as far as one can tell. */
-  readonly isPlaceKnown: boolean;
+class FirstSheet {
+  readonly #isPlaceKnown: boolean;
   readonly #box = document.createElement("div");
   readonly #window = makeScrollElement();
-  readonly #end = () => this.end();
 
   constructor() {
-    endFirstSheet();
-    shown = this;
-    const place = (storedText(PLACE_KEY) ?? "").split(" ").map((length) => Number(length) || 0);
-    const [width, height, left = 0, top = 0, right = 0, bottom = 0] = place;
-    this.isPlaceKnown = place.length === PLACE_NUMBERS && width === innerWidth && height === innerHeight;
+    const { inset, isKnown } = notedPlace();
+    this.#isPlaceKnown = isKnown;
     this.#box.style.cssText = "position:fixed;visibility:hidden;pointer-events:none;background:var(--backdrop)";
-    this.#box.style.inset = `${top}px ${right}px ${bottom}px ${left}px`;
+    this.#box.style.inset = inset;
     this.#box.ariaHidden = "true";
     this.#window.tabIndex = -1;
     this.#box.append(this.#window);
     document.body.append(this.#box);
     showScrollBars(this.#window, { width: 0, height: 0 });
-    addEventListener("resize", this.#end);
+    addEventListener("resize", this.end);
   }
 
-  /** For a sheet that is fitted to the window. */
-  get room(): Size {
-    const { clientWidth, clientHeight } = this.#window;
-    return { width: clientWidth, height: clientHeight };
-  }
-
-  /** Settles when the sheet is on the screen, or when it can't be before the application shows it. */
-  async show({ size, picture }: FirstPage): Promise<void> {
-    if (!this.isPlaceKnown) return;
+  /** The picture is drawn in any case: the application takes it when its window has the same size. */
+  async show(drawing: PdfDocument, isSmall: boolean): Promise<void> {
+    const { clientWidth: width, clientHeight: height } = this.#window;
+    const { size, picture } = drawing.drawFirstPage({ width, height }, SHEET_MARGIN, isSmall && this.#isPlaceKnown);
+    if (!this.#isPlaceKnown) return;
     const { pixels, request } = await picture;
     if (!this.#box.isConnected || !(pixels instanceof HTMLCanvasElement) || pixels.isConnected) return;
     startTheme();
     startAccessibility();
-    const sheet = document.createElement("div");
-    const { clientWidth, clientHeight } = this.#window;
-    sheet.style.cssText = "position:absolute;overflow:hidden;background:#fff";
-    sheet.style.left = `${(clientWidth - size.width) / 2}px`;
-    sheet.style.top = `${(clientHeight - size.height) / 2}px`;
-    sheet.style.width = `${size.width}px`;
-    sheet.style.height = `${size.height}px`;
     pixels.style.display = "block";
     pixels.style.width = `${pixels.width / request.devicePixelRatio}px`;
-    sheet.append(pixels);
-    this.#window.append(sheet);
+    const paper = paperIn(this.#window, size);
+    paper.append(pixels);
+    this.#window.append(paper);
     this.#box.style.visibility = "visible";
-    await new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    await afterPaint();
   }
 
-  end(): void {
+  readonly end = (): void => {
     this.#box.remove();
-    removeEventListener("resize", this.#end);
-  }
+    removeEventListener("resize", this.end);
+  };
+}
+
+/** White paper in the middle of the window, to a fraction of a pixel where the viewer is going to lay it. */
+function paperIn({ clientWidth, clientHeight }: HTMLElement, { width, height }: Size): HTMLElement {
+  const [left, top] = [(clientWidth - width) / 2, (clientHeight - height) / 2];
+  const paper = document.createElement("div");
+  paper.style.cssText = `position:absolute;left:${left}px;top:${top}px;width:${width}px;height:${height}px;overflow:hidden;background:#fff`;
+  return paper;
+}
+
+/**
+ * Where the application showed its first sheet, so that the next start knows where that will stand. Panels and tabs that
+ * are opened later change the place, and are gone by then. Six numbers in pixels: the page's width and height, and how far
+ * the sheets' window was from its left, top, right and bottom edge.
+ */
+const PLACE_KEY = "quorvel.sheetPlace";
+
+export function noteSheetPlace(element: HTMLElement): void {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  if (right <= left || bottom <= top) return; // it is hidden
+  const edges = [left, top, innerWidth - right, innerHeight - bottom];
+  storeText(PLACE_KEY, [innerWidth, innerHeight, ...edges].join(" "));
+}
+
+/** It is known where the page has the same size as then: the application will look the same, as far as one can tell. */
+function notedPlace(): { readonly inset: string; readonly isKnown: boolean } {
+  const numbers = (storedText(PLACE_KEY) ?? "").split(" ").map((length) => Number(length) || 0);
+  const [width, height, left = 0, top = 0, right = 0, bottom = 0] = numbers;
+  const isKnown = width === innerWidth && height === innerHeight;
+  return { inset: `${top}px ${right}px ${bottom}px ${left}px`, isKnown };
 }

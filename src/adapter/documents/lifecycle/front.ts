@@ -8,6 +8,7 @@ import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch } from "@quorvel/text/search/textSearch";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
 import type { Adapter } from "../../engine/adapter";
@@ -68,7 +69,7 @@ export async function bringToFront(
     await takeDown(adapter, open);
     throw error;
   }
-  requestAnimationFrame(() => setTimeout(releaseRanges));
+  void afterPaint().then(releaseRanges);
   void viewer.whenFirstPlaced.then(() => replaceFirstSheet(viewer.element));
   // The sheet comes first.
   const painted = awaitFirstPaint(viewer);
@@ -111,7 +112,7 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
 
 function restoreView(viewer: PdfViewer, { page, view }: Drawing): void {
   if (view) {
-    viewer.showView(view.page === page - 1 ? view : { ...view, page: page - 1, point: null });
+    viewer.showView(view, page - 1);
     return;
   }
   viewer.fit("page");

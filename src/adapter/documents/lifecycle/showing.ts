@@ -6,7 +6,6 @@ import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
 import { dropFirstBytes, openAhead } from "./bytesAhead";
 import { type ReadableBytes, readableBytes } from "./fileBytes";
-import { endFirstSheet } from "./firstSheet";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropFile, takePreview } from "./previews";
 import { openShownFile, type ShownFile } from "./shownFile";
@@ -106,12 +105,10 @@ async function shownBytes(
     const readable = await readableBytes(given, name, signal);
     assertWanted(turn, signal);
     if (ahead && readable.bytes === given) return { readable, shown: await ahead.take() };
-    ahead?.drop();
-    endFirstSheet(); // it may show less, or more, than what is left of the file
+    ahead?.drop(); // it may show less, or more, than what is left of the file
     return { readable, shown: await shownFile(adapter, readable.bytes, name, turn, options) };
   } catch (error) {
     ahead?.drop();
-    endFirstSheet();
     throw error;
   }
 }

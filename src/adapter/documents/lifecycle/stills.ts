@@ -1,8 +1,9 @@
 import type { Drawing } from "@app/state/drawing/drawing";
-import { snapshotView } from "@app/widgets/view-aids/viewCover";
+import { viewerStore } from "@app/state/viewer-store";
+import { LONGEST_COVER_MS, snapshotView } from "@app/widgets/view-aids/viewCover";
 import { rectHeight, rectUnionAll, rectWidth, type Size } from "@quorvel/core/geometry";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { SHEET_MARGIN } from "./bytesAhead";
+import { SHEET_MARGIN } from "./firstSheet";
 
 /** What the window showed of a drawing when it was left. */
 interface Still {
@@ -21,14 +22,15 @@ interface Still {
 const MOST_STILLS = 4;
 /** Whoever waits longer for a drawing is told what for. */
 const LONGEST_OPENING_MS = 1500;
-/** However long its pages take to be drawn, nothing old stays on them for longer. */
-const LONGEST_DRAWING_MS = 6000;
 
 const stills = new Map<Drawing["id"], Still>();
 
+/** Keeps what the window shows of a drawing that is being left. */
 export function keepStill(viewer: PdfViewer, { id, changes }: Drawing): void {
   const { element, view } = viewer;
   stills.delete(id);
+  const open = new Set(viewerStore.get().tabs.tabs.map((tab) => tab.id));
+  for (const other of stills.keys()) if (!open.has(other)) stills.delete(other);
   const picture = snapshotView(element);
   if (!picture || !view) return;
   const fitted = view.fit === "page" ? rowSize(viewer, view.fittedPage) : null;
@@ -80,7 +82,7 @@ export class ShownStill {
     cover.style.top = `${element.scrollTop}px`;
     element.firstElementChild?.append(cover);
     this.#stopWaiting();
-    this.#endAfter(LONGEST_DRAWING_MS);
+    this.#endAfter(LONGEST_COVER_MS);
     const end = () => this.end();
     element.addEventListener("pointerdown", end, { capture: true });
     this.#offs.push(

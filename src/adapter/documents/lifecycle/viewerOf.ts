@@ -3,7 +3,7 @@ import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/mem
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../../engine/adapter";
 import { attachPinchZoom } from "../../viewer-support/pinchZoom";
-import { SHEET_MARGIN } from "./bytesAhead";
+import { SHEET_MARGIN } from "./firstSheet";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;

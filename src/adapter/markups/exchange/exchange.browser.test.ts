@@ -152,6 +152,17 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   expect(drawing.store.has("later")).toBe(true);
 });
 
+test("what a person loads over newer markups can be taken back", async () => {
+  const drawing = await openRead();
+  const older = adapter.exportXfdf();
+  const newer = drawing.store.update("b", { contents: "Agreed by phone" });
+  drawing.history?.flush();
+  await adapter.importXfdf(older, { undoable: true });
+  expect(drawing.store.get("b")?.contents).not.toBe("Agreed by phone");
+  drawing.history?.undo();
+  expect(drawing.store.get("b")).toEqual(newer);
+});
+
 test("a text that comes before the file's own markups takes none of their looks away", async () => {
   await openRead();
   const text = adapter.exportXfdf();

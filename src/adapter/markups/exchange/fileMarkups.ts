@@ -115,6 +115,7 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, r
   const areOfNewPages = wasRead(drawing);
   const warnings = areOfNewPages ? [] : addFileElements(open, contents?.other ?? []);
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
+  if (drawing.changes > 0) adapter.scaleWaiting();
   const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);
   if (layers) switchLayers(adapter, layers, { replace: false });
   noteAsRead(drawing, added, adapter.otherElements(open));

@@ -6,6 +6,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { type HideMode, markupsKept } from "../../../model/measuring/rules";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -27,10 +28,13 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
   return {
     readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
 
-    async importXfdf(xfdf, { replaceElements = false } = {}) {
+    async importXfdf(xfdf, { replaceElements = false, undoable = false } = {}) {
       const read = await readForDrawing(adapter, xfdf);
       if (!read) return 0;
-      read.open.drawing.store.put(read.markups, IMPORTED);
+      const { store, history } = read.open.drawing;
+      if (undoable) history?.flush();
+      store.put(read.markups, undoable ? { ...IMPORTED, source: LOADED_BY_PERSON } : IMPORTED);
+      if (undoable) history?.flush();
       finish(adapter, read, replaceElements);
       return read.markups.length;
     },

@@ -20,7 +20,7 @@ import { relabelled } from "../../markups/relabelled";
 import { rememberedToolScale } from "../../tools/toolSets";
 import { GROUND_SCALE, groundAnchor, groundScaleAt, hasGroundMap, pageRegionAt } from "./groundMaps";
 import { NO_SCALE } from "./noScale";
-import { isMeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
+import { isMeasuredMarkup, type MeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
 
 /** Which scale holds where, and the measurements that follow it. */
 export function pageScaleOperations(adapter: Adapter): PageScaleOperations & InnerPageScaleOperations {
@@ -109,6 +109,16 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       adapter.refreshActiveMeasureTool();
       adapter.publish();
     },
+    scaleWaiting() {
+      const open = state.doc;
+      if (!open?.mk) return;
+      const { precision } = appStore.get().measure;
+      const scaled = open.drawing.store.all().flatMap((markup) => {
+        const scale = !markup.flags.locked && waitsForScale(markup) && scaleFor(markup);
+        return scale ? [followerAt(markup, scale, precision)] : [];
+      });
+      putRelabelled(open.mk, scaled, "rescale");
+    },
     rescaleMeasurements(pageNumber, scale, apply) {
       const mk = state.doc?.mk;
       if (!mk) return 0;
@@ -150,11 +160,15 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
     const followers = onPage.filter((markup) => !markup.flags.locked && waitsForScale(markup));
     const { precision } = appStore.get().measure;
-    return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) => {
-      const rescaled = rescaledMarkup(markup, wanted, precision);
-      return { ...rescaled, data: { ...rescaled.data, [MARKUP_DATA_KEYS.followsPageScale]: true } };
-    });
+    return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) =>
+      followerAt(markup, wanted, precision),
+    );
   }
+}
+
+function followerAt(markup: MeasuredMarkup, scale: Scale, precision: number): Annotation {
+  const rescaled = rescaledMarkup(markup, scale, precision);
+  return { ...rescaled, data: { ...rescaled.data, [MARKUP_DATA_KEYS.followsPageScale]: true } };
 }
 
 /** Null where no viewport holds all that the markup measures. */

@@ -2,6 +2,7 @@ import { onPages, sess } from "@app/commands/pages/command-frame";
 import { draftStorage, keptFileId } from "@app/drawings/drafts";
 import { forgetChangedPages, keepRedactionMarks } from "@app/drawings/save-state";
 import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
+import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, noteChange, type SavePicture } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -182,10 +183,16 @@ async function forgetFormerStates(drawing: Drawing, removed: ReadonlySet<string>
 function tellOf(areas: number, counts: readonly RedactionCounts[], markups: number): void {
   const sum = (numberOf: (count: RedactionCounts) => number) => counts.reduce((all, count) => all + numberOf(count), 0);
   const characters = sum(({ glyphsRemoved }) => glyphsRemoved);
-  const items = sum(({ pathsRemoved, pathsCut }) => pathsRemoved + pathsCut);
-  const images = sum((count) => count.imagesRemoved + count.imagesCleared + count.inlineImagesRemoved);
-  const deleted = markups > 0 ? `, ${markups} ${markups === 1 ? "markup" : "markups"} deleted` : "";
-  showToast(
-    `Redacted ${areas} ${areas === 1 ? "area" : "areas"}: ${characters} characters, ${items} drawing items and ${images} images removed${deleted}.`,
+  const items = sum(({ pathsRemoved }) => pathsRemoved);
+  const images = sum((count) => count.imagesRemoved + count.inlineImagesRemoved);
+  const [cut, cleared] = [sum(({ pathsCut }) => pathsCut), sum(({ imagesCleared }) => imagesCleared)];
+  const inPart = [cut > 0 && countText(cut, "drawing item"), cleared > 0 && countText(cleared, "image")].filter(
+    Boolean,
   );
+  const told = [
+    `${countText(characters, "character")}, ${countText(items, "drawing item")} and ${countText(images, "image")} removed`,
+    inPart.length > 0 && `parts of ${inPart.join(" and ")} removed`,
+    markups > 0 && `${countText(markups, "markup")} deleted`,
+  ];
+  showToast(`Redacted ${countText(areas, "area")}: ${told.filter(Boolean).join(", ")}.`);
 }

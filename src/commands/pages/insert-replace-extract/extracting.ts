@@ -1,5 +1,11 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { allMarkupsHidden, drawingBaseName, hiddenLeftOutText, hideModeOfView } from "@app/drawings/exporting";
+import {
+  allMarkupsHidden,
+  drawingBaseName,
+  hiddenLeftOutText,
+  hideModeOfView,
+  withShownLayers,
+} from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
@@ -35,7 +41,7 @@ export async function extractPages(
 
     const takeOut = async () => {
       const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
-      return partOfDrawing(whole, indexes);
+      return partOfDrawing(await withShownLayers(whole), indexes);
     };
     const hidden = withMarkups ? sess().hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
     const leavesSomeOut = withMarkups && sess().hiddenMarkupCount(allMarkupsHidden()) > 0;

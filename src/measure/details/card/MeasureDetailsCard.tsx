@@ -12,6 +12,7 @@ import { type ComponentType, useState } from "react";
 import { FloatGrip } from "../../floating/FloatSlot";
 import { NoScaleNote } from "../../scale/scale-control";
 import { CountSymbolFields } from "../../tool-options/CountSymbolFields";
+import { SegmentsButton } from "../../tool-options/pathOptions";
 import { NameFromSheet } from "../name-from-sheet";
 import { DeleteScaleQuestion } from "./DeleteScaleQuestion";
 import { DetailRow } from "./DetailRow";
@@ -35,6 +36,8 @@ export function MeasureDetailsCard({ EditFields }: MeasureDetailsCardProps) {
 
 function Details({ details, markup, row, EditFields }: ShownMeasurement & MeasureDetailsCardProps) {
   const isSelected = useAppStore(({ selection }) => markup !== null && selection.includes(markup.id));
+  // The tool for runs has the button in its options.
+  const needsSegments = useAppStore(({ tool }) => tool === "select") && isSelected && details.editable;
   const [isDeleting, setIsDeleting] = useState(false);
   const { title, icon, editable, ground, scaleKey, scaleText } = details;
   const id = markup?.id ?? null;
@@ -80,6 +83,7 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
           <NameFromSheet key={row.id} markup={markup} />
         )}
         {row && <EditFields record={row} where="card" />}
+        {needsSegments && <SegmentsButton />}
         {row?.props?.countSymbol && canChangeSymbol && (
           <CountSymbolFields
             values={row.props.countSymbol}

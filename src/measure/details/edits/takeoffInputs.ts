@@ -8,8 +8,9 @@ import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
 import { dataChange, editMeasurement } from "./editMeasurement";
 
 /**
- * What people type for one drawn measurement: the width and depth of a length, the height and openings of a wall, the rise of a
- * slope. Each edit tells whether it was taken; a refused one changes nothing. Labels follow by themselves.
+ * What people type for drawn measurements: the width and depth of a length, the height and openings of a wall, the depth
+ * of a volume, the rise of a slope. Each edit tells whether it was taken; a refused one changes nothing. Labels follow by
+ * themselves.
  */
 
 export interface TakeoffDetails {
@@ -92,7 +93,7 @@ export function setWallOpenings(id: string, area: number | null): boolean {
   );
 }
 
-export interface SharedSize {
+interface SharedSize {
   readonly kind: "wall" | "volume";
   /** Null where they differ. */
   readonly size: number | null;

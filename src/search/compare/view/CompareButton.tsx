@@ -1,12 +1,12 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { closeCompare } from "../comparison/closeCompare";
 
 /** Opens the dialog that starts a comparison, or ends the one that is running. */
 export function CompareButton() {
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   return (
     <span data-help="compare">

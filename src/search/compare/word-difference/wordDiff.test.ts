@@ -1,6 +1,6 @@
 import { rectFromQuad } from "@quorvel/core/geometry";
 import { buildPageText } from "@quorvel/text/page-text/building";
-import { testLines } from "@quorvel/text/page-text/testRuns";
+import { testLines, testRun } from "@quorvel/text/page-text/testRuns";
 import { expect, test, vi } from "vitest";
 import { EditScript, newBudget, SequenceDiff } from "./editScript";
 import { wordDiff } from "./wordDiff";
@@ -31,6 +31,13 @@ test("tells where the words stand, and ignores their case when asked to", () => 
   expect(changes).toMatchObject([{ kind: "inserted", beforePage: 0, afterPage: 0, beforeQuads: [] }]);
   expect(changes[0]!.afterQuads.map(rectFromQuad)).toMatchObject([{ x1: expect.closeTo(24), x2: expect.closeTo(42) }]);
   expect(changed("Door", "door", { ignoreCase: true }).changes).toEqual([]);
+});
+
+test("tells only of a new word, not of those that are read in another order because of it", () => {
+  const texts = [testRun("W-101", 0, 700), testRun("Foyer", 300, 694), testRun("W-102", 600, 700)];
+  const pages = [texts, [...texts, testRun("NEW", 150, 697)]].map((runs) => buildPageText(0, runs));
+  const { changes } = wordDiff(pages[0]!, pages[1]!);
+  expect(changes.map(({ before, after }) => [before, after])).toEqual([["", "NEW"]]);
 });
 
 test("compares by lines when it takes too long", () => {

@@ -13,9 +13,12 @@ export interface ExchangeOperations {
   /**
    * Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many were put. With
    * `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of go. The drawing isn't
-   * noted as changed: that is for who asked.
+   * noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they were.
    */
-  importXfdf(xfdf: string, options?: { readonly replaceElements?: boolean }): Promise<number>;
+  importXfdf(
+    xfdf: string,
+    options?: { readonly replaceElements?: boolean; readonly undoable?: boolean },
+  ): Promise<number>;
   /** As `importXfdf`, but afterwards the drawing holds what the text holds and nothing else. */
   replaceMarkups(xfdf: string): Promise<number>;
   /** Reads markups in the units of the drawing's pages, or all in those of one page. Fails on a text that is not XFDF. */

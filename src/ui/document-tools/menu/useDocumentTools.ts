@@ -5,9 +5,9 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { SESSION_REFUSALS } from "@app/state/engine-access";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { COMPARISON_OPEN, NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
-import { documentTools, toolsOnSheet, toolsWithoutCopy, toolsWithoutDocument } from "../catalogue";
+import { documentTools } from "../catalogue";
 
 /** A document tool as the menu and the command search offer it now. */
 export interface OfferedTool {
@@ -33,21 +33,15 @@ export function useDocumentTools(): DocumentTools {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const { recording, steps } = useStepRecorder();
   const tools = useCustomTools();
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const mayCopy = useSessionAllows("saveCopy");
   const always = isBusy ? PAGES_BUSY : null;
   const withDrawing = always ?? (isReady ? null : NEEDS_DOCUMENT);
   const withCopy = withDrawing ?? (mayCopy ? null : SESSION_REFUSALS.saveCopy);
+  const reasons = { reading: withDrawing, sheet: isComparing ? COMPARISON_OPEN : withDrawing, files: always };
   return {
-    catalogue: documentTools.map((tool) => {
-      const needsDrawing = !toolsWithoutDocument.has(tool.id);
-      const ofDrawing =
-        isComparing && toolsOnSheet.has(tool.id)
-          ? COMPARISON_OPEN
-          : toolsWithoutCopy.has(tool.id)
-            ? withDrawing
-            : withCopy;
-      return { ...tool, needsDrawing, why: needsDrawing ? ofDrawing : always };
+    catalogue: documentTools.map(({ use, ...tool }) => {
+      return { ...tool, needsDrawing: use !== "files", why: use ? reasons[use] : withCopy };
     }),
     own: [
       {

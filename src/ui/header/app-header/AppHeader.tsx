@@ -1,7 +1,7 @@
 import "./header.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { DocumentToolsButton } from "@app/ui/document-tools/menu/DocumentToolsButton";
 import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
 import { chooseTool } from "@app/ui/shell/frame/commands";
@@ -17,7 +17,7 @@ import { ZoomBox } from "./ZoomBox";
 
 /** The bar under the menus: how the drawing is shown, which tools are at hand, how safe it is, and what stands beside it. */
 export function AppHeader() {
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const isInSession = useIsInSession();
   return (
     <section className="header" aria-label="View and toolbars">
@@ -50,20 +50,21 @@ export function AppHeader() {
   );
 }
 
-const useIsComparing = () => useViewerStore(({ compare }) => compare !== null);
+/** A comparison lies over the panels, so their buttons do nothing, and say why. */
+const COVERED = { help: COMPARISON_OPEN, pressed: false, disabled: true } as const;
 
 function SidePanelButton() {
-  const isComparing = useIsComparing(); // that lies over the panels
+  const isComparing = useIsComparing();
   const left = useAppStore(({ panels }) => panels.left);
   const isPressed = left === "thumbnails" || left === "layers" || left === "tools";
   return (
     <BarButton
       icon="panelLeft"
       label="Side panel"
-      help={isComparing ? COMPARISON_OPEN : "Sheets, bookmarks, files and layers"}
-      pressed={isPressed && !isComparing}
-      disabled={isComparing}
+      help="Sheets, bookmarks, files and layers"
+      pressed={isPressed}
       onClick={() => showLeftPanel(isPressed ? null : "thumbnails")}
+      {...(isComparing && COVERED)}
     />
   );
 }
@@ -96,19 +97,20 @@ function PanelButtons() {
       <BarButton
         icon="search"
         label="Search"
-        help={isComparing ? COMPARISON_OPEN : "Search text"}
+        help="Search text"
         shortcut={keyOf("search")}
-        pressed={right === "search" && !isComparing}
-        disabled={!isReady || isComparing}
+        pressed={right === "search"}
+        disabled={!isReady}
         onClick={() => showRightPanel("search", true)}
+        {...(isComparing && COVERED)}
       />
       <BarButton
         icon="notes"
         label="Comments"
-        help={isComparing ? COMPARISON_OPEN : "Comments and measurements"}
-        pressed={right === "notes" && !isComparing}
-        disabled={isComparing}
+        help="Comments and measurements"
+        pressed={right === "notes"}
         onClick={() => showRightPanel("notes", true)}
+        {...(isComparing && COVERED)}
       />
     </>
   );

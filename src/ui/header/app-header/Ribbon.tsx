@@ -2,7 +2,7 @@ import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import type { RibbonTab } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { Choice } from "@app/widgets/field";
 import { Tabs } from "@app/widgets/tabs";
 import { closeCompare } from "../slots";
@@ -12,7 +12,7 @@ const COMPARE = { id: "compare", label: "Compare" } as const;
 /** Chooses the row of tools. A narrow window shows the tabs as a list. */
 export function Ribbon() {
   const ribbon = useAppStore((state) => state.ribbon);
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const tabs = isComparing ? [...ribbonTabs, COMPARE] : ribbonTabs;
   const chosen = isComparing ? COMPARE.id : ribbon;
   return (

@@ -2,7 +2,7 @@ import { hideMarkupsNote } from "@app/model/measuring/rules";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { viewerStore } from "@app/state/viewer-store";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { runCommand } from "@app/ui/menus/commands";
 import { rotateView, setPageLayout, toggleFullScreen } from "@app/ui/menus/features";
 import { useHideAll } from "@app/ui/menus/menu-bar/features";
@@ -50,7 +50,7 @@ function hiddenByComparison(row: MenuRow): MenuRow {
 function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonElement | null> }) {
   const layout = useAppStore((state) => state.layout);
   const hidesMarkups = useHideAll();
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const { key: keyOf } = useShortcutHints();
   const transition = pageTransitionOf(layout);
   const arrangement = pageArrangementOf(layout);

@@ -5,7 +5,7 @@ import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
 import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
@@ -25,7 +25,7 @@ const MARKED_TOOLS: ReadonlySet<ToolKind> = new Set([
 
 /** The tools of the chosen ribbon tab. A comparison has the room to itself. */
 export function ToolsRow() {
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const ribbon = useAppStore((state) => state.ribbon);
   const tab = ribbonTabs.find(({ id }) => id === ribbon)!;
   if (isComparing) return null;

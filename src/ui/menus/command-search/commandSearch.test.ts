@@ -48,6 +48,19 @@ test("groups come in their order, and what was used lately first", () => {
   ]);
 });
 
+test("a tool's whole name comes before commands, whatever was used lately", () => {
+  const [tool, panel] = [
+    row("Note", "Tools", { kind: "tool" }),
+    row("Comments panel", "Side panel", { keywords: ["note"] }),
+  ];
+  const recent = [rowKey(panel)];
+  expect(groupSearchRows([panel, tool], "note", recent, []).map(({ title }) => title)).toEqual(["Tools", "Recent"]);
+  expect(labels(groupSearchRows([panel, tool], "note", [...recent, rowKey(tool)], [])[0]!.rows)).toEqual([
+    "Note",
+    "Comments panel",
+  ]);
+});
+
 test("menu entries say where they are and why they can't be used", () => {
   const run = () => {};
   const menus = [

@@ -77,11 +77,16 @@ export function groupSearchRows(
   textRows: readonly CommandSearchRow[],
   limit = 12,
 ): SearchGroup[] {
-  const hasQuery = wordsOf(query).length > 0;
+  const words = wordsOf(query);
+  const hasQuery = words.length > 0;
+  // Enter takes the first row: that is the command whose whole name was typed.
+  const isNamed = (row?: CommandSearchRow) =>
+    Number(hasQuery && !!row && row.kind !== "text" && distance(row, words) === -1);
   const found = hasQuery ? rankSearchRows(rows, query, limit) : rows;
   const recent = recentKeys
     .flatMap((key) => found.find((row) => rowKey(row) === key) ?? [])
-    .slice(0, MAX_RECENT_COMMANDS);
+    .slice(0, MAX_RECENT_COMMANDS)
+    .sort((a, b) => isNamed(b) - isNamed(a));
   const rest = hasQuery ? found.filter((row) => !recent.includes(row)) : [];
   const ofKind = (kind: string) => rest.filter((row) => (row.kind ?? "command") === kind);
   const groups = [
@@ -90,6 +95,6 @@ export function groupSearchRows(
     { title: "Tools", rows: ofKind("tool") },
     { title: "Settings", rows: ofKind("setting") },
     { title: "In the drawing", rows: textRows },
-  ];
-  return groups.filter((group) => group.rows.length > 0);
+  ].filter((group) => group.rows.length > 0);
+  return groups.toSorted((a, b) => isNamed(b.rows[0]) - isNamed(a.rows[0]));
 }

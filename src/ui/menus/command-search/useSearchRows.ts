@@ -3,7 +3,7 @@ import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { chooseTool } from "@app/ui/shell/frame/commands";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { runCommand, shortcutCommands } from "../commands";
@@ -29,7 +29,7 @@ const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: st
 /** Everything that the command search knows but the drawing's text. Of two that say the same the first counts. */
 export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSetting): readonly CommandSearchRow[] {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const { key } = useShortcutHints();
   const pages = usePageCommands();
   const sheetRows = useSheetRows();

@@ -1,6 +1,6 @@
 import type { TextHit } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { useEffect, useState } from "react";
 import { onDrawing } from "../showDrawing";
 import { quickSearch, searchAndShowHit } from "./features";
@@ -12,7 +12,7 @@ const NO_ROWS: readonly CommandSearchRow[] = [];
 
 /** Places in the drawing where the query stands, soon after it was typed. */
 export function useTextRows(typed: string): readonly CommandSearchRow[] {
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const isReady = useAppStore(({ doc }) => doc.phase === "ready") && !isComparing;
   const query = typed.trim();
   const [found, setFound] = useState({ query: "", rows: NO_ROWS });

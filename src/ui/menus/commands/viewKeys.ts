@@ -99,6 +99,8 @@ function runsCommand(event: KeyboardEvent): boolean {
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
   if (match.kind === "pass") return false;
   if (match.kind === "command") {
+    // Its field could get no letters there.
+    if (match.id === "commandSearch" && isModalOpen()) return take(event);
     if (zoomKeyCommands.has(match.id) && isModalOpen()) return false;
     // The keys that scroll do so in the comparison.
     if (isUnderComparison(match.id)) return (event.ctrlKey || event.metaKey) && take(event);

@@ -2,7 +2,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useTheme } from "@app/state/theme/useTheme";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { appMenus, type BarActions } from "./appMenus";
 import { useHasSelectedFields, useHideAll, useIsSetOpen, useLayoutModified, useProfiles } from "./features";
@@ -26,7 +26,7 @@ export function useAppMenus(actions: BarActions): readonly AppMenu[] {
   const { key: keyOf } = useShortcutHints();
   const shell = window.quorvelDesktop;
   const desktop = shell ? { dev: shell.info.dev, recent } : null;
-  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const isComparing = useIsComparing();
   const facts = {
     phase,
     isComparing,

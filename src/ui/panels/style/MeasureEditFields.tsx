@@ -141,7 +141,7 @@ interface MeasureNumberFieldProps {
   readonly apply: (value: number | null) => void;
 }
 
-export function MeasureNumberField({ label, place, apply, ...field }: MeasureNumberFieldProps) {
+function MeasureNumberField({ label, place, apply, ...field }: MeasureNumberFieldProps) {
   return (
     <FieldRow label={label}>
       <CheckedField explains label={`${label} in ${place}`} onTake={apply} {...field} />

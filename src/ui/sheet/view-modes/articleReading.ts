@@ -45,7 +45,7 @@ export function endArticleReading(): void {
   const ended = reading;
   reading = null;
   if (!isStillThere(ended)) return;
-  restoreView(ended, (view) => view);
+  restoreView(ended);
 }
 
 function isStillThere(started: Reading | null): started is Reading {

@@ -46,8 +46,7 @@ function endPresenting(): void {
   before = null;
   const { page } = appStore.get();
   setPageLayout(started.layout);
-  const restore = () =>
-    restoreView(started, (view) => (view.page === page - 1 ? view : { ...view, page: page - 1, point: null }));
+  const restore = () => restoreView(started, (viewer, view) => viewer.showView(view, page - 1));
   restore();
   afterPanels(restore); // the browser's window has its old size again
 }

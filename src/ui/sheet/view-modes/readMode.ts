@@ -31,13 +31,14 @@ export function setReadMode(on: boolean): void {
   const started = before;
   before = null;
   chooseTool(started.tool, started.savedTool);
-  afterPanels(() => restoreView(started, restoredSize));
+  afterPanels(() => restoreView(started, restoreSize));
 }
 
 /** The person stays at the place that was read last. */
-function restoredSize(before: KeptView, { view: now }: PdfViewer): KeptView | null {
-  if (!now || (now.fit === before.fit && (now.fit || now.zoom === before.zoom))) return null;
-  return { ...before, page: now.page, point: now.point };
+function restoreSize(viewer: PdfViewer, before: KeptView): void {
+  const { view: now } = viewer;
+  if (!now || (now.fit === before.fit && (now.fit || now.zoom === before.zoom))) return;
+  viewer.showView({ ...before, page: now.page, point: now.point });
 }
 
 /** Cutting, pasting, duplicating, undoing and redoing. */

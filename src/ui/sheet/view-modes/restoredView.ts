@@ -15,14 +15,13 @@ export function viewNow(drawing: Drawing): ViewBefore {
   return { drawing, view: engineHandles()?.viewer.view ?? null };
 }
 
-/** Shows what `wanted` makes of the view before, if the drawing is still in front then. */
+/** Has `show` bring back the view before, if the drawing is still in front then. */
 export function restoreView(
   { drawing, view }: ViewBefore,
-  wanted: (before: KeptView, viewer: PdfViewer) => KeptView | null,
+  show: (viewer: PdfViewer, before: KeptView) => void = (viewer, before) => viewer.showView(before),
 ): void {
   const viewer = frontDrawing() === drawing ? engineHandles()?.viewer : null;
-  const restored = view && viewer ? wanted(view, viewer) : null;
-  if (restored) viewer?.showView(restored);
+  if (view && viewer) show(viewer, view);
 }
 
 export function afterPanels(work: () => void): void {

@@ -98,6 +98,14 @@ test("the panel of the session and those at the right take each other's place", 
   expect(appStore.get().panels.right).toBeNull();
 });
 
+test("a drawing belongs to its session until the person leaves that", async () => {
+  await startInScreen();
+  const { docId } = liveStore.get()!;
+  await soon(() => expect(hubStore.get().open).toEqual({ kind: "session", id: docId, name: "Plan.pdf" }));
+  currentLiveClient()!.leave();
+  expect([hubStore.get().open, frontDrawing()!.name]).toEqual([null, "Plan.pdf"]);
+});
+
 test("what was drawn without a connection, and came too late, is brought back", async () => {
   const { id } = await api.create({ name: "Level 2", invite: [], restricted: true });
   const { id: docId } = (await api.addDocument(id, "plan.pdf", PLAN))!;

@@ -1,10 +1,12 @@
 import "./prompts.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import { showsDrawing } from "@app/model/hub/routes";
 import { appStore, showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
 import { Button } from "@app/widgets/button";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
@@ -15,6 +17,7 @@ import {
   hasUnnamedMarkups,
   MAX_NAME_LENGTH,
   rememberNameAsked,
+  unnamedMarkIds,
   unnamedMarkupIds,
   wasNameAsked,
 } from "./authorName";
@@ -28,8 +31,9 @@ export function AuthorNamePrompt() {
   const hasMarkups = useAppStore(
     ({ doc, markups }) => !wasAsked && doc.phase === "ready" && hasUnnamedMarkups(markups),
   );
+  const hasMarks = useStore(pageEditStore, ({ marks }) => !wasAsked && unnamedMarkIds(marks).length > 0);
   const isDrawingShown = useHubStore(({ route }) => showsDrawing(route));
-  if (!isRequested && !(isNameless && hasMarkups && isDrawingShown)) return null;
+  if (!isRequested && !(isNameless && (hasMarkups || hasMarks) && isDrawingShown)) return null;
   const complete = (name: string) => {
     rememberNameAsked();
     setWasAsked(true);
@@ -41,7 +45,7 @@ export function AuthorNamePrompt() {
 
 function takeName(author: string): void {
   setAuthorName(author);
-  const ids = unnamedMarkupIds(appStore.get().markups);
+  const ids = [...unnamedMarkupIds(appStore.get().markups), ...unnamedMarkIds(pageEditStore.get().marks)];
   try {
     if (ids.length > 0) currentAdapter().updateMarkups(ids, { author });
     showToast(`Markups are now by ${author}.`);

@@ -1,6 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { browserStorage } from "@app/state/browserStorage";
+import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 
 export const MAX_NAME_LENGTH = 80;
 const NAME_ASKED_KEY = "quorvel-markup.nameAsked";
@@ -15,14 +16,21 @@ export function cleanAuthorName(typed: string): string {
   return name === DEFAULT_AUTHOR ? "" : name;
 }
 
+function isUnnamed(author: string | null, created: number, since = pageLoadTime): boolean {
+  return author === DEFAULT_AUTHOR && created >= since - LEEWAY_MS;
+}
+
 /** The markups that this person made since the page was loaded, under no name of their own. */
 export function unnamedMarkupIds(
   markups: readonly Pick<MarkupRow, "id" | "author" | "created">[],
   since = pageLoadTime,
 ): readonly string[] {
-  return markups
-    .filter(({ author, created }) => author === DEFAULT_AUTHOR && Date.parse(created) >= since - LEEWAY_MS)
-    .map(({ id }) => id);
+  return markups.filter(({ author, created }) => isUnnamed(author, Date.parse(created), since)).map(({ id }) => id);
+}
+
+/** The same of redaction marks, which stand in no list of markups. */
+export function unnamedMarkIds(marks: readonly RedactMarkup[]): readonly string[] {
+  return marks.filter(({ author, createdAt }) => isUnnamed(author, createdAt ?? 0)).map(({ id }) => id);
 }
 
 const answers = new WeakMap<readonly MarkupRow[], boolean>();

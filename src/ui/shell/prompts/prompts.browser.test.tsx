@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import type { MarkupRow } from "@app/model/markupRow";
 import { appStore, EMPTY_DOC, showToast } from "@app/state/app-store";
 import { requireAuthorName } from "@app/state/authorName";
@@ -6,6 +7,7 @@ import { requestDiscardConfirm } from "@app/state/discardConfirm";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { askToSave } from "@app/state/saveQuestion";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -62,12 +64,17 @@ test("people are asked for their name once, and it goes onto what they drew", as
   const updateMarkups = vi.fn();
   setCurrentAdapter(fakeAdapter({ updateMarkups }));
   const markups = [row("old", "Reviewer", 1e8), row("theirs", "Ines", 0), row("own", "Reviewer", 0)];
-  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready" }, markups, author: "Reviewer" });
+  const mark = createAnnotation("redact", { page: 0, quads: [], author: "Reviewer" });
+  pageEditStore.set({ marks: [mark] });
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready" }, markups: [], author: "Reviewer" });
   const name = page.getByRole("textbox", { name: "Your name on markups" });
+  await expect.element(name).toBeVisible();
+  appStore.set({ markups });
   await name.fill("  Mats   Lindholt ");
   await page.getByRole("button", { name: "Save" }).click();
-  expect(updateMarkups).toHaveBeenCalledWith(["own"], { author: "Mats Lindholt" });
+  expect(updateMarkups).toHaveBeenCalledWith(["own", mark.id], { author: "Mats Lindholt" });
   expect(appStore.get().toast?.text).toBe("Markups are now by Mats Lindholt.");
+  pageEditStore.set({ marks: [] });
 
   appStore.set({ author: "Reviewer" });
   await expect.element(name).not.toBeInTheDocument();

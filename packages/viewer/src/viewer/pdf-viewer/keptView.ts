@@ -21,15 +21,18 @@ export function isAtStart({ startShown }: PdfViewerState, { x1, y1 }: Rect): boo
 }
 
 /** Null without a document. */
-export function viewNow(state: PdfViewerState): KeptView | null {
+export function keptView(state: PdfViewerState): KeptView | null {
   const { layout, viewport, zoom, currentPage: page, fitKind: fit, fittedPage, startShown } = state;
   if (!layout) return null;
   const isStart = startShown?.page === page && isAtStart(state, viewport);
   return { page, point: isStart ? null : heldPoint(state, layout, rectCentre(viewport)), zoom, fit, fittedPage };
 }
 
-export function showView(state: PdfViewerState, { page, point, zoom, fit, fittedPage }: KeptView): void {
+/** Another page than the kept one is shown from its start. */
+export function showView(state: PdfViewerState, view: KeptView, page = view.page): void {
   if (!state.layout || !(page in state.geometry)) return;
+  const { zoom, fit, fittedPage } = view;
+  const point = page === view.page ? view.point : null;
   const previous = state.currentPage;
   const fitted = fittedPage in state.geometry ? fittedPage : page;
   state.currentPage = page;

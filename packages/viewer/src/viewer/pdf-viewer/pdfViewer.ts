@@ -15,7 +15,7 @@ import {
 } from "../input";
 import { backdropImages } from "../page-pictures";
 import type { ShownPicture } from "../page-pictures/pictureSlot";
-import { type KeptView, showView, viewNow } from "./keptView";
+import { type KeptView, keptView, showView } from "./keptView";
 import type { ViewerLayer } from "./layer";
 import { goToPage, scrollBy, scrollToRect } from "./navigation";
 import { closeDocument, openDocument, refreshContent, setCacheBytes } from "./opening";
@@ -152,12 +152,12 @@ export class PdfViewer {
 
   /** Null without a document. */
   get view(): KeptView | null {
-    return viewNow(this.#state);
+    return keptView(this.#state);
   }
 
-  /** Shows again what `view` gave, of this document or of one that has taken its place. */
-  showView(view: KeptView): void {
-    showView(this.#state, view);
+  /** Shows again what `view` gave, of this document or of one that has taken its place; another page from its start. */
+  showView(view: KeptView, page?: number): void {
+    showView(this.#state, view, page);
   }
 
   scrollBy(dx: number, dy: number): void {
