@@ -79,6 +79,24 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
   await end();
 });
 
+test("what stays in part isn't told as removed", async () => {
+  const { end } = await openForCommands(
+    plan(`50 100 100 20 re f q 100 0 0 50 200 95 cm /I1 Do Q`, (file) => {
+      file.object(3, "<< /Type /Page /Parent 2 0 R /Contents 5 0 R /Resources << /XObject << /I1 7 0 R >> >> >>");
+      file.stream(
+        7,
+        "/Type /XObject /Subtype /Image /Width 4 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+        "abcd",
+      );
+    }),
+  );
+  markTextForRedaction(0, [quadFromRect({ x1: 100, y1: 90, x2: 250, y2: 145 })], "");
+  await applyRedactionMarks(null);
+  expect(appStore.get().toast?.text).toContain("and 0 images removed, parts of 1 drawing item and 1 image removed.");
+  await checked();
+  await end();
+});
+
 test("a whole page goes with what its edges hide", async () => {
   const { drawing, end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf -90 -50 Td (Cropped) Tj ET`));
   expect(await everythingIn(drawing.bytes!)).toContain("Cropped");

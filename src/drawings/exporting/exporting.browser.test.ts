@@ -115,7 +115,7 @@ test("a copy with its markups asks before signatures break or hidden markups can
   await open({ savePdfParts: async () => ({ parts: [PDF, PDF], breaks: [] }), hiddenMarkupCount: () => 1 });
   await downloadWithMarkups();
   expect(downloads).toEqual([["Level 2 (marked up).pdf", "%PDF%PDF"]]);
-  expect(toast()).toBe("PDF downloaded with markups as editable annotations. 1 hidden markup left out.");
+  expect(toast()).toBe("PDF downloaded without markups. 1 hidden markup left out.");
   expect(ask).not.toHaveBeenCalled();
 
   appStore.set({ pdfLayers: [{ id: "7R", name: "Walls", visible: false }] });
@@ -157,4 +157,12 @@ test("markups that were loaded are unsaved", async () => {
   await saveMarkups();
   await loadXfdfFile(new File(["<xfdf/>"], "notes.xfdf"));
   expect([isUnsaved(frontDrawing()!), drawing.changes, toast()]).toEqual([true, 2, "Loaded 1 markup from notes.xfdf."]);
+
+  const importXfdf = async () => {
+    frontDrawing()!.forms = new Map([["client", { value: "Holm", display: "Holm" }]]);
+    return 0;
+  };
+  await open({ importXfdf });
+  await loadXfdfFile(new File(["<xfdf/>"], "form.xfdf"));
+  expect(toast()).toBe("Loaded 0 markups and 1 form value from form.xfdf.");
 });

@@ -55,11 +55,11 @@ export interface PdfCopy {
 }
 
 /** The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. */
-export async function copyOfOpenPdf({ keepsLayers = false } = {}): Promise<PdfCopy> {
+export async function copyOfOpenPdf({ keepsLayers = false, markups = true } = {}): Promise<PdfCopy> {
   const adapter = currentAdapter();
   const layers = keepsLayers ? [] : layersOfPdf();
-  const left = adapter.hiddenMarkupCount(allMarkupsHidden());
-  const bytes = await adapter.savePlainPdf({ hideMarkups: hideModeOfView() });
+  const left = markups ? adapter.hiddenMarkupCount(allMarkupsHidden()) : 0;
+  const bytes = await adapter.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all" });
   return { bytes: await withShownLayers(bytes, layers), left };
 }
 

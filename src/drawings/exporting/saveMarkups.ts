@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
 import {
@@ -8,6 +9,7 @@ import {
   reportEngineFailure,
   sessionRefuses,
 } from "@app/state/engine-access";
+import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { runSave, type SaveWriter } from "../save-state";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
@@ -99,10 +101,13 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
 /** Puts the markups of an XFDF file on the drawing in front. */
 export async function loadXfdfFile(file: File): Promise<void> {
   const drawing = frontDrawing();
+  const typedBefore = typedValuesOf(drawing?.forms).size;
   try {
     const count = await currentAdapter().importXfdf(await file.text(), { undoable: true });
     if (drawing && frontDrawing() === drawing) noteChange(drawing);
-    showToast(`Loaded ${count} ${count === 1 ? "markup" : "markups"} from ${file.name}.`);
+    const typed = typedValuesOf(drawing?.forms).size - typedBefore;
+    const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;
+    showToast(`Loaded ${what} from ${file.name}.`);
   } catch (error) {
     reportEngineFailure("Loading markups", error);
   }

@@ -1,8 +1,11 @@
+import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictures";
+import { setPdfLayerVisibility } from "@app/commands/markup-and-view/layers";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing";
 import { setSessionPermissions } from "@app/state/engine-access";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";
 import { createRoot, type Root } from "react-dom/client";
@@ -62,6 +65,30 @@ test("the drawing is saved as another kind of file, and its dialog closes", asyn
   await vi.waitFor(() => expect(exportDialog.get().open).toBeNull());
   expect(await downloads.get("plan.txt")!.text()).toBe("Ground floor\n\fRoof");
   expect(appStore.get().toast?.text).toBe("Exported plan.txt. 1 hidden markup left out.");
+});
+
+test("what a hidden layer holds is in no copy", async () => {
+  await end();
+  const file = new TestFile();
+  const layers = "/OCProperties << /OCGs [6 0 R] /D << /Order [6 0 R] >> >>";
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R ${layers} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 200 100] >>");
+  const resources = "<< /Font << /F1 5 0 R >> /Properties << /L1 6 0 R >> >>";
+  file.object(3, `<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources ${resources} >>`);
+  const prices = "/OC /L1 BDC 0 0 200 100 re f BT /F1 10 Tf 20 20 Td (Prices) Tj ET EMC";
+  file.stream(4, "", `${prices} BT /F1 10 Tf 20 50 Td (Walls) Tj ET`);
+  file.object(5, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  file.object(6, "<< /Type /OCG /Name (Prices) >>");
+  ({ drawing, end } = await openForCommands(file.table([...file.offsets.keys()], "/Root 1 0 R").bytes()));
+  const cornerOf = async () => {
+    const canvas = await renderPageArea(0, { x1: 0, y1: 0, x2: 9, y2: 9 }, 1);
+    return canvas.getContext("2d")!.getImageData(4, 4, 1, 1).data[0];
+  };
+  expect(await cornerOf()).toBe(0);
+  setPdfLayerVisibility(appStore.get().pdfLayers[0].id, false);
+  expect(await cornerOf()).toBe(255);
+  await exportDrawing("txt", { signal: new AbortController().signal, onProgress: () => {} });
+  expect(await downloads.get("plan.txt")!.text()).toBe("Walls");
 });
 
 test("several pictures come in one zip", async () => {

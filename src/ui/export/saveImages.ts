@@ -18,11 +18,12 @@ export async function saveAsImages(options: PageImageOptions, { signal, onProgre
     const [{ withOpenFile }, { renderPagesToImages }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/pictures/openFile"),
       import("@quorvel/convert/pictures/pageImages"),
-      copyOfOpenPdf(),
+      copyOfOpenPdf({ markups: options.markups }),
     ]);
     const base = drawingBaseName(drawing.name);
     const { pictures, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
-      pictures: await renderPagesToImages(document, options, base, { signal, onProgress }),
+      // Without markups, too, there is what people typed into fields.
+      pictures: await renderPagesToImages(document, { ...options, markups: true }, base, { signal, onProgress }),
       pageCount: document.pageCount,
     }));
     signal.throwIfAborted();

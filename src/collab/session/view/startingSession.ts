@@ -1,3 +1,4 @@
+import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { copyOfOpenPdf } from "@app/drawings/exporting";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, sessionAllows } from "@app/state/engine-access";
@@ -34,7 +35,8 @@ export async function drawingInFront(): Promise<SessionDrawing> {
   }
   if (!sessionAllows("saveCopy", drawing)) throw new Error("The session owner has not allowed you to save copies.");
   const { name } = drawing;
-  const { bytes } = await copyOfOpenPdf();
+  // Writing which layers show would break the signatures.
+  const { bytes } = await copyOfOpenPdf({ keepsLayers: await openDocumentIsSigned() });
   return { name, read: async () => bytes };
 }
 
