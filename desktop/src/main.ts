@@ -1,11 +1,10 @@
 // Opens the application's window with the drawings named on the command line.
-import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { version } from "../../package.json";
 import { createDesktopHost } from "./platform/createDesktopHost";
+import { PRODUCT } from "./product";
 import { startShell } from "./startup/startShell";
-import { PRODUCT } from "./window/mainWindow";
 
 // An installed application has none of its sources beside it.
 const packaged = !existsSync(join(import.meta.dirname, "..", "..", "desktop", "src"));
@@ -15,7 +14,7 @@ if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_U
 async function start(): Promise<void> {
   const shell = await startShell(host, {
     webRoot: join(import.meta.dirname, "..", "page"),
-    bridgeScript: await readFile(join(import.meta.dirname, "bridge.js"), "utf8"),
+    bridgeScript: readFileSync(join(import.meta.dirname, "bridge.js"), "utf8"),
     argv: process.argv.slice(1), // this script is the program
     workingFolder: process.cwd(),
   });

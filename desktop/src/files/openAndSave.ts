@@ -12,8 +12,9 @@ import type {
 } from "@quorvel/core/bridge/files";
 import type { PageLink } from "../bridge/pageLink";
 import type { DesktopHost } from "../platform/desktopHost";
+import { PRODUCT } from "../product";
 import type { DevelopmentSwitches } from "../startup/developmentSwitches";
-import { type MainWindow, PRODUCT } from "../window/mainWindow";
+import type { MainWindow } from "../window/mainWindow";
 import {
   asOnlyWriter,
   atomicWriteReleasing,

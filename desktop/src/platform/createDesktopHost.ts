@@ -74,6 +74,12 @@ export interface HostOptions {
   packaged: boolean;
 }
 
+/** A browser that shows an empty window. */
+interface OpeningWindow {
+  readonly browser: BrowserProcess;
+  readonly page: BrowserPage;
+}
+
 /** A desktop host made of this process and a Chromium that shows the application's window. */
 export function createDesktopHost(options: HostOptions): DesktopHost {
   return new ChromiumHost(options);
@@ -107,6 +113,7 @@ class ChromiumHost implements DesktopHost {
     sender: () => this.#sender(),
     onNewDocument: () => this.#window?.contents.events.emit("new-document"),
   });
+  #opening: Promise<OpeningWindow> | null = null;
   #window: BrowserWindow | null = null;
   #browserGone: Promise<unknown> = Promise.resolve();
   #lock: Server | null = null;
@@ -160,10 +167,15 @@ class ChromiumHost implements DesktopHost {
     this.#lastWork = work;
   }
 
+  beginWindow(bounds: WindowOptions["bounds"]): void {
+    this.#opening ??= this.#server.listen().then(() => this.#launch(bounds));
+    this.#opening.catch(() => {}); // `createWindow` fails
+  }
+
   async createWindow(options: WindowOptions): Promise<DesktopWindow> {
     if (this.#window) throw new Error("The application has one window.");
-    await this.#server.listen();
-    const { browser, page } = await this.#launch(options);
+    this.beginWindow(options.bounds);
+    const { browser, page } = await this.#opening!;
     this.#browserGone = browser.ended;
     browser.ended.then((reason) => this.#browserEnded(reason));
     const { link, messageKey, cookie } = this.#server;
@@ -263,9 +275,9 @@ class ChromiumHost implements DesktopHost {
     });
   }
 
-  async #launch(options: WindowOptions): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
+  async #launch(bounds: WindowOptions["bounds"]): Promise<OpeningWindow> {
     const program = findBrowser();
-    const args = [...this.switches.list(), ...windowSwitches(this.#profile, this.#server.port, options)];
+    const args = [...this.switches.list(), ...windowSwitches(this.#profile, this.#server.port, bounds)];
     for (let attempt = 1; ; attempt++) {
       const browser = new BrowserProcess(program, args);
       const page = await attachFirstPage(browser).catch(() => null);

@@ -41,6 +41,8 @@ export interface DesktopHost {
   allowPermissions(decide: (request: PermissionRequest) => boolean): void;
   /** Says where a download of the page goes; null drops it. */
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void;
+  /** Begins to open the window, which takes a while. `createWindow` goes on with it, or begins it itself. */
+  beginWindow(bounds: WindowOptions["bounds"]): void;
   createWindow(options: WindowOptions): Promise<DesktopWindow>;
   /** Asks the browser for the path of a file that the user picked or dropped; null for anything else. */
   pickedPath(file: unknown): Promise<string | null>;

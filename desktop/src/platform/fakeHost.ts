@@ -117,6 +117,8 @@ export class FakeHost implements DesktopHost {
     this.menu = menu;
   }
 
+  beginWindow(): void {}
+
   async createWindow(options: WindowOptions): Promise<FakeWindow> {
     this.window = new FakeWindow(options);
     this.window.events.on("closed", () => this.events.emit("all-windows-closed"));

@@ -1,103 +1,33 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
-import { isPlainObject } from "@quorvel/core/plainObject";
-import { parseThemePrefs, type ThemePrefs } from "@quorvel/core/theme/index";
-import { PageLink } from "../bridge/pageLink";
-import { pdfPathsFromArgv } from "../files/access";
-import { DrawingFiles } from "../files/openAndSave";
-import { guardContents, lockDownSession, serveWebRoot } from "../origin";
-import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
-import { Updates } from "../system/updates";
-import { MainWindow, readScreens } from "../window/mainWindow";
-import { readJsonSync, usesOverlayFrame } from "../window/preferences";
-import { readDevelopmentSwitches } from "./developmentSwitches";
-import { FEATURES } from "./features";
+import { nextWindowPlace } from "../window/preferences";
 import { applyMemorySwitches } from "./memorySwitches";
 import type { Shell } from "./shell";
 
-export interface StartOptions {
+/** A command line that may name drawings, the program first. */
+export interface NamedDrawings {
+  readonly argv: readonly string[];
+  readonly workingFolder: string;
+}
+
+export interface StartOptions extends NamedDrawings {
   /** The folder of the page's built files. */
-  webRoot: string;
-  bridgeScript: string;
-  /** The command line of this start, the program first. */
-  argv: readonly string[];
-  workingFolder: string;
+  readonly webRoot: string;
+  readonly bridgeScript: string;
 }
 
 /** Opens the application's window; null when another instance runs, which has been given this start's drawings. */
 export async function startShell(host: DesktopHost, options: StartOptions): Promise<Shell | null> {
   applyMemorySwitches(host.switches);
   // From here on another start may hand over its drawings: they wait for the page.
-  const early: { argv: string[]; workingFolder: string }[] = [];
-  const stopWaiting = host.events.on("second-instance", (start) => early.push(start));
-  const screens = readScreens(host); // takes as long as the lock
-  screens.catch(() => {}); // told when the window is made
+  const starts: NamedDrawings[] = [options];
+  const stopWaiting = host.events.on("second-instance", (start) => starts.push(start));
+  const workAreas = host.workAreas(); // takes as long as the lock
+  workAreas.catch(() => {}); // told when they are needed
   if (!(await host.lockInstance())) return null;
-
-  const shell = makeShell(host);
-  const { page, window, drawings } = shell;
-  const openNamed = (argv: readonly string[], workingFolder: string) => {
-    void drawings.open(...pdfPathsFromArgv(argv, workingFolder));
-  };
+  const place = nextWindowPlace(host.userData, await workAreas);
+  host.beginWindow(place.bounds);
+  // The browser takes longer to start than the rest of the shell to be read.
+  const { openShell } = await import("./openShell");
   stopWaiting();
-  host.events.on("second-instance", ({ argv, workingFolder }) => {
-    openNamed(argv, workingFolder);
-    void window.bringToFront();
-  });
-  host.events.on("open-file", ({ path }) => void drawings.open(path));
-  host.events.on("all-windows-closed", () => host.quit());
-  host.events.on("contents-created", (contents) => guardContents(host, contents));
-  const holdProgram = serveWebRoot(host, options.webRoot);
-  if (!host.packaged) page.events.once("ready", () => void holdProgram());
-  lockDownSession(host, page);
-  host.colourScheme.set(shell.theme.mode === "grey" ? "dark" : shell.theme.mode);
-  page.answerStart(() => ({
-    info: {
-      platform: host.platform,
-      frame: usesOverlayFrame(host.platform) ? "overlay" : "native",
-      dev: !host.packaged,
-      version: host.version,
-    },
-    settings: { theme: shell.theme },
-    opensDrawing: drawings.areWaiting,
-  }));
-  for (const begin of FEATURES) begin(shell);
-  offerInspection(shell);
-
-  openNamed(options.argv, options.workingFolder);
-  for (const start of early) openNamed(start.argv, start.workingFolder);
-  await window.create(shell.theme, options.bridgeScript, await screens);
-  if (!host.packaged) answerDriver(page.contents!);
-  await window.load();
-  return shell;
-}
-
-function makeShell(host: DesktopHost): Shell {
-  const page = new PageLink(host.messages);
-  const window = new MainWindow(host, page);
-  const drawings = new DrawingFiles(host, page, window, readDevelopmentSwitches(host.packaged));
-  const updates = new Updates(host, {
-    send: (status) => page.isReady && page.send("desktop:update", status),
-    unsaved: () => window.state.unsaved,
-  });
-  return { host, page, window, drawings, updates, theme: readTheme(host.userData) };
-}
-
-function readTheme(userData: string): ThemePrefs {
-  const settings = readJsonSync(join(userData, "settings.json"));
-  return parseThemePrefs(isPlainObject(settings) ? settings.theme : null);
-}
-
-/** For programs that drive a development run from outside. The page can't reach it. */
-function offerInspection({ drawings, window, host, updates }: Shell): void {
-  const inspection = {
-    recent: () => drawings.recent.paths,
-    state: () => window.state,
-    exists: (path: string) => existsSync(path),
-    updateStatus: () => updates.current,
-    tellFakeUpdate: updates.tellFake,
-    ...(!host.packaged && { reads: drawings.ranges.stats }),
-  };
-  Object.assign(globalThis, { quorvelShell: inspection });
+  return openShell(host, options, place, starts);
 }

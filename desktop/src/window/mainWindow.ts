@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { ShellState } from "@quorvel/core/bridge/shell";
 import { Emitter } from "@quorvel/core/events/emitter";
@@ -6,37 +5,23 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/index";
 import type { PageLink } from "../bridge/pageLink";
 import { APP_INDEX } from "../origin";
-import type { Bounds, DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
+import type { DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
+import { PRODUCT } from "../product";
 import {
   APP_BAR_HEIGHT,
   barColours,
   loadingColour,
   MIN_SIZE,
-  parseWindowState,
-  placeWindow,
-  readJsonSync,
   usesOverlayFrame,
+  type WindowPlace,
+  windowStateFile,
   writeJsonSync,
 } from "./preferences";
-
-/** The application's name: in titles, message boxes and menus. */
-export const PRODUCT = "Quorvel PDF";
 
 const MAX_NAME = 260;
 const MAX_UNSAVED = 50;
 const MOST_DISCARDING_MS = 2000;
 const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
-
-/** What the window's place and colours depend on. */
-export interface Screens {
-  readonly workAreas: readonly Bounds[];
-  readonly isDark: boolean;
-}
-
-export async function readScreens(host: DesktopHost): Promise<Screens> {
-  const [workAreas, isDark] = await Promise.all([host.workAreas(), host.colourScheme.isSystemDark()]);
-  return { workAreas, isDark };
-}
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
@@ -86,7 +71,7 @@ export class MainWindow {
   constructor(host: DesktopHost, page: PageLink) {
     this.#host = host;
     this.#page = page;
-    this.#stateFile = join(host.userData, "window-state.json");
+    this.#stateFile = windowStateFile(host.userData);
     host.beforeSystemEnds(async () => this.#state.unsaved.length > 0 && this.#request("desktop:keep-all"));
     page.on("desktop:state", (state) => this.#takeState(parseState(state)));
     page.on("desktop:save-all-done", (id, isSaved) => {
@@ -105,10 +90,9 @@ export class MainWindow {
     return this.#state;
   }
 
-  async create(theme: ThemePrefs, bridgeScript: string, { workAreas, isDark }: Screens): Promise<void> {
-    const { platform } = this.#host;
-    const place = placeWindow(parseWindowState(readJsonSync(this.#stateFile)), workAreas);
-    const shown = effectiveTheme(theme.mode, isDark);
+  async create(theme: ThemePrefs, bridgeScript: string, place: WindowPlace): Promise<void> {
+    const { platform, colourScheme } = this.#host;
+    const shown = effectiveTheme(theme.mode, await colourScheme.isSystemDark());
     const window = await this.#host.createWindow({
       bounds: place.bounds,
       minimumSize: MIN_SIZE,

@@ -14,17 +14,16 @@ test("whoever writes a file is alone, also after a writer that was killed", asyn
   const plan = join(folder, "plan.pdf");
   const ended = spawnSync(process.execPath, ["--version"]).pid;
   await writeFile(join(folder, ".plan.pdf.writing"), `${MACHINE}-${ended}-1`);
-  const steps: string[] = [];
-  const write = (name: string) =>
+  const inside: number[] = [];
+  let writers = 0;
+  const write = () =>
     asOnlyWriter(plan, async () => {
-      steps.push(`${name} begins`);
-      await wait(30);
-      steps.push(`${name} ends`);
+      inside.push(++writers);
+      await wait(10);
+      writers--;
     });
-  await Promise.all([write("one"), write("other")]);
-  const [first] = steps[0]!.split(" ");
-  const second = first === "one" ? "other" : "one";
-  expect(steps).toEqual([`${first} begins`, `${first} ends`, `${second} begins`, `${second} ends`]);
+  await Promise.all(Array.from({ length: 8 }, write)); // all of them find its mark
+  expect(inside).toEqual(Array(8).fill(1));
   expect(await readdir(folder)).toEqual([]);
   expect(await asOnlyWriter(join(folder, "gone", "plan.pdf"), async () => "done without")).toBe("done without");
 });

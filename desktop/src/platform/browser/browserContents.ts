@@ -50,12 +50,13 @@ export class BrowserContents implements PageContents {
   }
 
   async load(url: string): Promise<void> {
-    await this.#parts.beforeLoad();
+    const isReady = this.#parts.beforeLoad();
     if (!this.#hasFirst) {
       this.#hasFirst = true;
-      this.#parts.showFirst(toServedUrl(url));
-      return;
+      this.#parts.showFirst(toServedUrl(url)); // the browser is done long before the page's code runs
+      return isReady;
     }
+    await isReady;
     // Replaces the page before it, so that there is no way back.
     await this.evaluate(`location.replace(${JSON.stringify(toServedUrl(url))})`);
   }

@@ -1,4 +1,5 @@
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { mkdirSync, rmSync } from "node:fs";
+import { copyFile, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { BrowserProcess } from "./browserProcess";
 
@@ -15,8 +16,9 @@ export async function catchDownloads(
   browser: BrowserProcess,
   { folder, choose, failed }: DownloadRules,
 ): Promise<void> {
-  await rm(folder, { recursive: true, force: true });
-  await mkdir(folder, { recursive: true, mode: 0o700 });
+  // The window waits for this: on another thread it takes far longer.
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const targets = new Map<string, Promise<string | null>>();
 
   async function finish(file: string, isWhole: boolean, chosen: Promise<string | null>): Promise<void> {

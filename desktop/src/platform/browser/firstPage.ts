@@ -36,13 +36,9 @@ export async function attachFirstPage(browser: BrowserProcess): Promise<BrowserP
     filter: [{ type: "page", exclude: false }],
   });
   const page = await Promise.race([first, browser.ended.then((reason) => Promise.reject(new Error(reason)))]);
-  await letRun(browser, page);
+  // New pages wait until they are told to go on. Further commands needn't wait for the answer.
+  browser.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId).catch(() => {}); // the browser ends, as `ended` tells
   return page;
-}
-
-/** New pages wait until they are told to go on. */
-async function letRun(browser: BrowserProcess, { sessionId }: BrowserPage): Promise<void> {
-  await browser.send("Runtime.runIfWaitingForDebugger", {}, sessionId);
 }
 
 export async function toggleDeveloperTools(browser: BrowserProcess, { targetId }: BrowserPage): Promise<void> {

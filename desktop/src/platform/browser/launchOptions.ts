@@ -28,7 +28,7 @@ const QUIET_SWITCHES = [
 ];
 
 /** The browser's command line for the application window. */
-export function windowSwitches(profile: string, port: number, { bounds }: WindowOptions): string[] {
+export function windowSwitches(profile: string, port: number, bounds: WindowOptions["bounds"]): string[] {
   const hasPlace = bounds.x !== undefined && bounds.y !== undefined;
   prepareProfile(profile);
   return [

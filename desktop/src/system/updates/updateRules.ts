@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import type { FlatValues } from "../../platform/updates/releaseFeed";
-import { PRODUCT } from "../../window/mainWindow";
+import { PRODUCT } from "../../product";
 
 /** How this copy came onto the computer. */
 export type InstallKind = "unpackaged" | "portable" | "nsis" | "appimage" | "deb" | "mac" | "other";

@@ -1,7 +1,7 @@
 import type { MenuCommand } from "@quorvel/core/bridge/commands";
 import { displayName } from "../../files/access";
 import type { NativeMenuItem } from "../../platform/desktopHost";
-import { PRODUCT } from "../mainWindow";
+import { PRODUCT } from "../../product";
 
 export interface MenuHandlers {
   command(command: MenuCommand): void;

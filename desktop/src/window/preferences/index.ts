@@ -4,8 +4,10 @@ export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, usesOverlay
 export {
   DEFAULT_SIZE,
   MIN_SIZE,
+  nextWindowPlace,
   parseWindowState,
   placeWindow,
   type SavedWindow,
   type WindowPlace,
+  windowStateFile,
 } from "./windowPlace";

@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Bounds } from "../../platform/desktopHost";
+import { readJsonSync } from "./jsonFiles";
 
 export const DEFAULT_SIZE: Size = { width: 1440, height: 900 };
 export const MIN_SIZE: Size = { width: 800, height: 560 };
@@ -19,6 +21,15 @@ export interface WindowPlace {
   /** Without a position the system places the window. */
   bounds: Size & Partial<Bounds>;
   maximized: boolean;
+}
+
+export function windowStateFile(userData: string): string {
+  return join(userData, "window-state.json");
+}
+
+/** Where the window is to open. */
+export function nextWindowPlace(userData: string, workAreas: readonly Bounds[]): WindowPlace {
+  return placeWindow(parseWindowState(readJsonSync(windowStateFile(userData))), workAreas);
 }
 
 export function parseWindowState(value: unknown): SavedWindow | null {
