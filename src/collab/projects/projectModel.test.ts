@@ -118,9 +118,10 @@ test("the first check-in keeps the uploaded file as a revision, too", () => {
 });
 
 test("links to join, and whom a session's owner can give a key", () => {
-  expect(joinLink("https://app.example/plans/#/home", "project", "123-456-789")).toBe(
-    "https://app.example/plans/#/join/project/123-456-789",
-  );
+  for (const rest of ["/#/home", "?drawing=/plan.pdf", "/?drawing=/plan.pdf#/sessions"]) {
+    const link = "https://app.example/plans/#/join/project/123-456-789";
+    expect(joinLink(`https://app.example/plans${rest}`, "project", "123-456-789")).toBe(link);
+  }
   const members = [ANN, BOB, BOB, "guest 4"].map((id) => ({ id, status: "allowed" }));
   expect(sessionInvitees("ANN@site.example", ANN, ANN, members)).toEqual({ allowed: true, emails: [BOB] });
   expect(sessionInvitees(BOB, ANN, ANN, members)).toEqual({ allowed: false, emails: [] });

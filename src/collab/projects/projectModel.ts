@@ -384,7 +384,7 @@ export function revisionHistory(
     .map((revision, index) => ({ ...revision, current: index === 0 }));
 }
 
-/** `appAddress` is the address of the page; `kind` tells what is joined. */
+/** `appAddress` is the address of the page, which may name a drawing of its own; `kind` tells what is joined. */
 export function joinLink(appAddress: string, kind: "project" | "session", code: string): string {
-  return `${appAddress.replace(/#.*$/s, "").replace(/\/$/, "")}/#/join/${kind}/${code}`;
+  return `${appAddress.replace(/[?#].*$/s, "").replace(/\/$/, "")}/#/join/${kind}/${code}`;
 }

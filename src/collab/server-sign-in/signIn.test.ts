@@ -40,6 +40,16 @@ test("people are signed in at a server, whatever ends its address, until that ex
   expect(server.log.filter((line) => line.includes("sign-out"))).toEqual([]);
 });
 
+test("a clock that is ahead by hours ends no sign-in at once", async () => {
+  vi.useFakeTimers({ now: Date.now() });
+  const answer = vi.spyOn(server, "answer");
+  const account = { email: "ann@site.example", name: "Ann" };
+  const expires = new Date(Date.now() - 7_200_000).toISOString();
+  answer.mockImplementation(async () => Response.json({ token: "t", account, expires }));
+  await signIn(SERVER, "ann@site.example", "correct horse");
+  expect(currentSignIn(SERVER)?.token).toBe("t");
+});
+
 test("nobody goes on in the name of who was there before, signed in or not", async () => {
   const told = { signed: vi.fn(), unsigned: vi.fn() };
   onSignOut(SERVER, told.unsigned, "ann@site.example");

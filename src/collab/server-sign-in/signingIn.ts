@@ -19,6 +19,8 @@ const PASSWORD = "password";
 /** After this a server that says nothing counts as one that doesn't answer. */
 const PATIENCE_MS = 30_000;
 const MAX_ERROR = 300;
+/** How long a sign-in counts as good where the clock can't tell. */
+const WRONG_CLOCK_MS = 12 * 3_600_000;
 
 /** Null when the server can't be asked. */
 export async function fetchAuthConfig(server: string, signal?: AbortSignal): Promise<AuthConfig | null> {
@@ -63,9 +65,15 @@ async function signInBy(server: string, path: string, body: object, via: string)
   if (typeof token !== "string" || !token || typeof email !== "string" || typeof expires !== "string") {
     throw new Error("The session server's answer could not be read.");
   }
-  const signedIn = { token, email, name: typeof name === "string" ? name : "", expires, via };
+  const signedIn = { token, email, name: typeof name === "string" ? name : "", expires: expiryHere(expires), via };
   keepSignIn(server, signedIn);
   return signedIn;
+}
+
+/** By a clock that is ahead, a new sign-in could be over already. The server says when it is. */
+function expiryHere(expires: string): string {
+  const isOver = Date.parse(expires) <= Date.now();
+  return isOver ? new Date(Date.now() + WRONG_CLOCK_MS).toISOString() : expires;
 }
 
 async function postSoon(server: string, path: string, body: object, headers?: Record<string, string>) {

@@ -16,6 +16,15 @@ export function memoryStorage(): OutboxStorage & { readonly entries: Map<string,
   };
 }
 
+/** A sequence that looks random and is the same each time. */
+export function dice(seed: number): (sides: number) => number {
+  let state = seed;
+  return (sides) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % sides;
+  };
+}
+
 export const square = (id: string, contents = "", page = 0): Annotation =>
   createAnnotation("square", { id, contents, page, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
 
@@ -49,11 +58,13 @@ export class TestPerson {
     });
     this.connection = new SessionConnection(server, {
       opened: () => this.connection.send({ t: "hello", v: 1, session: sessionId, email, name: email }),
-      heard: (message) => {
+      heard: (messages) => {
         this.send();
-        this.state.receive(message);
-        if (message.t === "welcome")
-          void this.#outbox.pending(sessionId, email).then((left) => this.state.resume(left));
+        this.state.receive(messages);
+        if (!messages.some(({ t }) => t === "welcome")) return;
+        this.send();
+        void this.#outbox.pending(sessionId, email).then((left) => this.state.resume(left));
+        setTimeout(() => this.state.askForMissing(), 15_000);
       },
       lost: () => {},
     });

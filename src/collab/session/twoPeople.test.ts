@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
 import { SessionServerApi } from "./protocol";
-import { type memoryStorage, square, TestPerson } from "./testPerson";
+import { dice, type memoryStorage, square, TestPerson } from "./testPerson";
 
 const SERVER = "http://sessions.example";
 const [ANN, BOB] = ["ann@site.example", "bob@site.example"];
@@ -68,6 +68,18 @@ test("two people see what the other draws, changes and deletes", async () => {
   expect([ann.sheet, bob.sheet]).toEqual(["b:4", "b:4"]);
   expect([ann.notices, bob.notices]).toEqual([["Someone changed that markup first. Their version is shown."], []]);
   expect([ann.state.pending, ann.kept.entries.size, bob.kept.entries.size]).toEqual([0, 0, 0]);
+});
+
+test("a thousand markups that come at once change the sheet a few times", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const changed = vi.fn();
+  bob.drawing.store.events.on("change", changed);
+  ann.drawing.store.put(Array.from({ length: 1000 }, (_, place) => square(`m${place}`)));
+  ann.send();
+  await settle();
+  expect(bob.drawing.store.size).toBe(1000);
+  expect(changed.mock.calls.length).toBeLessThan(10);
 });
 
 test("the markups of the file are everybody's, once", async () => {
@@ -151,6 +163,88 @@ test("a server that comes back without the latest markups gets them again", asyn
   server.live.isDown = false;
   await settle(10_000);
   expect([ann.sheet, bob.sheet, onServer()]).toEqual(["a", "a", "a"]);
+
+  const older = new Map(markups);
+  ann.draw("a", "newer");
+  await settle();
+  ann.draw("a", "newest");
+  await settle();
+  server.live.stop();
+  for (const [key, markup] of older) markups.set(key, markup);
+  server.live.isDown = false;
+  await settle(10_000);
+  expect([ann.sheet, bob.sheet]).toEqual(["a:newest", "a:newest"]);
+});
+
+test("a connection that is gone without a word is noticed", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  server.live.isDown = true; // it hears nothing any more, and the sockets stay open
+  ann.draw("a");
+  await settle(5000);
+  server.live.isDown = false;
+  await settle(60_000);
+  expect([ann.sheet, bob.sheet, ann.state.pending]).toEqual(["a", "a", 0]);
+
+  const hear = vi.spyOn(bob.state, "receive");
+  vi.setSystemTime(Date.now() + 3_600_000); // the lid was closed
+  await settle(20_000);
+  expect(hear.mock.calls.flat(2).filter(({ t }) => t === "welcome").length).toBe(1);
+});
+
+test("what a server has lost comes back also when its owner is gone", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  for (const id of ["lost", "deleted"]) bob.draw(id);
+  await settle();
+  bob.connection.stop();
+  server.live.cut(ANN);
+  const { markups } = server.live.sessions.get(session)!;
+  markups.delete(`${docId}/lost`);
+  const deleted = markups.get(`${docId}/deleted`)!;
+  markups.set(`${docId}/deleted`, { ...deleted, deleted: true, rev: 2 });
+  await settle(30_000);
+  expect([ann.sheet, onServer(), ann.notices]).toEqual(["lost", "lost", []]);
+});
+
+test("people are told of lost changes that nobody there can give back", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a", "old");
+  await settle();
+  const { markups } = server.live.sessions.get(session)!;
+  const older = new Map(markups);
+  ann.draw("a", "new");
+  await settle();
+  ann.connection.stop();
+  server.live.cut(BOB);
+  for (const [key, markup] of older) markups.set(key, markup);
+  await settle(30_000);
+  expect([bob.sheet, bob.notices]).toEqual([
+    "a:old",
+    ["The session server has lost the latest changes to 1 markup. Older versions are shown."],
+  ]);
+});
+
+test.each(["the same", "a new"])("in %s visit, what was answered meanwhile isn't deleted any more", async (visit) => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  server.live.cut(BOB);
+  bob.erase("b");
+  ann.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  ann.send();
+  if (visit === "a new") bob.connection.stop();
+  await settle(3000);
+  const back = visit === "a new" ? join(BOB, bob.kept) : bob;
+  await settle();
+  expect([ann.sheet, back.sheet]).toEqual(["b c", "b c"]);
+  expect(back.notices).toEqual(["Someone answered a markup that you deleted. It stays."]);
+  back.erase("b"); // by now he knows of the answer
+  await settle();
+  expect([ann.sheet, back.sheet]).toEqual(["", ""]);
+  expect(ann.notices).toEqual(["An answer of yours was deleted together with the markup that it answered."]);
 });
 
 test("an answer that the session keeps stays on every sheet when what it answers is deleted", async () => {
@@ -173,10 +267,10 @@ test("a server that answers twice brings back no older version", async () => {
   const receive = vi.spyOn(bob.state, "receive");
   bob.draw("b", "1");
   await settle();
-  const answer = receive.mock.calls.find(([{ t }]) => t === "ack")![0];
+  const answer = receive.mock.calls.flatMap(([messages]) => messages).find(({ t }) => t === "ack")!;
   ann.draw("b", "2");
   await settle();
-  bob.state.receive(answer);
+  bob.state.receive([answer]);
   expect(bob.sheet).toBe("b:2");
   bob.draw("b", "3");
   await settle();
@@ -251,15 +345,6 @@ test("undo and redo leave what others did since", async () => {
   expect([ann.sheet, bob.sheet, onServer()]).toEqual(["moved:door own", "moved:door own", "moved own"]);
   for (const { drawing } of [ann, bob]) expect(drawing.store.get("moved")).toMatchObject(expected);
 });
-
-/** A sequence that looks random and is the same each time. */
-function dice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % sides;
-  };
-}
 
 test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
   "whatever breaks off, everybody ends with the same markups, and none is lost (%i)",

@@ -39,6 +39,8 @@ import { SharedSheets } from "./SharedSheets";
 
 /** Changes go out once the person rests for so many milliseconds. */
 const QUIET_MS = 120;
+/** After this everybody who was there before a server stopped is back. */
+const RETURNING_MS = 15_000;
 /** What is shown of the session follows it after so many milliseconds: a server can tell thousands of changes at once. */
 const SHOWING_MS = 50;
 
@@ -60,6 +62,7 @@ export class LiveSessionClient {
   #isStopped = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #publishing: ReturnType<typeof setTimeout> | undefined;
+  #asking: ReturnType<typeof setTimeout> | undefined;
   #presence: string | null = null;
   #offs: readonly (() => void)[] = [];
 
@@ -98,7 +101,8 @@ export class LiveSessionClient {
         const { email, name } = server.person;
         this.#connection.send({ t: "hello", v: 1, session: sessionId, email, name });
       },
-      heard: (message) => this.#hear(message),
+      prepare: (messages) => this.#prepare(messages),
+      heard: (messages) => this.#hear(messages),
       lost: () => liveStore.patch({ status: "offline", pending: this.#state.pending }),
     });
     this.#alerts = new MarkupAlerts({
@@ -196,9 +200,12 @@ export class LiveSessionClient {
     if (this.#isStopped) return;
     const drawing = await openBytes(bytes, document.name, { hasDrafts: false });
     if (!drawing || this.#isStopped) return;
-    this.#sheets.set(drawing, new SharedSheets(docId, drawing, this.#state, this.#sendSoon));
+    const sheets = new SharedSheets(docId, drawing, this.#state, this.#sendSoon);
+    this.#sheets.set(drawing, sheets);
     recordOrigin(drawing, { kind: "session", id: docId, name: document.name });
     this.#permit();
+    await sheets.join();
+    if (this.#isStopped) return;
     this.#follow();
     if (map && frontDrawing() === drawing) await addRevitViews(map, drawing.pageIds.length);
   }
@@ -270,7 +277,10 @@ export class LiveSessionClient {
 
   readonly #sendSoon = (): void => {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(this.#send, QUIET_MS);
+    this.#timer = setTimeout(() => {
+      const prepared = this.#inFront?.prepare() ?? Promise.resolve();
+      void prepared.finally(this.#send);
+    }, QUIET_MS);
   };
 
   readonly #send = (): void => {
@@ -302,17 +312,30 @@ export class LiveSessionClient {
 
   // ---- What the server tells
 
-  #hear(message: ServerMessage): void {
-    // What was just drawn counts as drawn before this message: nothing in it may replace it unseen.
+  #hear(messages: readonly ServerMessage[]): void {
+    // What was just drawn counts as drawn before these messages: nothing in them may replace it unseen.
     this.#send();
-    this.#state.receive(message);
-    if (message.t === "welcome") void this.#welcomed();
-    else if (message.t === "reads") this.#reads.mergeAll(message.reads);
-    else if (message.t === "markup") this.#alert(message.markup, message.by);
+    this.#state.receive(messages);
+    for (const message of messages) {
+      if (message.t === "welcome") void this.#welcomed();
+      else if (message.t === "reads") this.#reads.mergeAll(message.reads);
+      else if (message.t === "markup") this.#alert(message.markup, message.by);
+    }
+  }
+
+  async #prepare(messages: readonly ServerMessage[]): Promise<void> {
+    const markups = messages.flatMap((message) => {
+      if (message.t === "markup") return [message.markup];
+      return message.t === "welcome" ? message.snapshot.markups : [];
+    });
+    await this.#inFront?.prepare(markups);
   }
 
   async #welcomed(): Promise<void> {
+    this.#send(); // what was there before can be shared now
     this.#tellPresence(true);
+    clearTimeout(this.#asking);
+    this.#asking = setTimeout(() => this.#state.askForMissing(), RETURNING_MS);
     const kept = await outbox()
       .pending(this.sessionId, this.#person)
       .catch(() => []);
@@ -406,10 +429,11 @@ export class LiveSessionClient {
     this.#send();
     const mayKeep = this.#mayKeep;
     this.#isStopped = true;
+    this.#connection.stop();
     clearTimeout(this.#timer);
     clearTimeout(this.#publishing);
+    clearTimeout(this.#asking);
     this.#alerts.stop();
-    this.#connection.stop();
     this.#endVisit();
     for (const off of this.#offs) off();
     globalThis.removeEventListener?.("pagehide", this.#send);

@@ -1,19 +1,30 @@
 import { type PageWay, pageWay } from "@app/drawings/drafts";
-import { type Drawing, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
+import { type Drawing, frontDrawing, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
 import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import type { SessionMarkup } from "../protocol";
 import {
   applyRemoteMarkups,
   collectLocalMarkups,
   type LiveSessionState,
+  payloadOf,
   type RemoteChange,
+  readAhead,
+  reviewsIn,
+  type SheetsOfSession,
   statusOpsSince,
 } from "../shared-markups";
+
+const SLICE_MS = 12;
 
 interface PageWays {
   /** Those of the drawing that the ways were made for. */
   readonly pageIds: readonly string[];
   readonly toSession: PageWay;
   readonly toDrawing: PageWay;
+  /** Markups that were read before they are applied. */
+  readonly ahead: Map<SessionMarkup, Annotation | null>;
 }
 
 /** A drawing here that shows a document of the session. */
@@ -23,6 +34,8 @@ export class SharedSheets {
   readonly #fileIds = new Set<string>();
   readonly #deletedIds = new Set<string>();
   readonly #statusLengths = new Map<string, number>();
+  /** The review states that markups brought along, by id. Nobody else in the session knows of them. */
+  readonly #ownReviews = new Map<string, MarkupData>();
   readonly #unfollow: () => void;
   /** The drawing holds its file's markups and the session's. Before that, nothing that is missing counts as deleted. */
   #isInStep = false;
@@ -36,6 +49,7 @@ export class SharedSheets {
   /** The drawing's pages at the last `send`. */
   #sentPageIds: readonly string[];
   #isApplying = false;
+  #isJoining = false;
   #ways: PageWays;
 
   constructor(
@@ -47,7 +61,7 @@ export class SharedSheets {
     this.#pageIds = drawing.pageIds;
     this.#sentPageIds = drawing.pageIds;
     this.#sharedChanges = drawing.changes;
-    this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page };
+    this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page, ahead: new Map() };
     for (const { id } of drawing.store.all()) this.#fileIds.add(id);
     state.forgetSheets(docId);
     this.#unfollow = drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
@@ -82,9 +96,10 @@ export class SharedSheets {
    */
   send(author: string): void {
     const { state, docId, drawing } = this;
-    if (drawing.ownMarkups === "unread" || this.#isApplying) return;
+    if (drawing.ownMarkups === "unread" || this.#isApplying || this.#isJoining) return;
     if (!this.#isInStep) {
       this.#isInStep = true;
+      this.#noteReviews();
       state.catchUp(docId);
     }
     const hidesAll = hiddenMarkupHooks.hideMarkups?.() ?? false;
@@ -98,6 +113,7 @@ export class SharedSheets {
     const sent = new Set(local.map(({ id }) => id));
     this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
     state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#fileIds });
+    this.#noteReviews();
     for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
       state.setStatus(docId, id, model, value);
     }
@@ -106,6 +122,32 @@ export class SharedSheets {
       state.catchUp(docId); // pages that are back don't have what others did meanwhile
     }
     this.noteKept();
+  }
+
+  /** Reads what the session holds already. Only then the drawing takes part in it. */
+  async join(): Promise<void> {
+    this.#isJoining = true;
+    await this.prepare(this.state.liveMarkups(this.docId)).finally(() => {
+      this.#isJoining = false;
+    });
+  }
+
+  /** Does ahead what takes long in `send` and in applying these markups. The page answers input meanwhile. */
+  async prepare(markups: readonly SessionMarkup[] = []): Promise<void> {
+    const { docId, drawing } = this;
+    const pause = pauseEvery(SLICE_MS);
+    const { toSession } = this.#pageWays();
+    for (const markup of this.#isTold ? [] : drawing.store.all()) {
+      await pause();
+      payloadOf(markup, toSession);
+    }
+    const sheets = this.#sheets((id) => id);
+    for (const markup of markups) {
+      if (markup.docId !== docId || markup.deleted) continue;
+      await pause();
+      if (frontDrawing() !== drawing) return;
+      readAhead(drawing.store, markup, sheets);
+    }
   }
 
   /** The drawing must be in front. */
@@ -120,16 +162,29 @@ export class SharedSheets {
   }
 
   #applyNow(change: RemoteChange, nameOf: (id: string) => string): void {
-    const applied = applyRemoteMarkups(this.drawing.store, change, {
-      nameOf,
-      prepare: (markup) => currentAdapter().prepareIncomingMarkup(markup),
-      ...this.#pageWays(),
-    });
+    const applied = applyRemoteMarkups(this.drawing.store, change, this.#sheets(nameOf));
+    this.#ways.ahead.clear();
     this.state.noteApplied(this.docId, applied);
     const { store } = this.drawing;
     const changed = change.put.flatMap(({ markup }) => store.get(markup.id) ?? []);
     for (const { id } of changed) this.#statusLengths.delete(id);
     statusOpsSince(changed, "", this.#statusLengths); // what others gave isn't news of this person's
+  }
+
+  #sheets(nameOf: (id: string) => string): SheetsOfSession {
+    return {
+      nameOf,
+      prepare: (markup) => currentAdapter().prepareIncomingMarkup(markup),
+      reviewsOf: (id) => this.#ownReviews.get(id) ?? {},
+      ...this.#pageWays(),
+    };
+  }
+
+  /** What a markup has when it is first seen here is no review of this session. */
+  #noteReviews(): void {
+    for (const { id, data } of this.drawing.store.all()) {
+      if (!this.#statusLengths.has(id)) this.#ownReviews.set(id, reviewsIn(data));
+    }
   }
 
   /**
@@ -153,7 +208,7 @@ export class SharedSheets {
     const { pageIds } = this.drawing;
     if (this.#ways.pageIds !== pageIds) {
       const back = pageWay(this.#pageIds, pageIds);
-      this.#ways = { pageIds, toSession: pageWay(pageIds, this.#pageIds), toDrawing: back };
+      this.#ways = { pageIds, toSession: pageWay(pageIds, this.#pageIds), toDrawing: back, ahead: new Map() };
     }
     return this.#ways;
   }

@@ -13,7 +13,7 @@ export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): An
   return markups.flatMap((markup): Annotation[] => {
     const read = markup.deleted ? null : readMarkup(markup);
     if (!read) return [];
-    const data = withSessionData(read.data, undefined, markup, nameOf);
+    const data = withSessionData(read.data, {}, markup, nameOf);
     return [{ ...read, author: read.author || nameOf(markup.owner), data }];
   });
 }

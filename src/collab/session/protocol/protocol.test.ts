@@ -77,10 +77,18 @@ test("of what a server sends, only what can be read reaches the page", () => {
     },
   });
   const colour = "url(https://elsewhere.example)";
-  const attendee = { id: "BOB@site.example", status: "owner", permissions: ["fullControl", "root"], colour, page: 0 };
+  const attendee = {
+    id: "BOB@site.example",
+    name: "\u202eBob\u0007",
+    status: "owner",
+    permissions: ["fullControl", "root"],
+    colour,
+    page: 0,
+  };
   expect(read({ t: "attendee", attendee })).toMatchObject({
     attendee: {
       id: "bob@site.example",
+      name: "Bob",
       status: "waiting",
       permissions: ["fullControl"],
       colour: "#6b7280",

@@ -43,6 +43,14 @@ export function readText(value: unknown, limit: number = LIMITS.text): string {
   return typeof value === "string" ? value.slice(0, limit) : "";
 }
 
+/** Control characters, and those that turn the direction of whatever text stands beside a name. */
+const DISTURBING = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu;
+
+/** A name as it is shown, within sentences too. */
+function readName(value: unknown): string {
+  return readText(value).replace(DISTURBING, " ").trim();
+}
+
 /** Ids are joined and compared: control characters and unending ones are no ids. */
 export function readId(value: unknown): string | null {
   const isId = typeof value === "string" && value.length > 0 && value.length <= LIMITS.id;
@@ -106,7 +114,7 @@ export function readAttendee(value: unknown): Attendee | null {
   const { permissions, colour, status } = fields;
   return {
     id: normaliseEmail(id),
-    name: readText(fields.name) || id,
+    name: readName(fields.name) || id,
     // Whoever isn't certainly let in has no rights.
     status: status === "allowed" || status === "invited" ? status : "waiting",
     permissions: PERMISSIONS.map((known) => known.id).filter(
@@ -126,7 +134,7 @@ export function readInfo(value: unknown): SessionInfo | null {
   if (id === null) return null;
   return {
     id,
-    name: readText(fields.name),
+    name: readName(fields.name),
     code: readText(fields.code).replace(/\D/g, ""),
     owner: normaliseEmail(readText(fields.owner)),
     state: fields.state === "finished" ? "finished" : "open",
@@ -140,7 +148,7 @@ export function readDocument(value: unknown): SessionDocument | null {
   if (id === null) return null;
   return {
     id,
-    name: readText(fields.name) || "drawing.pdf",
+    name: readName(fields.name) || "drawing.pdf",
     ...(isPlainObject(fields.revit) && { revit: readSheet(fields.revit) }),
   };
 }
@@ -154,7 +162,7 @@ export function readActivity(value: unknown): Activity | null {
   const fields = fieldsOf(value);
   const [at, kind] = [readText(fields.at), readText(fields.kind)];
   if (!at || !kind) return null;
-  const [page, detail] = [readPage(fields.page), readText(fields.detail)];
+  const [page, detail] = [readPage(fields.page), readName(fields.detail)];
   return { at, kind, by: readText(fields.by), ...(page && { page }), ...(detail && { detail }) };
 }
 
@@ -180,7 +188,7 @@ export function readSessionRow(value: unknown): SessionRow | null {
   if (id === null) return null;
   const code = readText(fields.code).replace(/\D/g, "");
   return {
-    ...{ id, code, name: readText(fields.name), displayCode: readText(fields.displayCode) || formatJoinCode(code) },
+    ...{ id, code, name: readName(fields.name), displayCode: readName(fields.displayCode) || formatJoinCode(code) },
     state: fields.state === "finished" ? "finished" : "open",
     online: readRevision(fields.online),
     attendees: readRevision(fields.attendees),

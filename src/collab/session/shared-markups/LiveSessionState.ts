@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { randomBelow } from "../../namesAndJoinCodes";
@@ -14,23 +15,17 @@ import {
   type SessionSnapshot,
   type StatusOp,
 } from "../protocol";
-import { type AppliedMarkup, type LocalMarkup, SharedDocument, type SheetFacts } from "./SharedDocument";
+import { type RemoteChange, RemoteNews } from "./RemoteNews";
+import {
+  type AppliedMarkup,
+  isOlder,
+  type LocalMarkup,
+  SharedDocument,
+  type SheetFacts,
+  type UnsharedMarkup,
+} from "./SharedDocument";
 import { type SessionFacts, withNews } from "./sessionFacts";
 import type { KeptChange, MarkupOp, UnansweredChange } from "./unansweredChange";
-
-/** What has to change in one drawing. */
-export interface RemoteChange {
-  readonly docId: string;
-  readonly put: readonly RemoteMarkup[];
-  /** Ids of markups. */
-  readonly remove: readonly string[];
-}
-
-export interface RemoteMarkup {
-  readonly markup: SessionMarkup;
-  /** False when at most its review states are news. */
-  readonly payloadChanged: boolean;
-}
 
 export interface SessionHooks {
   /** Without a connection the message may be dropped: what matters is sent again after the next welcome. */
@@ -48,6 +43,8 @@ const WHOLE_DRAWING: SheetFacts = { isDeleted: () => true, fileIds: new Set() };
 
 /** Somebody else's version holds, which the person is told of as an error. */
 const CONFLICTS: readonly string[] = ["conflict", "deleted"];
+const ANSWERED = "Someone answered a markup that you deleted. It stays.";
+const ANSWER_GONE = "An answer of yours was deleted together with the markup that it answered.";
 /** The server takes no such change, whatever others did. What was drawn stays on the person's own sheet. */
 const NOT_TAKEN: readonly string[] = ["session-finished", "not-in-session", "unknown-document", "too-large"];
 
@@ -71,11 +68,16 @@ export class LiveSessionState {
   /** The names of this visit's requests begin with it. */
   readonly visit = Array.from({ length: 6 }, () => randomBelow(36).toString(36)).join("");
   #requests = 0;
+  readonly #news = new RemoteNews();
 
   constructor(private readonly hooks: SessionHooks) {}
 
   get takesChanges(): boolean {
     return this.you?.status === "allowed" && this.session?.info.state === "open";
+  }
+
+  get #mayDraw(): boolean {
+    return this.takesChanges && this.hasPermission("markup");
   }
 
   /** How many changes of the person's the server doesn't have. */
@@ -141,6 +143,31 @@ export class LiveSessionState {
       standing,
       ids.filter((id) => !there.has(id)),
     );
+    this.#showNews();
+  }
+
+  /**
+   * Asks whether the markups that the server no longer tells of were deleted, or lost by it: those it gets back. To be called
+   * some time after a welcome, when their owners had the time to do so themselves. Of those that it has in an older version,
+   * the person is told.
+   */
+  askForMissing(): void {
+    if (!this.#mayDraw) return; // asked once they may
+    let older = 0;
+    for (const { missing, confirmed, waiting } of this.#documents.values()) {
+      for (const markup of [...missing.values()]) {
+        const { docId, id, page, parentId, payload, rev } = markup;
+        missing.delete(id);
+        const copy = confirmed.get(id);
+        if (waiting.has(id) || !copy) continue;
+        // On a revision that isn't there, no server takes it: its refusal tells why.
+        if (copy.deleted) this.#begin({ type: "put", docId, id, page, parentId, payload, baseRev: rev }, true);
+        else if (isOlder(copy, markup)) older++;
+      }
+    }
+    if (older === 0) return;
+    const what = countText(older, "markup");
+    this.hooks.notice(`The session server has lost the latest changes to ${what}. Older versions are shown.`, "info");
   }
 
   /** Takes over what an earlier visit could not send any more, the oldest first. */
@@ -148,7 +175,9 @@ export class LiveSessionState {
     const touched = new Set<string>();
     for (const { rid, op, next } of kept) {
       if (this.#isOwn(rid) || this.#changes.has(rid)) continue;
-      if (op.type === "status" && this.#hasStatus(op)) {
+      const isAnswered = (next ?? op).type === "delete" && this.#hasOthersAnswers(op);
+      if (isAnswered) this.hooks.notice(ANSWERED, "info");
+      if (isAnswered || (op.type === "status" && this.#hasStatus(op))) {
         this.hooks.settled(rid);
         continue;
       }
@@ -195,14 +224,20 @@ export class LiveSessionState {
    * Says which revision the change was made on. To be asked at the moment of sending. Revision 0 brings back a markup that
    * was deleted, as undoing does. An offer must not: it names the first revision, and is refused where there is none.
    */
-  #rebased(op: MarkupOp, isOffer: boolean): MarkupOp {
+  #rebased<Op extends MarkupOp>(op: Op, isOffer: boolean): Op {
     const confirmed = this.#of(op.docId).confirmed.get(op.id);
     const isBase = confirmed && (op.type === "delete" || !confirmed.deleted);
     return { ...op, baseRev: isBase ? confirmed.rev : isOffer ? 1 : 0 };
   }
 
+  #newRequest(): string {
+    return `${this.visit}-${++this.#requests}`;
+  }
+
   #begin(op: UnansweredChange["op"], isOffer: boolean): void {
-    const change = { rid: `${this.visit}-${++this.#requests}`, op, next: null, isOffer };
+    const copy = this.#of(op.docId).confirmed.get(op.id);
+    const base = op.type !== "status" && copy?.rev === op.baseRev ? copy : undefined;
+    const change = { rid: this.#newRequest(), op, next: null, isOffer, base };
     this.#track(change);
     if (!isOffer) this.hooks.keep(change);
     this.hooks.send({ t: "op", rid: change.rid, op });
@@ -229,11 +264,20 @@ export class LiveSessionState {
 
   // ---- What the server tells
 
-  receive(message: ServerMessage): void {
+  /** However many messages there are, each drawing changes once. */
+  receive(messages: readonly ServerMessage[]): void {
+    const news = messages.filter((message) => this.#receive(message));
+    this.#showNews();
+    if (news.length > 0) this.hooks.changed();
+  }
+
+  /** False for what is nothing new. */
+  #receive(message: ServerMessage): boolean {
     const before = this.session;
     if (before) this.session = withNews(before, message);
     switch (message.t) {
       case "welcome":
+        this.#showNews(); // the sheets are compared with what the server has
         this.#welcome(message.you, message.snapshot);
         break;
       case "waiting":
@@ -257,11 +301,11 @@ export class LiveSessionState {
         break;
       case "error":
         this.hooks.notice(message.message, "info");
-        return;
+        return false;
       default:
-        if (this.session === before) return;
+        return this.session !== before;
     }
-    this.hooks.changed();
+    return true;
   }
 
   #welcome(you: Attendee, { markups, ...session }: SessionSnapshot): void {
@@ -270,19 +314,67 @@ export class LiveSessionState {
     this.isWaiting = false;
     const told = groupBy(markups, ({ docId }) => docId);
     for (const docId of told.keys()) this.#of(docId);
+    this.#keepAnswered(markups.filter(({ docId, id }) => !this.#of(docId).confirmed.has(id)));
     const person = this.takesChanges ? you.id : null;
-    const lost = [...this.#documents.values()].flatMap((document) =>
-      document.takeCopies(told.get(document.docId) ?? [], person),
-    );
+    const isAdmin = this.hasPermission("fullControl");
+    const mayRestore = (owner: string) => isAdmin || owner === you.id;
+    const lost = [...this.#documents.values()].flatMap((document) => {
+      const rest = document.takeCopies(told.get(document.docId) ?? [], person, mayRestore);
+      this.#rebaseWaiting(document);
+      return rest;
+    });
     for (const { rid, op } of [...this.#changes.values()]) {
       if (op.type === "status" && this.#hasStatus(op)) {
         this.#forget(rid);
         this.hooks.settled(rid);
       } else this.hooks.send({ t: "op", rid, op });
     }
-    for (const op of lost) this.#enqueue(op);
+    const there = new Set(markups.map(({ id }) => id));
+    for (const op of lost) {
+      if (this.#mayDraw) this.#enqueue(op);
+      else if (!this.#of(op.docId).unshared.has(op.id)) {
+        this.#holdBack({ rid: this.#newRequest(), op: this.#rebased(op, false) });
+        if (!there.has(op.id)) this.#of(op.docId).confirmed.delete(op.id); // the server has no copy to go back to
+      }
+    }
     this.#shareRest();
     for (const docId of this.#documents.keys()) this.catchUp(docId);
+  }
+
+  #hasOthersAnswers({ docId, id }: KeptChange["op"]): boolean {
+    return this.liveMarkups(docId).some(({ parentId, owner }) => parentId === id && owner !== this.you?.id);
+  }
+
+  /** Nobody deletes answers that they couldn't know of: a markup that got some meanwhile stays. */
+  #keepAnswered(news: readonly SessionMarkup[]): void {
+    for (const { docId, parentId, deleted } of news) {
+      const change = parentId === null || deleted ? undefined : this.#of(docId).waiting.get(parentId);
+      if (!change || (change.next ?? change.op).type !== "delete") continue;
+      if (change.op.type === "delete") {
+        this.#forget(change.rid);
+        this.hooks.settled(change.rid);
+      } else {
+        const kept = { ...change, next: null };
+        this.#track(kept);
+        this.hooks.keep(kept);
+      }
+      this.hooks.notice(ANSWERED, "info");
+    }
+  }
+
+  /**
+   * A server that was restarted with an older state counts its revisions anew. The one that a change was made on has another
+   * number there, or the same number stands for what somebody drew since.
+   */
+  #rebaseWaiting({ confirmed, waiting }: SharedDocument): void {
+    for (const [id, change] of [...waiting]) {
+      const { rid, op, base } = change;
+      const current = confirmed.get(id);
+      if (!current || !base || current.deleted || current.rev > base.rev || op.type === "status") continue;
+      if (current.payload === base.payload || isOlder(current, base)) {
+        this.#track({ ...change, op: { ...op, baseRev: current.rev }, base: current });
+      } else this.#refused({ t: "refused", rid, reason: "conflict", current });
+    }
   }
 
   /** The server took it, and its answer was lost with the connection: sent again, it would stand there twice. */
@@ -293,8 +385,14 @@ export class LiveSessionState {
 
   /** Tries once more what the server could not take. */
   #shareRest(): void {
-    if (!this.takesChanges) return;
-    for (const { unshared } of this.#documents.values()) for (const { op } of [...unshared.values()]) this.#enqueue(op);
+    if (!this.#mayDraw) return;
+    for (const { unshared } of this.#documents.values()) {
+      for (const { rid, op } of [...unshared.values()]) {
+        unshared.delete(op.id);
+        this.#begin(op, false); // on the revision of then: others may have changed it since
+        this.hooks.settled(rid);
+      }
+    }
   }
 
   #acknowledged({ rid, markup, removed }: AckMessage): void {
@@ -320,7 +418,7 @@ export class LiveSessionState {
     if (removed.length === 0) return;
     for (const markup of removed) this.#of(markup.docId).confirmed.set(markup.id, markup);
     const ids = removed.filter((markup) => markup.docId === docId).map(({ id }) => id);
-    this.hooks.apply({ docId, put: [], remove: ids });
+    this.#news.add(docId, [], ids);
   }
 
   #refused({ rid, reason, current }: RefusedMessage): void {
@@ -346,8 +444,10 @@ export class LiveSessionState {
     const copy = confirmed.get(op.id);
     const newest = next ?? op;
     // The server may have taken the change before, and its answer was lost with the connection.
-    if (hasHappened(newest, copy)) this.hooks.settled(rid);
-    else if (hasHappened(op, copy)) this.#settle(rid, change);
+    if (hasHappened(newest, copy)) {
+      this.hooks.settled(rid);
+      if (copy) this.#applyFree(op.docId, [copy]); // review states may be news
+    } else if (hasHappened(op, copy)) this.#settle(rid, change);
     // It has lost a markup that it knew, and gets it back.
     else if (isLost && newest.type === "put" && op.baseRev > 0) this.#settle(rid, { ...change, next: newest });
     else {
@@ -358,25 +458,30 @@ export class LiveSessionState {
   }
 
   /** Shows the server's copy in place of a refused change; what nobody else has a copy of stays. */
-  #giveUp({ rid, isOffer, next }: UnansweredChange, op: MarkupOp, reason: string): void {
+  #giveUp({ rid, isOffer, next, base }: UnansweredChange, op: MarkupOp, reason: string): void {
     const { docId, id } = op;
-    const { confirmed, unshared } = this.#of(docId);
-    const copy = confirmed.get(id);
+    const copy = this.#of(docId).confirmed.get(id);
     const isThere = copy !== undefined && !copy.deleted;
     const staysHere = op.type === "put" && reason !== "deleted" && (!copy || (isThere && NOT_TAKEN.includes(reason)));
     if (staysHere) {
       if (isOffer && !next) return;
-      unshared.set(id, { rid, op });
-      this.hooks.keep({ rid, op, next: null });
+      this.#holdBack({ rid, op: { ...op, baseRev: base?.rev ?? 0 } });
       return;
     }
     this.hooks.settled(rid);
     const put = isThere ? [{ markup: copy, payloadChanged: true }] : [];
-    this.hooks.apply({ docId, put, remove: isThere ? [] : [id] });
+    this.#news.add(docId, put, isThere ? [] : [id]);
   }
 
-  #othersChanged({ markup, removed }: MarkupMessage): void {
+  #holdBack(markup: UnsharedMarkup): void {
+    this.#of(markup.op.docId).unshared.set(markup.op.id, markup);
+    this.hooks.keep({ ...markup, next: null });
+  }
+
+  #othersChanged({ markup, removed, by }: MarkupMessage): void {
     const changed = [markup, ...removed];
+    const me = this.you?.id;
+    if (by !== me && removed.some(({ owner }) => owner === me)) this.hooks.notice(ANSWER_GONE, "info");
     for (const one of changed) this.#of(one.docId).confirmed.set(one.id, one);
     this.#applyFree(
       markup.docId,
@@ -398,7 +503,11 @@ export class LiveSessionState {
   #apply(docId: string, markups: readonly SessionMarkup[], remove: readonly string[]): void {
     const document = this.#of(docId);
     const put = markups.map((markup) => ({ markup, payloadChanged: document.differsFromSheet(markup) }));
-    if (put.length + remove.length > 0) this.hooks.apply({ docId, put, remove });
+    this.#news.add(docId, put, remove);
+  }
+
+  #showNews(): void {
+    for (const change of this.#news.take()) this.hooks.apply(change);
   }
 
   #attendeeChanged(attendee: Attendee): void {
@@ -406,7 +515,9 @@ export class LiveSessionState {
     if (attendee.id !== before?.id) return;
     this.you = attendee;
     if (attendee.status === "allowed") this.isWaiting = false;
-    if (!isSameList(attendee.permissions, before.permissions)) this.#shareRest(); // they may have the right by now
+    if (isSameList(attendee.permissions, before.permissions)) return;
+    this.#shareRest(); // they may have the right by now
+    this.askForMissing();
   }
 }
 

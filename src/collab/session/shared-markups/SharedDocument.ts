@@ -1,3 +1,4 @@
+import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PutOp, SessionMarkup } from "../protocol";
 import type { MarkupOp, UnansweredChange } from "./unansweredChange";
@@ -41,6 +42,9 @@ export class SharedDocument {
   /** The server can't take them. They stay on the sheet, and are sent again after the next welcome. */
   readonly unshared = new Map<string, UnsharedMarkup>();
 
+  /** As the server told of them once, and no longer does. Whoever has to give them back may be gone. */
+  readonly missing = new Map<string, SessionMarkup>();
+
   constructor(readonly docId: string) {}
 
   /** What has to be sent since the last call, each with whether it is only an offer. */
@@ -72,19 +76,27 @@ export class SharedDocument {
   /**
    * Takes the server's copies in place of those of before. What it no longer tells of was deleted meanwhile, or the server
    * has lost it. Of the person's own markups that is asked, by sending those that are given once more, on the revision that
-   * they had. Null for a person who may change nothing.
+   * they had. A server that was restarted with an older state has older revisions: it gets the newer ones back from whoever
+   * `mayRestore` a markup of that owner. Null for a person who may change nothing.
    */
-  takeCopies(markups: readonly SessionMarkup[], person: string | null): PutOp[] {
+  takeCopies(
+    markups: readonly SessionMarkup[],
+    person: string | null,
+    mayRestore: (owner: string) => boolean,
+  ): PutOp[] {
     const before = [...this.confirmed.values()];
     this.confirmed.clear();
     for (const markup of markups) this.confirmed.set(markup.id, markup);
     return before.flatMap((markup): PutOp[] => {
       const { docId, id, page, parentId, owner, deleted } = markup;
-      if (this.confirmed.has(id)) return [];
+      const told = this.confirmed.get(id);
       const seen = this.seen.get(id);
-      const isAsked = seen !== undefined && !deleted && owner === person && !this.waiting.has(id);
-      this.confirmed.set(id, isAsked ? markup : { ...markup, deleted: true });
-      return isAsked ? [{ type: "put", docId, id, page, parentId, payload: seen.payload, baseRev: 0 }] : [];
+      const isLost = !deleted && (!told || isOlder(told, markup));
+      const mayAsk = told ? mayRestore(told.owner) : owner === person;
+      const isAsked = isLost && mayAsk && person !== null && !this.waiting.has(id);
+      if (isLost && !mayAsk) this.missing.set(id, markup);
+      if (!told) this.confirmed.set(id, isAsked && seen ? markup : { ...markup, deleted: true });
+      return isAsked && seen ? [{ type: "put", docId, id, page, parentId, payload: seen.payload, baseRev: 0 }] : [];
     });
   }
 
@@ -116,6 +128,20 @@ export class SharedDocument {
   knownIds(): Set<string> {
     return new Set([...this.confirmed.keys(), ...this.waiting.keys(), ...this.unshared.keys()]);
   }
+}
+
+/**
+ * Whether the server has gone back to a version before this one. Its revisions count anew for markups that it had lost: what
+ * is newer by its date was drawn since.
+ */
+export function isOlder(told: SessionMarkup, known: SessionMarkup): boolean {
+  if (told.deleted || told.rev > known.rev || told.payload === known.payload) return false;
+  const later = dateIn(known.payload) - dateIn(told.payload);
+  return told.rev < known.rev ? later >= 0 : later > 0;
+}
+
+function dateIn(payload: string): number {
+  return readPdfDate(/ date="([^"]*)"/.exec(payload)?.[1]) ?? 0;
 }
 
 /** A review state changes the date of its markup. It is sent by itself, also by people who may not change the markup. */

@@ -7,8 +7,8 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { SessionMarkup, SessionStatus } from "../protocol";
-import type { RemoteChange, RemoteMarkup } from "./LiveSessionState";
 import { payloadOf, withoutSessionData } from "./localMarkups";
+import type { RemoteChange, RemoteMarkup } from "./RemoteNews";
 import type { AppliedMarkup } from "./SharedDocument";
 
 /** The drawing that other people's markups go into. */
@@ -21,6 +21,9 @@ export interface SheetsOfSession {
   readonly toDrawing: (page: PageIndex) => PageIndex;
   readonly toSession: (page: PageIndex) => PageIndex;
   readonly pageIds: readonly string[];
+  readonly ahead: Map<SessionMarkup, Annotation | null>;
+  /** The review states that a markup had before the session told of any. */
+  readonly reviewsOf: (id: string) => MarkupData;
 }
 
 const REMOTE = { origin: "remote", source: "session", keepDates: true } as const;
@@ -52,6 +55,15 @@ export function applyRemoteMarkups(
   ];
 }
 
+/** Reads a markup that will soon be applied. */
+export function readAhead(store: AnnotationStore, markup: SessionMarkup, sheets: SheetsOfSession): void {
+  const local = store.get(markup.id);
+  if (local && payloadOf(local, sheets.toSession) === markup.payload) return;
+  const record = readPayload(markup, sheets);
+  if (record) payloadOf(record, sheets.toSession);
+  sheets.ahead.set(markup, record);
+}
+
 /** Null for what can't be read, or has no place in the drawing. */
 function recordOf(
   { markup, payloadChanged }: RemoteMarkup,
@@ -59,9 +71,10 @@ function recordOf(
   sheets: SheetsOfSession,
 ): Annotation | null {
   const isSame = local && (!payloadChanged || payloadOf(local, sheets.toSession) === markup.payload);
-  const record = isSame ? local : readPayload(markup, sheets);
+  const ahead = sheets.ahead.get(markup);
+  const record = isSame ? local : ahead === undefined ? readPayload(markup, sheets) : ahead;
   if (!record) return null;
-  const data = withSessionData(record.data, local?.data, markup, sheets.nameOf);
+  const data = withSessionData(record.data, sheets.reviewsOf(markup.id), markup, sheets.nameOf);
   return JSON.stringify(data) === JSON.stringify(record.data) ? record : { ...record, data };
 }
 
@@ -83,14 +96,18 @@ function readPayload(
   }
 }
 
-/** What the session tells of a markup beside its payload. Where it tells nothing, the review states here stay. */
+/** The review states in a markup's data. */
+export function reviewsIn(data: MarkupData): MarkupData {
+  return Object.fromEntries([status, history, statuses].flatMap((key) => (key in data ? [[key, data[key]]] : [])));
+}
+
+/** What the session tells of a markup beside its payload. Where it tells no review states, the `former` ones stand. */
 export function withSessionData(
   data: MarkupData,
-  local: MarkupData | undefined,
+  former: MarkupData,
   markup: SessionMarkup,
   nameOf: (id: string) => string,
 ): MarkupData {
-  const kept = [status, history, statuses].flatMap((key) => (local?.[key] === undefined ? [] : [[key, local[key]]]));
   const isReview = ({ model }: SessionStatus) => model === reviewStatusSet.id;
   const others = markup.statuses.filter((entry) => !isReview(entry));
   const reviews = markup.statuses.filter(isReview);
@@ -103,7 +120,7 @@ export function withSessionData(
   const newest = changes.reduce((latest, change) => (change.date >= latest.date ? change : latest), changes[0]);
   return {
     ...withoutSessionData(data),
-    ...Object.fromEntries(kept),
+    ...former,
     ...(others.length > 0 && {
       [statuses]: others
         .slice(-STATUS_LIMITS.records)

@@ -1,4 +1,4 @@
-import type { DeleteOp, PutOp, SessionOp } from "../protocol";
+import type { DeleteOp, PutOp, SessionMarkup, SessionOp } from "../protocol";
 
 export type MarkupOp = PutOp | DeleteOp;
 
@@ -11,6 +11,8 @@ export interface UnansweredChange {
   readonly next: MarkupOp | null;
   /** The markup came with the file, as everybody has it: nobody need know when the session doesn't take it. */
   readonly isOffer: boolean;
+  /** The server's copy that it was made on. Unknown for those of earlier visits. */
+  readonly base?: SessionMarkup | undefined;
 }
 
 /** What is kept of one for another visit. */

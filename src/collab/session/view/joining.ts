@@ -1,9 +1,10 @@
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
+import { frontDrawing } from "@app/state/drawing";
 import { neededJoinCode } from "../../namesAndJoinCodes";
-import { showFailure } from "../../tellFailure";
-import { LiveSessionClient, liveStore } from "../client";
+import { showFailure, tellFailure } from "../../tellFailure";
+import { currentLiveClient, LiveSessionClient, liveStore } from "../client";
 import { SessionServerApi } from "../protocol";
 
 /** The session server as the person of the settings asks it. Fails while they have no address. */
@@ -17,7 +18,7 @@ export function sessionServer({ profile, settings }: HubState = hubStore.get()):
 
 const FIRST_NEWS = { tries: 50, pause: 100 } as const;
 
-/** Shows the session beside its first drawing. Whoever has to wait for the owner chooses a drawing later. */
+/** Shows the session beside its first drawing. Whoever has to wait for the owner gets it when they are let in. */
 export async function joinSession(id: string): Promise<void> {
   const view = liveStore.get();
   if (view?.sessionId === id && view.status !== "ended") {
@@ -35,9 +36,22 @@ export async function joinSession(id: string): Promise<void> {
     }
     const first = isHere() ? liveStore.get()?.snapshot?.documents[0] : null;
     if (first) await client.openDocument(first.id);
+    else if (isHere()) openWhenLetIn(client);
   } catch (error) {
     showFailure(error);
   }
+}
+
+/** By then the person may have another drawing in front: that stays. */
+function openWhenLetIn(client: LiveSessionClient): void {
+  const off = liveStore.subscribe(() => {
+    const view = liveStore.get();
+    const isHere = currentLiveClient() === client && view?.status !== "ended";
+    if (isHere && !view?.snapshot) return;
+    off();
+    const first = isHere && !frontDrawing() ? view?.snapshot?.documents[0] : null;
+    if (first) tellFailure(client.openDocument(first.id));
+  });
 }
 
 /** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */

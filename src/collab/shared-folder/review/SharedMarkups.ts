@@ -2,7 +2,16 @@ import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/mark
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { groupBy } from "@quorvel/core/groupBy";
 import { contentOf, type MergedEntry } from "../mergeLayers";
-import { knownSeconds, lineOf, markOf, mergeVersions, type SharedVersion, secondOf, timeAfter } from "./versions";
+import {
+  copiedId,
+  knownSeconds,
+  lineOf,
+  markOf,
+  mergeVersions,
+  type SharedVersion,
+  secondOf,
+  timeAfter,
+} from "./versions";
 
 /** The drawing that the markups of the folder are shown in, as it is during one pass. */
 export interface ReviewedSheets {
@@ -105,7 +114,7 @@ export class SharedMarkups {
     told: ReadonlyMap<string, readonly SharedVersion[]>,
     sheets: ReviewedSheets,
   ): boolean {
-    const conflictOf = markup.id.replace(/~[^~]*$/, "");
+    const conflictOf = copiedId(markup.id);
     if (conflictOf === markup.id || this.#standing.has(markup.id) || told.has(markup.id)) return false;
     const version = versionOf(markup, sheets.payloadOf(markup), sheets);
     const isKnown = version && told.get(conflictOf)?.some((other) => lineOf(other).includes(markOf(version)));
@@ -267,8 +276,11 @@ function replacedBy(
   if (known.includes(second)) return null;
   // An older save of the drawing, or one that was made from these versions.
   if (sheets.isAsRead(markup)) return known.some((other) => other > second) ? null : [...told];
-  const wasSeen = (version: SharedVersion) =>
-    (own.includes(version) && version.author === sheets.person) ||
-    (read !== undefined && knownSeconds(version)[0] === secondOf(read.modifiedAt));
+  const wasSeen = (version: SharedVersion) => {
+    const made = knownSeconds(version)[0] ?? 0;
+    // What is newer by the clock of this computer was made in another window.
+    const isOwn = own.includes(version) && version.author === sheets.person && made <= second;
+    return isOwn || (read !== undefined && made === secondOf(read.modifiedAt));
+  };
   return told.filter(wasSeen);
 }

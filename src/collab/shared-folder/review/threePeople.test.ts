@@ -14,15 +14,20 @@ function random(seed: number): (below: number) => number {
   };
 }
 
-test("whatever three people do, nothing is lost and nothing doubled", async () => {
+test.each([
+  ["three people", [0, 1, 2]],
+  ["a person in two windows and another one", [0, 0, 2]],
+])("whatever %s do, nothing is lost and nothing doubled", async (_, computers) => {
   for (let seed = 1; seed <= 60; seed++) {
     const pick = random(seed);
     const cloud = new Synchroniser();
     const inFile = [square("file", "file"), square("file2", "file2", "Ann Lee")];
     // Two have the same name, and each has a clock of their own.
-    const people = ["Ann Lee", "Ann Lee", "Боб"].map(
-      (name, place) => new TestReviewer(name, `w${place}`, new TestFolder(), (place - 1) * HOUR, inFile),
-    );
+    const folders = computers.map(() => new TestFolder());
+    const people = ["Ann Lee", "Ann Lee", "Боб"].map((name, place) => {
+      const computer = computers[place]!;
+      return new TestReviewer(name, `w${computer}`, folders[computer]!, (computer - 1) * HOUR, inFile);
+    });
     const meet = async () => {
       for (const [place, one] of people.entries()) {
         cloud.sync(one.folder, `PC${place}`);

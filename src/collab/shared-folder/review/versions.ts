@@ -70,7 +70,8 @@ export interface MergedVersions {
   readonly deletions: readonly SharedVersion[];
 }
 
-export function mergeVersions(versions: readonly SharedVersion[]): MergedVersions {
+export function mergeVersions(all: readonly SharedVersion[]): MergedVersions {
+  const versions = withoutOutdatedCopies(all);
   const standing = [...groupBy(versions, ({ id }) => id).values()].flatMap((ofMarkup) => {
     const isReplaced = (version: SharedVersion) =>
       ofMarkup.some((other) => other.modified > version.modified && other.replaced.includes(markOf(version)));
@@ -85,6 +86,26 @@ export function mergeVersions(versions: readonly SharedVersion[]): MergedVersion
     ),
     deletions: standing.filter(({ id, deleted }) => deleted && !there.has(id)),
   };
+}
+
+/**
+ * Two windows of one browser write the same file, and the first keeps what the second one shared as a copy. When the second
+ * has gone on with that meanwhile, the copy is deleted.
+ */
+function withoutOutdatedCopies(versions: readonly SharedVersion[]): SharedVersion[] {
+  const related = groupBy(versions, ({ id }) => copiedId(id));
+  return versions.map((version) => {
+    const { id, deleted } = version;
+    if (deleted || copiedId(id) === id) return version;
+    const others = related.get(copiedId(id))!;
+    if (!others.some((other) => other.id !== id && other.replaced.includes(markOf(version)))) return version;
+    return { ...version, payload: "", deleted: true, modified: timeAfter(0, [version]), replaced: lineOf(version) };
+  });
+}
+
+/** The id of the markup that a copy was made from. Others give their own. */
+export function copiedId(id: string): string {
+  return id.replace(/~[^~]*$/, "");
 }
 
 /** A copy that somebody has taken over is a markup of its own by now. It may have been changed since, or deleted. */
