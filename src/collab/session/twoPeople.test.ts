@@ -176,6 +176,19 @@ test("a server that comes back without the latest markups gets them again", asyn
   expect([ann.sheet, bob.sheet]).toEqual(["a:newest", "a:newest"]);
 });
 
+test("a server gets lost markups again from a page that doesn't have their drawing open", async () => {
+  const ann = join(ANN);
+  await settle();
+  ann.draw("a");
+  await settle();
+  ann.state.forgetSheets(docId);
+  server.live.stop();
+  server.live.sessions.get(session)!.markups.clear();
+  server.live.isDown = false;
+  await settle(10_000);
+  expect(onServer()).toBe("a");
+});
+
 test("a connection that is gone without a word is noticed", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];
   await settle();

@@ -55,11 +55,12 @@ export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLe
 
 /** What people are told of a length that can't be read. */
 export function unreadLengthText(typed: string): string {
-  const pointed = typed.trim().replace(/^(\d+),(\d+)/, "$1.$2");
-  if (pointed !== typed.trim()) return `Decimals take a point: ${pointed}`;
-  const ungrouped = typed.trim().replace(/^([1-9]\d{0,2})\.(\d{3})$/, "$1$2");
-  if (ungrouped !== typed.trim()) return `Type ${ungrouped} without a point, or with other decimals.`;
-  const [, one, ratio] = /^(\d+)\s*\/\s*(\d+)$/.exec(typed.trim()) ?? [];
+  const text = typed.trim();
+  const pointed = text.replace(/^(\d+),(\d+)/, "$1.$2");
+  if (pointed !== text) return `Decimals take a point: ${pointed}`;
+  const ungrouped = text.replace(/^([1-9]\d{0,2})\.(\d{3})$/, "$1$2");
+  if (ungrouped !== text) return `Type ${ungrouped} without a point, or with other decimals.`;
+  const [, one, ratio] = /^(\d+)\s*\/\s*(\d+)$/.exec(text) ?? [];
   if (ratio) return `Type a scale as ${one}:${ratio}`;
   return `Type a length above 0, such as 5 m or 12' 6".`;
 }

@@ -137,17 +137,18 @@ async function signedFile(): Promise<UnsignedFile | null> {
 }
 
 /**
- * The standards that a file can't claim any more once it is signed. Presses take no signatures, and archives none whose
- * letters are in fonts that the file lacks, as they are where a signature or its audit page is seen.
+ * The file without the standards that it can't claim any more once it is signed, and their names. Presses take no signatures,
+ * and archives none whose letters are in fonts that the file lacks, as they are where a signature or its audit page is seen.
  */
-async function standardsLostBySigning(
+async function withLastingClaims(
   { pdf, lock }: UnsignedFile,
   { target, auditPage }: SigningChoices,
-): Promise<readonly string[]> {
-  const { readClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
-  const standards = (await readClaims(bytesAsBlob(pdf)))?.standards ?? [];
+): Promise<{ pdf: Uint8Array; lostStandards: readonly string[] }> {
+  const { readClaims, withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
+  const claims = await readClaims(bytesAsBlob(pdf));
   const isUnseen = !lock && !auditPage && target.kind === "invisible";
-  return isUnseen && standards.every((standard) => standard.startsWith("PDF/A")) ? [] : standards;
+  const staysTrue = !claims || (isUnseen && claims.standards.every((standard) => standard.startsWith("PDF/A")));
+  return staysTrue ? { pdf, lostStandards: [] } : { pdf: await withoutClaims(pdf), lostStandards: claims.standards };
 }
 
 async function signFile(
@@ -157,9 +158,7 @@ async function signFile(
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
   const { lock, before } = file;
-  const lostStandards = await standardsLostBySigning(file, options);
-  const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
-  const pdf = lostStandards.length > 0 ? await withoutClaims(file.pdf) : file.pdf;
+  const { pdf, lostStandards } = await withLastingClaims(file, options);
   const { identity, target, reason, location, certify, validation, auditPage } = options;
   const timestampUrl = options.timestampUrl.trim();
   if (timestampUrl) rememberTsaUrl(timestampUrl);

@@ -2,12 +2,10 @@ export { readJsonSync, writeJson, writeJsonSync } from "./jsonFiles";
 export { parseRecent, pushRecent, recentForPage, removeRecent } from "./recentList";
 export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, usesOverlayFrame } from "./windowLook";
 export {
-  DEFAULT_SIZE,
   MIN_SIZE,
   nextWindowPlace,
   parseWindowState,
   placeWindow,
-  type SavedWindow,
   type WindowPlace,
   windowStateFile,
 } from "./windowPlace";

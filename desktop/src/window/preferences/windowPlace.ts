@@ -4,14 +4,14 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Bounds } from "../../platform/desktopHost";
 import { readJsonSync } from "./jsonFiles";
 
-export const DEFAULT_SIZE: Size = { width: 1440, height: 900 };
+const DEFAULT_SIZE: Size = { width: 1440, height: 900 };
 export const MIN_SIZE: Size = { width: 800, height: 560 };
 
 /** A window counts as being on a display when this many square pixels of it are. */
 const VISIBLE_AREA = 10_000;
 
 /** What is kept of the window between runs. */
-export interface SavedWindow {
+interface SavedWindow {
   /** Its place while it is neither maximised nor full screen. */
   bounds: Bounds | null;
   maximized: boolean;

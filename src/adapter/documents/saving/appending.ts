@@ -7,7 +7,7 @@ import { type BlobLike, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/by
 import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
-import { updateWithTrueClaims } from "./claims";
+import { hasClaims, updateWithTrueClaims } from "./claims";
 import { saveReport } from "./wholeFiles";
 import { type Written, writtenOf } from "./written";
 
@@ -29,8 +29,8 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   const readSize = !isLater || sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
   const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize });
   if (!update) return null;
-  const file = bytesAsBlob(disk.plain);
-  const whole = update.length > 0 ? await updateWithTrueClaims(file, update, drawing) : update;
+  const isClaiming = update.length > 0 && (await hasClaims(bytes));
+  const whole = isClaiming ? await updateWithTrueClaims(bytesAsBlob(disk.plain), update, drawing) : update;
   return { baseSize: disk.plain.length, update: whole, breaks: [] };
 }
 

@@ -15,6 +15,15 @@ const told = new WeakSet<ClaimedDrawing>();
 
 type ClaimedDrawing = Pick<Drawing, "lock">;
 
+const claiming = new WeakMap<Uint8Array, Promise<boolean>>();
+
+/** Asked at each save, and read once. Markups that are put behind the bytes never add a claim. */
+export function hasClaims(bytes: Uint8Array): Promise<boolean> {
+  const known = claiming.get(bytes) ?? readClaims(bytesAsBlob(bytes)).then((claims) => claims !== null);
+  claiming.set(bytes, known);
+  return known;
+}
+
 /** The update with what else has to go behind the changed file. */
 export async function updateWithTrueClaims(
   file: BlobLike,

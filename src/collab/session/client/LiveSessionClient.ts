@@ -14,7 +14,6 @@ import { viewerStore } from "@app/state/viewer-store";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
-import { normaliseEmail } from "../../namesAndJoinCodes";
 import { onSignOut } from "../../server-sign-in";
 import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
 import { beginVisit, outbox } from "../outbox";
@@ -116,7 +115,7 @@ export class LiveSessionClient {
 
   /** An attendee's id. */
   me(): string {
-    return this.#state.you?.id ?? normaliseEmail(this.server.person.email);
+    return this.#state.you?.id ?? this.#person;
   }
 
   canDo(id: PermissionId): boolean {

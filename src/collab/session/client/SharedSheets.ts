@@ -1,7 +1,7 @@
-import { type PageWay, pageWay } from "@app/drawings/drafts";
+import { pageWay } from "@app/drawings/drafts";
 import { type Drawing, frontDrawing, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
 import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
-import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { SessionMarkup } from "../protocol";
 import {
@@ -18,14 +18,8 @@ import {
 
 const SLICE_MS = 12;
 
-interface PageWays {
-  /** Those of the drawing that the ways were made for. */
-  readonly pageIds: readonly string[];
-  readonly toSession: PageWay;
-  readonly toDrawing: PageWay;
-  /** Markups that were read before they are applied. */
-  readonly ahead: Map<SessionMarkup, Annotation | null>;
-}
+/** What holds until the drawing has other pages. */
+type PageWays = Pick<SheetsOfSession, "pageIds" | "toSession" | "toDrawing" | "ahead">;
 
 /** A drawing here that shows a document of the session. */
 export class SharedSheets {

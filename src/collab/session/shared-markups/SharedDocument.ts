@@ -41,7 +41,6 @@ export class SharedDocument {
   readonly waiting = new Map<string, UnansweredChange>();
   /** The server can't take them. They stay on the sheet, and are sent again after the next welcome. */
   readonly unshared = new Map<string, UnsharedMarkup>();
-
   /** As the server told of them once, and no longer does. Whoever has to give them back may be gone. */
   readonly missing = new Map<string, SessionMarkup>();
 
@@ -90,13 +89,13 @@ export class SharedDocument {
     return before.flatMap((markup): PutOp[] => {
       const { docId, id, page, parentId, owner, deleted } = markup;
       const told = this.confirmed.get(id);
-      const seen = this.seen.get(id);
       const isLost = !deleted && (!told || isOlder(told, markup));
       const mayAsk = told ? mayRestore(told.owner) : owner === person;
       const isAsked = isLost && mayAsk && person !== null && !this.waiting.has(id);
       if (isLost && !mayAsk) this.missing.set(id, markup);
-      if (!told) this.confirmed.set(id, isAsked && seen ? markup : { ...markup, deleted: true });
-      return isAsked && seen ? [{ type: "put", docId, id, page, parentId, payload: seen.payload, baseRev: 0 }] : [];
+      if (!told) this.confirmed.set(id, isAsked ? markup : { ...markup, deleted: true });
+      const payload = this.seen.get(id)?.payload ?? markup.payload; // the drawing needn't be open
+      return isAsked ? [{ type: "put", docId, id, page, parentId, payload, baseRev: 0 }] : [];
     });
   }
 

@@ -21,6 +21,7 @@ export interface SheetsOfSession {
   readonly toDrawing: (page: PageIndex) => PageIndex;
   readonly toSession: (page: PageIndex) => PageIndex;
   readonly pageIds: readonly string[];
+  /** Markups that were read before they are applied. */
   readonly ahead: Map<SessionMarkup, Annotation | null>;
   /** The review states that a markup had before the session told of any. */
   readonly reviewsOf: (id: string) => MarkupData;
