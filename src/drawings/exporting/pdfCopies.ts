@@ -36,16 +36,16 @@ export async function downloadWithMarkups(): Promise<void> {
 async function copyForDownload(): Promise<DownloadData | null> {
   const adapter = currentAdapter();
   const hideMarkups = hideModeOfView();
-  const hiddenLayers = hiddenIdsOf(layersOfPdf());
-  if (hiddenLayers.size === 0) {
+  const layers = layersOfPdf();
+  const hiddenLayers = hiddenIdsOf(layers).size;
+  if (hiddenLayers === 0) {
     const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
     return breaks.length === 0 || confirm(signatureBreakWarning(breaks)) ? parts : null;
   }
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
-  if (breaks.length > 0) return confirm(signatureBreakWarning(breaks, hiddenLayers.size)) ? bytes : null;
-  const { applyLayerVisibility } = await import("@quorvel/editing/pages/layers/layerConfigs");
-  return (await applyLayerVisibility(bytes, hiddenLayers)).bytes;
+  if (breaks.length > 0) return confirm(signatureBreakWarning(breaks, hiddenLayers)) ? bytes : null;
+  return withShownLayers(bytes, layers);
 }
 
 export interface PdfCopy {
@@ -73,8 +73,8 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
 /** The same without anything that hidden layers hold: texts are read whether they show or not. */
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const hidden = hiddenIdsOf(layersOfPdf());
-  const copy = await copyOfOpenPdf();
-  if (hidden.size === 0) return copy;
+  if (hidden.size === 0) return copyOfOpenPdf();
+  const copy = await copyOfOpenPdf({ keepsLayers: true });
   const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
   return { ...copy, bytes: (await flattenLayers(copy.bytes, hidden)).bytes };
 }

@@ -24,11 +24,11 @@ export function installSignatures(): () => void {
   const follow = (drawing: Drawing | null) => {
     latest = null;
     signaturesStore.set({ ...NOTHING_FOUND, stamped: [] });
+    if (!drawing) return;
     // After a page edit the same drawing is shown anew.
-    if (drawing && drawing !== last?.deref()) signaturesStore.set({ signing: null });
-    if (drawing) last = new WeakRef(drawing);
-    if (drawing)
-      whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
+    if (drawing !== last?.deref()) signaturesStore.set({ signing: null });
+    last = new WeakRef(drawing);
+    whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
   };
   follow(frontDrawing());
   const stop = onFrontChange(({ drawing }) => follow(drawing));

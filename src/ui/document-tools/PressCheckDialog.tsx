@@ -18,7 +18,7 @@ import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { useState } from "react";
 import { ConversionButtons } from "./pdfa-and-sanitise/ConversionButtons";
-import { brokenAgainText, type ListedRule, notYetText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
+import { brokenAgainText, type ListedRule, listedRule, notYetText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
 import { SignedCheck, useSignedChangeGuard } from "./stamps/signedChangeGuard";
 
 const close = () => openPressDialog(null);
@@ -117,14 +117,9 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
 /** Of a drawing that was converted, what its finished file still breaks. */
 function listedRules(report: PdfXReport, outcome: PdfXOutcome | null): ListedRule[] {
   const broken = (outcome?.ok && outcome.check?.rules.filter(({ pass }) => !pass)) || [];
-  if (broken.length > 0) return broken.map((rule) => ({ ...rule, mark: markOf(rule), note: "", objects: rule.detail }));
-  return report.rules.map((rule) => {
-    const note = outcome?.ok ? "" : rule.fixable ? "fixed by Convert" : "cannot be fixed";
-    return { ...rule, mark: markOf(rule), note };
-  });
+  if (broken.length > 0) return broken.map((rule) => ({ ...rule, mark: "fail", note: "", objects: rule.detail }));
+  return report.rules.map((rule) => listedRule(rule, outcome?.ok === true));
 }
-
-const markOf = ({ pass }: { readonly pass: boolean }) => (pass ? "pass" : "fail");
 
 function outcomeText(outcome: PdfXOutcome, part: PdfXPart): string {
   if (!outcome.ok) return `Not converted. ${countText(outcome.reasons.length, "rule")} cannot be fixed here.`;

@@ -1,4 +1,4 @@
-import { crossProduct, pointDistance, polygonSignedArea, subtractPoints } from "@quorvel/core/geometry";
+import { crossProduct, dotProduct, pointDistance, polygonSignedArea, subtractPoints } from "@quorvel/core/geometry";
 import type { Ring } from "./rings";
 import { measureFrom, STRAY } from "./wallLines";
 
@@ -15,7 +15,7 @@ function turnAt(ring: Ring, index: number, direction: number): number {
   const corner = ring[index];
   const before = subtractPoints(corner, ring.at(index - 1)!);
   const after = subtractPoints(ring[(index + 1) % ring.length], corner);
-  return direction * Math.atan2(crossProduct(before, after), before.x * after.x + before.y * after.y);
+  return direction * Math.atan2(crossProduct(before, after), dotProduct(before, after));
 }
 
 /** How many corners of an outline go inwards. */

@@ -95,11 +95,7 @@ export function PdfADialog() {
         {report ? (
           <RuleList
             label={`PDF/A-${part}`}
-            rules={report.rules.map((rule) => ({
-              ...rule,
-              mark: rule.pass ? "pass" : "fail",
-              note: outcome?.ok ? "" : rule.fixable ? "fixed by Convert" : "cannot be fixed",
-            }))}
+            rules={report.rules.map((rule) => listedRule(rule, outcome?.ok === true))}
           />
         ) : (
           <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
@@ -141,13 +137,22 @@ export interface ListedRule {
   readonly objects: readonly string[];
 }
 
+interface CheckedRule extends Omit<ListedRule, "mark" | "note"> {
+  readonly pass: boolean;
+  readonly fixable: boolean;
+}
+
+export function listedRule(rule: CheckedRule, isConverted: boolean): ListedRule {
+  const note = isConverted ? "" : rule.fixable ? "fixed by Convert" : "cannot be fixed";
+  return { ...rule, mark: rule.pass ? "pass" : "fail", note };
+}
+
 const MARKS = { pass: "check", fail: "close", note: "info" } as const;
 const FIRST_OBJECTS = 3;
 
 /** The rules of a standard, each with what breaks it. Broken ones come first: the list may be longer than its place. */
 export function RuleList({ label, rules }: { readonly label: string; readonly rules: readonly ListedRule[] }) {
-  const isBroken = ({ mark }: ListedRule) => mark !== "pass";
-  const sorted = [...rules.filter(isBroken), ...rules.filter((rule) => !isBroken(rule))];
+  const sorted = rules.toSorted((a, b) => Number(a.mark === "pass") - Number(b.mark === "pass"));
   return (
     <section>
       <h3>{label}</h3>

@@ -72,15 +72,7 @@ export const placeRows: readonly CommandSearchRow[] = [
     ...{ label: "Redact pages", path: "Redact", keywords: ["whole pages", "black out"] },
     run: () => pageEditStore.set({ pageDialog: true }),
   },
-  ofMeasuring(
-    "scale",
-    "Set scale",
-    "ratio",
-    "calibrate",
-    "known length",
-    "viewport",
-    ...["units", "precision", "decimals"],
-  ),
+  ofMeasuring("scale", "Set scale", "ratio", "calibrate", "known length", "viewport", "units", "precision", "decimals"),
   ofMeasuring("legend", "Legend", "key", "symbols", "list"),
   { label: "Select all markups", path: "Edit", keywords: ["page", "everything"], run: selectAll },
   {

@@ -20,10 +20,11 @@ export function openPageMenu(pointer: ViewerPointer): boolean {
   if (!handles || !settings.contextMenu || presentation || handles.markup?.tools.active?.draft) return false;
   const origin = handles.viewer.clientToViewer(0, 0);
   const at = { x: pointer.viewer.x - origin.x, y: pointer.viewer.y - origin.y };
-  const markup = isOnSelectedText(pointer) ? null : markupUnderPointer(pointer);
+  const isOnText = isOnSelectedText(pointer);
+  const markup = isOnText ? null : markupUnderPointer(pointer);
   if (markup && openMarkupMenu(markup.id, at)) return true;
-  const link = isOnSelectedText(pointer) || markup ? null : linkUnderPointer(pointer);
-  const target = targetOf(pointer, link);
+  const link = isOnText || markup ? null : linkUnderPointer(pointer);
+  const target = targetOf(isOnText, link);
   if (target.kind === "page" && viewerStore.get().textSelection) clearTextSelection();
   const { page, pdf } = pointer;
   viewerStore.set({ menu: { at, target, page, pdf, linkId: link?.id ?? null }, linkHover: null });
@@ -39,8 +40,8 @@ function openMarkupMenu(id: string, at: Point): boolean {
   return true;
 }
 
-function targetOf(pointer: ViewerPointer, link: ReturnType<typeof linkUnderPointer>): MenuTarget {
-  if (isOnSelectedText(pointer)) return { kind: "text" };
+function targetOf(isOnText: boolean, link: ReturnType<typeof linkUnderPointer>): MenuTarget {
+  if (isOnText) return { kind: "text" };
   if (link) return { kind: "link", editable: link.source === "markup", web: link.target.kind === "uri" };
   return { kind: "page", canPaste: true, pagesOff: pagePanelStore.get().pagesLocked !== null };
 }

@@ -96,7 +96,7 @@ function keepOnScreen(state: PdfViewerState, before: PageLayout, corner: Point):
 
 function startOf(layout: PageLayout | null, page: number): Point {
   const bounds = layout?.page(page)?.bounds;
-  return bounds ? { x: bounds.x1, y: bounds.y1 } : ORIGIN;
+  return bounds ? cornerOf(bounds) : ORIGIN;
 }
 
 /**
