@@ -35,6 +35,14 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
   function listen<Channel extends keyof ShellMessages>(channel: Channel) {
     return (listener: (...args: ShellMessages[Channel]) => void) => host.listen(channel, listener);
   }
+  /** The shell waits for the handler, and closes the window whether it worked or not. */
+  function beforeClosing(channel: "desktop:discard-all" | "desktop:keep-all") {
+    return (handler: () => Promise<void>) =>
+      void listen(channel)(async (id) => {
+        await handler().catch(() => {});
+        send("desktop:save-all-done", id, true);
+      });
+  }
   function folderIndex(kind: "bates" | "catalog"): FolderIndex {
     return {
       async load(file) {
@@ -84,19 +92,8 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
         const isSaved = await Promise.resolve(handler()).catch(() => false);
         send("desktop:save-all-done", id, isSaved);
       }),
-    onDiscardAll: (handler) =>
-      void listen("desktop:discard-all")(async (id) => {
-        await handler().catch(() => {}); // what stays is back at the next start
-        send("desktop:save-all-done", id, true);
-      }),
-    onKeepAll: (handler) =>
-      void listen("desktop:keep-all")(async (id) => {
-        const isKept = await handler().then(
-          () => true,
-          () => false,
-        );
-        send("desktop:save-all-done", id, isKept);
-      }),
+    onDiscardAll: beforeClosing("desktop:discard-all"),
+    onKeepAll: beforeClosing("desktop:keep-all"),
     signPdf,
     signsEncrypted: true,
     batesIndex: folderIndex("bates"),

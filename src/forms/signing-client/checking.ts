@@ -1,4 +1,4 @@
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { checkFile } from "./checkInWorker";
@@ -20,20 +20,19 @@ let latest: Check | null = null;
  * asks. Gives the function that ends it.
  */
 export function installSignatures(): () => void {
-  let last: WeakRef<Drawing> | null = null; // it may be closed, and is big
   const follow = (drawing: Drawing | null) => {
     latest = null;
     signaturesStore.set({ ...NOTHING_FOUND, stamped: [] });
     if (!drawing) return;
-    // After a page edit the same drawing is shown anew.
-    if (drawing !== last?.deref()) signaturesStore.set({ signing: null });
-    last = new WeakRef(drawing);
     whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
   };
   follow(frontDrawing());
-  const stop = onFrontChange(({ drawing }) => follow(drawing));
+  const offs = [
+    onFrontChange(({ drawing }) => follow(drawing)),
+    onOtherDrawing(() => signaturesStore.set({ signing: null })),
+  ];
   return () => {
-    stop();
+    for (const off of offs) off();
     latest = null;
   };
 }

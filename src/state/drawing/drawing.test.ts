@@ -4,7 +4,7 @@ import { appStore } from "../app-store/appStore";
 import { viewerStore } from "../viewer-store/viewerStore";
 import { isUnsaved, noteChange, noteSaved, tabOf } from "./changes";
 import { type Drawing, makeDrawing, newPageIds } from "./drawing";
-import { frontDrawing, onFrontChange, setFrontDrawing } from "./front";
+import { frontDrawing, onFrontChange, onOtherDrawing, setFrontDrawing } from "./front";
 import { inTurn, Turn } from "./turns";
 
 const plan = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(2) });
@@ -63,6 +63,14 @@ test("the front changes only inside a turn, and tells what was there before", as
   await show(second);
   expect(told).toHaveBeenCalledExactlyOnceWith({ drawing: second, before: first });
   expect(frontDrawing()).toBe(second);
+  remove();
+});
+
+test("a drawing that is shown anew is no other one", async () => {
+  const told = vi.fn();
+  const remove = onOtherDrawing(told);
+  for (const drawing of [null, first, null, second, null, second, first]) await show(drawing);
+  expect(told.mock.calls).toEqual([[second], [first]]);
   remove();
 });
 

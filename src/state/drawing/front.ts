@@ -30,3 +30,16 @@ export function setFrontDrawing(drawing: Drawing | null, turn: Turn): void {
 export function onFrontChange(listener: (change: FrontChange) => void): () => void {
   return events.on("change", listener);
 }
+
+/**
+ * Tells of a drawing that comes to the front after another. One that is shown anew, as after a page edit, is none. Returns the
+ * function that removes the listener.
+ */
+export function onOtherDrawing(listener: (drawing: Drawing) => void): () => void {
+  let last = front && new WeakRef(front); // it may be closed, and is big
+  return onFrontChange(({ drawing }) => {
+    if (!drawing || drawing === last?.deref()) return;
+    last = new WeakRef(drawing);
+    listener(drawing);
+  });
+}

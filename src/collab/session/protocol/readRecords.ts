@@ -79,7 +79,8 @@ export function readMarkup(value: unknown): SessionMarkup | null {
   if (docId === null || id === null) return null;
   const { payload } = fields;
   return {
-    ...{ docId, id },
+    docId,
+    id,
     page: readPage(fields.page) ?? 1,
     parentId: readId(fields.parentId),
     payload: typeof payload === "string" && payload.length <= LIMITS.payload ? payload : "",
@@ -188,7 +189,10 @@ export function readSessionRow(value: unknown): SessionRow | null {
   if (id === null) return null;
   const code = readText(fields.code).replace(/\D/g, "");
   return {
-    ...{ id, code, name: readName(fields.name), displayCode: readName(fields.displayCode) || formatJoinCode(code) },
+    id,
+    code,
+    name: readName(fields.name),
+    displayCode: readName(fields.displayCode) || formatJoinCode(code),
     state: fields.state === "finished" ? "finished" : "open",
     online: readRevision(fields.online),
     attendees: readRevision(fields.attendees),

@@ -1,4 +1,4 @@
-import { type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units";
+import { positiveNumber, type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units";
 import { refuse } from "@app/model/refusal";
 
 const MAX_OPENINGS_LENGTH = 400;
@@ -31,7 +31,6 @@ export function parseRise(text: string): TypedNumber {
 
 /** The height of a wall or the depth of a volume. */
 export function parseSize(text: string): TypedNumber {
-  const typed = withoutThousands(text);
-  const value = /^(?:\d+\.?\d*|\.\d+)$/.test(typed) ? Number(typed) : 0;
-  return value > 0 && Number.isFinite(value) ? { ok: true, value } : refuse("Enter a number above 0");
+  const value = positiveNumber(text);
+  return value === null ? refuse("Enter a number above 0") : { ok: true, value };
 }

@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import { luminance, type Size } from "@quorvel/core/geometry";
 
 /** A picture with four bytes for each pixel, row by row from the top left: red, green, blue and how opaque it is. */
 export interface Raster extends Size {
@@ -23,7 +23,7 @@ export function inkMask({ width, height, data }: Raster, threshold = INK_THRESHO
     const first = 4 * index;
     const alpha = data[first + 3]!;
     if (alpha < LEAST_ALPHA) continue;
-    const grey = 0.299 * data[first]! + 0.587 * data[first + 1]! + 0.114 * data[first + 2]!;
+    const grey = luminance(data[first]!, data[first + 1]!, data[first + 2]!);
     // Weights add up to a little less than 1 in floating point, which must not make the threshold's own grey paper.
     const onWhite = (grey * alpha) / 255 + 255 - alpha;
     if (onWhite <= threshold + 1e-6) mask[index] = 1;

@@ -1,7 +1,7 @@
 import { docToolDialog, fileToolDialog, pressDialog, tagDialog } from "@app/commands/document-tools/commands/dialogs";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { onOtherDrawing } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
@@ -51,11 +51,7 @@ const WORK_ON_FILES: ReadonlySet<string | undefined> = new Set(["combine", "port
 
 /** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
 function followDrawing(): () => void {
-  const front = frontDrawing();
-  let last = front && new WeakRef(front); // it may be closed, and is big
-  return onFrontChange(({ drawing }) => {
-    if (!drawing || drawing === last?.deref()) return;
-    last = new WeakRef(drawing);
+  return onOtherDrawing(() => {
     closeStampDialog();
     docToolDialog.show(null);
     pressDialog.show(null);

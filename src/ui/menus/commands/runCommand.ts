@@ -83,9 +83,13 @@ const withDrawing: Commands = new Map<string, () => unknown>([
   ["articles", () => openDialog("articles")],
 ]);
 
+function isSeenOnDrawing(id: string): boolean {
+  return !anytime.has(id) && !SAVES.includes(id);
+}
+
 /** Whether a comparison lies over all that the command would do. */
 export function isUnderComparison(id: string): boolean {
-  return viewerStore.get().compare !== null && !anytime.has(id) && !SAVES.includes(id);
+  return viewerStore.get().compare !== null && isSeenOnDrawing(id);
 }
 
 /** Runs a command of the menus, the command search, the keyboard or the desktop's own menu. Unknown ones do nothing. */
@@ -96,7 +100,7 @@ export function runCommand(id: string): void {
   }
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   const isReady = appStore.get().doc.phase === "ready";
-  if (isReady && !anytime.has(id) && !SAVES.includes(id)) showDrawing();
+  if (isReady && isSeenOnDrawing(id)) showDrawing();
   if (tool !== null) {
     if (isToolKind(tool)) attempt("Choosing a tool", () => frame.chooseTool(tool));
   } else if (anytime.has(id)) {

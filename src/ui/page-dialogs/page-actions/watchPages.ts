@@ -1,6 +1,6 @@
 import { currentBytes } from "@app/commands/pages/command-frame";
 import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PageAction } from "@quorvel/editing/pages/navigation/pageActionRules";
@@ -22,20 +22,14 @@ interface ShownPage {
  * run nothing.
  */
 class PageWatcher {
-  /** The drawing that was in front last. It may be closed, and is big. */
-  #last: WeakRef<object> = new WeakRef(frontDrawing() ?? this);
   #shown = shownPage();
   /** The next page is one that an action went to, which runs nothing by itself. */
   #skipsNext = false;
 
   /** Another drawing is in front, or this one again. */
-  readonly start = (drawing: Drawing | null): void => {
-    const isOther = drawing !== null && drawing !== this.#last.deref();
+  readonly start = (): void => {
     this.#shown = shownPage();
     this.#skipsNext = false;
-    if (!isOther) return;
-    this.#last = new WeakRef(drawing);
-    pageActionsState.set({ dialogPage: null, link: null });
   };
 
   readonly follow = (): void => {
@@ -81,7 +75,11 @@ function isSamePages(a: ShownPage, b: ShownPage): boolean {
 /** Gives the function that ends it. */
 export function watchPageActions(): () => void {
   const watcher = new PageWatcher();
-  const offs = [appStore.subscribe(watcher.follow), onFrontChange(({ drawing }) => watcher.start(drawing))];
+  const offs = [
+    appStore.subscribe(watcher.follow),
+    onFrontChange(watcher.start),
+    onOtherDrawing(() => pageActionsState.set({ dialogPage: null, link: null })),
+  ];
   return () => {
     for (const off of offs) off();
   };

@@ -1,4 +1,5 @@
 import {
+  BLACK,
   type Colour,
   luminance,
   type Matrix,
@@ -49,7 +50,6 @@ export interface PictureRedaction {
 }
 
 const MIN_OVERLAP = 1e-9;
-const BLACK: Colour = { r: 0, g: 0, b: 0, a: 1 };
 
 /** What tells of a picture, or repeats it, and stays out of the copy. */
 const REPEATING_ENTRIES = ["Alternates", "Metadata", "OPI", "PieceInfo", "AF", "Measure", "PtData"];

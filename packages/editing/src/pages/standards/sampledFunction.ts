@@ -1,3 +1,4 @@
+import { clamp } from "@quorvel/core/geometry";
 import {
   PDFDict,
   type PDFDocument,
@@ -26,7 +27,7 @@ export function sampledFunction({ context }: PDFDocument, domain: readonly numbe
   const samples: number[] = [];
   for (const place of gridPlaces(inputs, steps)) {
     for (const value of evaluate(placeIn(domain, place, steps))) {
-      samples.push(Math.round(Math.min(1, Math.max(0, value)) * 255));
+      samples.push(Math.round(clamp(value, 0, 1) * 255));
     }
   }
   const outputs = samples.length / steps ** inputs;
