@@ -9,6 +9,7 @@ import {
   setSessionPermissions,
 } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   downloadBlob,
@@ -97,6 +98,18 @@ test("what is drawn while the library takes the markups stays unsaved", async ()
   libraryHooks.toLibrary = async () => null;
   await saveMarkups();
   expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
+});
+
+test("a comment that is being typed is among the markups that the library and the download get", async () => {
+  let stored = "";
+  await open({ exportXfdf: () => stored });
+  libraryHooks.toLibrary = async () => "Saved to My documents.";
+  const stop = keepWhenTypingEnds(() => {
+    stored = "typed";
+  });
+  await saveMarkups();
+  stop();
+  expect(downloads).toEqual([["Level 2.xfdf", "typed"]]);
 });
 
 test("a session that forbids copies still lets lists out", async () => {

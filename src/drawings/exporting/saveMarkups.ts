@@ -9,6 +9,7 @@ import {
   reportEngineFailure,
   sessionRefuses,
 } from "@app/state/engine-access";
+import { endTextEdit } from "@app/state/textEditing";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { runSave, type SaveWriter } from "../save-state";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
@@ -59,6 +60,7 @@ async function saveToLibrary(
   toLibrary: NonNullable<typeof libraryHooks.toLibrary>,
   within?: Turn,
 ): Promise<void> {
+  endTextEdit(); // what is being typed belongs to the markups
   const { changes } = drawing;
   const xfdf = callEngine("Saving markups", (adapter) => adapter.exportXfdf());
   if (xfdf === undefined) return;
