@@ -30,7 +30,6 @@ export const MAX_FREE_TEXT = 14_400;
 const CIRCLE_HANDLE = 0.5523;
 
 export const INK_BLACK: Colour = BLACK;
-export const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 export const MID_GREY: Colour = Object.freeze({ r: 120, g: 120, b: 120, a: 1 });
 export const PANEL_GREY: Colour = Object.freeze({ r: 232, g: 234, b: 238, a: 1 });
 

@@ -20,9 +20,11 @@ export function yieldToLoop(): Promise<void> {
  */
 export function pauseEvery(milliseconds: number, turn = yieldToLoop): () => Promise<void> {
   let end = performance.now() + milliseconds;
-  return async () => {
-    if (performance.now() < end) return;
+  const pause = async () => {
     await turn();
     end = performance.now() + milliseconds;
   };
+  return () => (performance.now() < end ? DONE : pause());
 }
+
+const DONE = Promise.resolve();

@@ -4,6 +4,7 @@ import type { Colour, Modifiers } from "./types";
 
 export const TRANSPARENT: Colour = Object.freeze({ r: 0, g: 0, b: 0, a: 0 });
 export const BLACK: Colour = Object.freeze({ r: 0, g: 0, b: 0, a: 1 });
+export const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 export const RED: Colour = Object.freeze({ r: 255, g: 0, b: 0, a: 1 });
 export const YELLOW: Colour = Object.freeze({ r: 255, g: 255, b: 0, a: 1 });
 export const BLUE: Colour = Object.freeze({ r: 0, g: 0, b: 255, a: 1 });

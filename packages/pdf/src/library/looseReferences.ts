@@ -1,4 +1,4 @@
-/** Where references lead that the library doesn't follow, and how far they reach. */
+/** Where references lead that the library doesn't follow, how far they reach, and how they are found. */
 import {
   PDFContext,
   PDFDict,
@@ -29,6 +29,21 @@ const highest = new WeakMap<PDFContext, number>();
 /** The highest object number that a document's file refers to, whether there is such an object or not. */
 export function highestReference(context: PDFContext): number {
   return highest.get(context) ?? 0;
+}
+
+/** The library finds each reference by a text that it makes first: a list of thousands of annotations is read for that alone. */
+function findByNumber(): void {
+  const byText = PDFRef.of;
+  const known = new Map<number, PDFRef>();
+  PDFRef.of = (objectNumber, generationNumber = 0) => {
+    if (generationNumber !== 0) return byText(objectNumber, generationNumber);
+    let ref = known.get(objectNumber);
+    if (!ref) {
+      ref = byText(objectNumber);
+      known.set(objectNumber, ref);
+    }
+    return ref;
+  };
 }
 
 function noteReferences(): void {
@@ -80,6 +95,7 @@ function acceptLoosePages(): void {
   });
 }
 
+findByNumber();
 noteReferences();
 followReferences();
 acceptLoosePages();

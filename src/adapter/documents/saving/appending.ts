@@ -2,7 +2,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
 import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
-import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { markupsAsUpdate, openHeldFile } from "@quorvel/annotations/pdf/save-update/markupUpdate";
 import { type BlobLike, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
@@ -27,9 +27,10 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   const isLater = disk.plain !== bytes;
   if (disk.from !== bytes || (isLater && (options.added || hasLostLook(picture)))) return null;
   const readSize = !isLater || sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
-  const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize });
+  const reader = await openHeldFile(disk.plain);
+  const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize }, reader);
   if (!update) return null;
-  const isClaiming = update.length > 0 && (await hasClaims(bytes));
+  const isClaiming = update.length > 0 && (await hasClaims(bytes, isLater ? null : reader));
   const whole = isClaiming ? await updateWithTrueClaims(bytesAsBlob(disk.plain), update, drawing) : update;
   return { baseSize: disk.plain.length, update: whole, breaks: [] };
 }

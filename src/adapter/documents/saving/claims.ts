@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { type BlobLike, bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { keepsClaims } from "../../checks-and-waits/file-work";
 import { wholeBytes } from "../lifecycle/fileBytes";
@@ -18,8 +19,8 @@ type ClaimedDrawing = Pick<Drawing, "lock">;
 const claiming = new WeakMap<Uint8Array, Promise<boolean>>();
 
 /** Asked at each save, and read once. Markups that are put behind the bytes never add a claim. */
-export function hasClaims(bytes: Uint8Array): Promise<boolean> {
-  const known = claiming.get(bytes) ?? readClaims(bytesAsBlob(bytes)).then((claims) => claims !== null);
+export function hasClaims(bytes: Uint8Array, reader?: RangedPdfReader | null): Promise<boolean> {
+  const known = claiming.get(bytes) ?? readClaims(bytesAsBlob(bytes), reader).then((claims) => claims !== null);
   claiming.set(bytes, known);
   return known;
 }

@@ -1,5 +1,5 @@
-import { degToRad, type Point, rectCentre, rotatePoint } from "@quorvel/core/geometry";
-import { WHITE } from "../borderStyles";
+import { degToRad, type Point, rectCentre, rotatePoint, WHITE } from "@quorvel/core/geometry";
+
 import type { TextItem } from "../drawing-lists/types";
 import { operator, strokeColour, strokeState } from "./operators";
 import type { StreamResources } from "./resources";

@@ -5,6 +5,7 @@ import {
   type Point,
   type Rect,
   rectFromCoords,
+  WHITE,
 } from "@quorvel/core/geometry";
 import {
   type CountStyle,
@@ -12,7 +13,7 @@ import {
   cleanCountRotation,
   cleanCountScale,
 } from "../../model/data-records/countStyle";
-import { WHITE } from "../borderStyles";
+
 import { countLabelWidth } from "../captions/labelSizes";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
 import { asShown, rectAsShown, uprightBox } from "../shownDirections";

@@ -1,9 +1,9 @@
-import { addPoints, degToRad, type Rect, rotatePoint } from "@quorvel/core/geometry";
+import { addPoints, degToRad, type Rect, rotatePoint, WHITE } from "@quorvel/core/geometry";
 import { boxCorners, rectAbout } from "../../geometry/bounds";
 import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
 import { type LegendTable, type LegendTableLayout, legendTableLayout } from "../../model/data-records";
 import type { MarkupFont } from "../../model/markupRecord";
-import { INK_BLACK, MID_GREY, PANEL_GREY, WHITE } from "../borderStyles";
+import { INK_BLACK, MID_GREY, PANEL_GREY } from "../borderStyles";
 import { pathItem, present } from "../drawing-lists/shapes";
 import type { DrawingItem, TextItem } from "../drawing-lists/types";
 import { flatStroke, legendSymbolDrawing, type TablePlacement } from "./legendSymbol";

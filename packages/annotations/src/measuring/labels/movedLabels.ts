@@ -15,8 +15,9 @@ import {
   scalePoint,
   subtractPoints,
   TRANSPARENT,
+  WHITE,
 } from "@quorvel/core/geometry";
-import { circlePath, WHITE } from "../../drawing/borderStyles";
+import { circlePath } from "../../drawing/borderStyles";
 import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
 import { pathItem, present } from "../../drawing/drawing-lists/shapes";
 import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";

@@ -28,7 +28,16 @@ export function numberEntry(dict: PDFDict, key: string): number | null {
 
 export function nameEntry(dict: PDFDict, key: string): string | null {
   const value = entryOf(dict, key);
-  return value instanceof PDFName ? utf8OrLatin1(value.asBytes()) : null;
+  return value instanceof PDFName ? nameText(value) : null;
+}
+
+/** The library has one object for each name. */
+const nameTexts = new WeakMap<PDFName, string>();
+
+function nameText(name: PDFName): string {
+  const text = nameTexts.get(name) ?? utf8OrLatin1(name.asBytes());
+  nameTexts.set(name, text);
+  return text;
 }
 
 /** A string too large for any text that is read here is not even decoded. */

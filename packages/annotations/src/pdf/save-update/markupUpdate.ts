@@ -7,6 +7,7 @@ import {
 } from "@quorvel/pdf/files/ranged-reader";
 import { highestReference, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { highestReferenceIn } from "@quorvel/pdf/objects/reader/references";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import {
@@ -54,20 +55,31 @@ export async function markupUpdateByRange(
   limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
 ): Promise<MarkupUpdate | null> {
   if (needsWholeFile(markups, options)) return null;
-  return makeUpdate(file, markups, options, { limits, held: null }).catch(() => null);
+  return makeUpdate(file, markups, options, { held: null, open: () => openReader(file, limits) }).catch(() => null);
 }
 
 /**
  * The same for a file in memory, of any size, where markups can also keep the looks and layers that they have. Null also
- * for a file that would go on holding markups that are to be left out.
+ * for a file that would go on holding markups that are to be left out. `reader` is one of the same bytes.
  */
 export function markupsAsUpdate(
   bytes: Uint8Array,
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
+  reader?: RangedPdfReader | null,
 ): Promise<Uint8Array | null> {
-  const made = makeUpdate(bytesAsBlob(bytes), markups, options, { limits: NO_LIMITS, held: bytes });
+  const open = async () => reader ?? openHeldFile(bytes);
+  const made = makeUpdate(bytesAsBlob(bytes), markups, options, { held: bytes, open });
   return made.then((result) => result?.update ?? null).catch(() => null);
+}
+
+/** For a file in memory, of which everything may be read. */
+export function openHeldFile(bytes: Uint8Array): Promise<RangedPdfReader | null> {
+  return openReader(bytesAsBlob(bytes), NO_LIMITS);
+}
+
+function openReader(file: BlobLike, limits: Partial<RangedReaderLimits>): Promise<RangedPdfReader | null> {
+  return RangedPdfReader.open(blobByteReader(file), limits);
 }
 
 const NO_LIMITS: Partial<RangedReaderLimits> = {
@@ -89,9 +101,9 @@ async function makeUpdate(
   file: BlobLike,
   markups: readonly Annotation[],
   options: MarkupWriteOptions,
-  { limits, held }: { readonly limits: Partial<RangedReaderLimits>; readonly held: Uint8Array | null },
+  { held, open }: { readonly held: Uint8Array | null; readonly open: () => Promise<RangedPdfReader | null> },
 ): Promise<MarkupUpdate | null> {
-  const reader = await RangedPdfReader.open(blobByteReader(file), limits);
+  const reader = await open();
   const target = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
   if (!reader || !target) return null;
   await pause();
@@ -108,7 +120,7 @@ async function makeUpdate(
     intactId: intactIds(markups, asRead, options, (num) => reader.locate(num)),
     // Another program's picture goes on with its stamp.
     looks: held ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",
-    settledMarkups: (pages) => SettledMarkups.of(pages, markups, options),
+    settledMarkups: (pages) => SettledMarkups.of(pages, markups, options, asRead),
   });
   await pause();
   // What was read under their numbers stands in the file beside what its table lists.
@@ -124,12 +136,17 @@ async function makeUpdate(
   if (options.leftOut && hasUnlisted(entries, new Set(markups.map(({ id }) => id)))) return null;
 
   await writeMarkupsInto(document, markups, options, entries);
-  const highest = held ? PdfObjects.open(held).highestReference() : highestReference(document.context);
+  const highest = held ? highestReferenceOf(held, reader) : highestReference(document.context);
   const firstFree = Math.max(target.size, highest + 1);
   const { objects, pages, next } = await changes.collect(firstFree, (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
   const update = await updateBytes(target, objects, next);
   return !held && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };
+}
+
+/** Also of what wasn't read. */
+function highestReferenceOf(bytes: Uint8Array, { hasPackedObjects }: RangedPdfReader): number {
+  return hasPackedObjects ? PdfObjects.open(bytes).highestReference() : highestReferenceIn(bytes);
 }
 
 /**

@@ -26,14 +26,19 @@ export class SettledMarkups {
   /** By the XFDF as it stands in the annotation. */
   readonly #expected = new Map<string, Expected>();
 
-  /** Of the document, only the pages are needed. */
-  static async of(document: PDFDocument, markups: readonly Annotation[], options: MarkupWriteOptions) {
+  /** Of the document, only the pages are needed. Those in `asRead` are found by their objects. */
+  static async of(
+    document: PDFDocument,
+    markups: readonly Annotation[],
+    options: MarkupWriteOptions,
+    asRead: ReadonlyMap<string, unknown>,
+  ): Promise<SettledMarkups> {
     const settled = new SettledMarkups();
     const { layerFrom, measure } = options;
     const copied = new Set(markups.map(({ id }) => layerFrom?.(id)));
     const pages = document.getPageCount();
     const annotated = markups.filter(({ type, page }) => SUBTYPE_OF[type] && page < pages);
-    const looks = new ExpectedLooks(document);
+    const looks = new ExpectedLooks(document, asRead);
     await pause();
     await SavedLooks.for(document, annotated, looks, options);
     for (const [markup, look] of looks.expected) {
@@ -65,7 +70,10 @@ class ExpectedLooks extends FormerAnnotations {
   readonly expected = new Map<Annotation, Entries>();
   readonly #anyAnnotation: PDFDict;
 
-  constructor(document: PDFDocument) {
+  constructor(
+    document: PDFDocument,
+    private readonly asRead: ReadonlyMap<string, unknown>,
+  ) {
     super(
       document,
       [],
@@ -73,6 +81,10 @@ class ExpectedLooks extends FormerAnnotations {
       () => false,
     );
     this.#anyAnnotation = document.catalog;
+  }
+
+  override stays(id: string): boolean {
+    return this.asRead.has(id);
   }
 
   /** Those that keep the look of another program have to be looked into, or are found by their objects. */

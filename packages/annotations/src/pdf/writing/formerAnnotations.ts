@@ -107,9 +107,14 @@ export class FormerAnnotations {
     return former?.own?.name === SETTLED_ELEMENT ? former.annotation : null;
   }
 
+  /** Whether the annotation of a markup is left as it is without another look at it. */
+  stays(id: string): boolean {
+    return this.settled(id) !== null || this.untouched(id) !== null;
+  }
+
   /** Whether an annotation was written for the very same markup with the same look, so that it needn't be drawn again. */
   shows(markup: Annotation, look: Entries): boolean {
-    if (this.settled(markup.id) || this.untouched(markup.id)) return true;
+    if (this.stays(markup.id)) return true;
     const former = this.#byId.get(markup.id);
     if (!former?.annotation.has(PDFName.of("AP")) || former.annotation.has(PDFName.of(OWN_APPEARANCE_KEY)))
       return false;

@@ -61,7 +61,8 @@ export class SavedLooks {
     const looks = new SavedLooks(document, markups, former, options);
     for (const markup of markups) {
       await pause();
-      if (!looks.kept(markup) && !looks.#isInFile(markup)) looks.#drawn.set(markup, looks.#lookOf(markup));
+      const isRight = former.stays(markup.id) || looks.kept(markup) || looks.#isInFile(markup);
+      if (!isRight) looks.#drawn.set(markup, looks.#lookOf(markup));
     }
     return looks;
   }

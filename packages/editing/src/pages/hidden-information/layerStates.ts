@@ -1,4 +1,4 @@
-import { type ContentNode, optionalContentVisible } from "@quorvel/annotations/pdf/optionalContent";
+import { type ContentNode, layerIdOf, optionalContentVisible } from "@quorvel/annotations/pdf/optionalContent";
 import {
   PDFArray,
   type PDFContext,
@@ -16,7 +16,7 @@ const MAX_STATE_GROUPS = 100_000;
 const MAX_SEARCH = { depth: 20, values: 2000 };
 const MAX_COPY = { depth: 8, values: 200 };
 
-/** Which layers of a document are hidden when it opens, and what that hides. */
+/** Which layers of a document are hidden, and what that hides. */
 export class LayerStates {
   readonly #context: PDFContext;
   readonly #groups: ReadonlySet<PDFObject>;
@@ -24,12 +24,15 @@ export class LayerStates {
   /** The group that a copy is one of, by how it is written; null where several are written alike. */
   #copies: Map<string, PDFRef | null> | null = null;
 
-  constructor({ catalog, context }: PDFDocument) {
+  /** `hidden` are the ids of layers; without it, those are hidden that are when the document opens. */
+  constructor({ catalog, context }: PDFDocument, hidden?: ReadonlySet<string>) {
     this.#context = context;
     const properties = dictEntry(catalog, "OCProperties");
     const groups = refsIn(properties && arrayEntry(properties, "OCGs"));
     this.#groups = new Set(groups);
-    this.hidden = hiddenGroups(groups, properties && dictEntry(properties, "D"));
+    this.hidden = hidden
+      ? new Set(groups.filter((group) => hidden.has(layerIdOf(group))))
+      : hiddenGroups(groups, properties && dictEntry(properties, "D"));
   }
 
   /** Whether content that is marked with this value isn't shown. */

@@ -37,9 +37,9 @@ export interface FileClaims {
   withdrawal(): Promise<Uint8Array>;
 }
 
-/** Null for a file that claims nothing. Only a few objects of it are read. */
-export async function readClaims(file: BlobLike): Promise<FileClaims | null> {
-  const description = await openDescription(file).catch(() => null);
+/** Null for a file that claims nothing. Only a few objects of it are read, by `reader` if there is one already. */
+export async function readClaims(file: BlobLike, reader?: RangedPdfReader | null): Promise<FileClaims | null> {
+  const description = await openDescription(file, reader).catch(() => null);
   if (!description) return null;
   const { document, end } = description;
   const standards = standardsOf(document);
@@ -53,8 +53,11 @@ export async function withoutClaims(bytes: Uint8Array): Promise<Uint8Array> {
 }
 
 /** The catalog, the plain entries and the packet, as if they were all of the file. */
-async function openDescription(file: BlobLike): Promise<{ document: PDFDocument; end: FileEnd } | null> {
-  const reader = await RangedPdfReader.open(blobByteReader(file));
+async function openDescription(
+  file: BlobLike,
+  opened?: RangedPdfReader | null,
+): Promise<{ document: PDFDocument; end: FileEnd } | null> {
+  const reader = opened ?? (await RangedPdfReader.open(blobByteReader(file)));
   const end = reader && !reader.encrypted ? await updateTarget(file, reader) : null;
   if (!reader || !end) return null;
   const objects = new Map<number, ObjectSpan>();

@@ -56,6 +56,12 @@ export class RangedPdfReader {
     return this.state.isIndexWhole;
   }
 
+  /** Some objects stand in object streams. */
+  get hasPackedObjects(): boolean {
+    for (const entry of this.state.entries.values()) if (entry && "stream" in entry) return true;
+    return false;
+  }
+
   /** Where an object stands; null for a number that is free or unknown. */
   locate(num: number): ObjectLocation | null {
     return locate(this.state, num);

@@ -1,5 +1,4 @@
-import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
-import { BLACK, type Colour, luminance } from "@quorvel/core/geometry";
+import { BLACK, type Colour, luminance, WHITE } from "@quorvel/core/geometry";
 import {
   clipBox,
   hasPixels,

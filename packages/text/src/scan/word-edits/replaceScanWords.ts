@@ -1,4 +1,3 @@
-import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
 import {
   BLACK,
   type Colour,
@@ -8,6 +7,7 @@ import {
   rectFromPoints,
   rectHeight,
   rectWidth,
+  WHITE,
 } from "@quorvel/core/geometry";
 import { colourOperator, standardFaceResource } from "@quorvel/editing/content/fonts/standardFaces";
 import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits";

@@ -1,9 +1,8 @@
-import { type Colour, inflateRect, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
+import { inflateRect, rectHeight, rectUnionAll, rectWidth, WHITE } from "@quorvel/core/geometry";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { filledBoxOps, standardFaceResource, standardFaceTextWidth, textBlockOps } from "../../fonts/standardFaces";
 import type { RedactionArea } from "./redactionRecords";
 
-const WHITE: Colour = { r: 255, g: 255, b: 255, a: 1 };
 const USUAL_FACE = "Helvetica";
 const USUAL_SIZE = 12;
 const SMALLEST_SIZE = 4;

@@ -1,0 +1,38 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { dictEntry } from "../../pages/frame";
+import { LayerStates } from "../../pages/hidden-information/layerStates";
+import { type ContentOp, isNameOperand, parseContentStream } from "../stream/operations";
+import { pageByIndex, pageContentBytes, pageResources, resolveStream, resourceKey } from "../stream/streamData";
+
+/** The places of those operations of a page that draw nothing while the layers with these ids are hidden. */
+export function hiddenPlaces(document: PDFDocument, index: PageIndex, layers: ReadonlySet<string>): Set<number> {
+  const states = new LayerStates(document, layers);
+  const page = pageByIndex(document, index);
+  const resources = pageResources(page);
+  const marks = resources && dictEntry(resources, "Properties");
+  const drawn = resources && dictEntry(resources, "XObject");
+  const isHidden = ({ op, args: [tag, mark] }: ContentOp): boolean => {
+    if (op === "BDC") {
+      const isLayer = isNameOperand(tag) && tag.name === "OC" && isNameOperand(mark);
+      return isLayer && states.isHidden(marks?.get(resourceKey(mark.name)));
+    }
+    const form = op === "Do" && isNameOperand(tag) ? resolveStream(document, drawn?.get(resourceKey(tag.name))) : null;
+    return states.isHidden(form?.dict.get(OC) as PDFObject | undefined);
+  };
+  const hidden = new Set<number>();
+  /** For each marked part that is open, whether it is seen. */
+  const open: boolean[] = [];
+  let isSeen = true;
+  parseContentStream(pageContentBytes(page)).forEach((operation, place) => {
+    const { op } = operation;
+    if (op === "BDC" || op === "BMC") {
+      open.push(isSeen);
+      isSeen &&= !isHidden(operation);
+    } else if (op === "EMC") isSeen = open.pop() ?? true;
+    else if (!isSeen || isHidden(operation)) hidden.add(place);
+  });
+  return hidden;
+}
+
+const OC = PDFName.of("OC");
