@@ -36,13 +36,25 @@ export async function buildIfChanged() {
 /** Stands for every source file with its size and time. Tests aren't built. */
 function sourcesNow() {
   const hash = createHash("sha256");
-  for (const source of SOURCES) addFiles(hash, source);
+  for (const source of SOURCES) {
+    const path = join(ROOT, source);
+    const isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory();
+    if (isFolder) addFolder(hash, path);
+    else addFile(hash, path);
+  }
   return hash.digest("hex");
 }
 
-function addFiles(hash, path) {
-  const file = statSync(join(ROOT, path), { throwIfNoEntry: false });
-  if (file?.isDirectory()) {
-    for (const name of readdirSync(join(ROOT, path)).sort()) addFiles(hash, join(path, name));
-  } else if (file && !/\.test\.tsx?$/.test(path)) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`);
+/** Every start waits for this: of the thousands of files only those are looked at that count. */
+function addFolder(hash, folder) {
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const path = `${folder}/${entry.name}`;
+    if (entry.isDirectory()) addFolder(hash, path);
+    else if (!/\.test\.tsx?$/.test(entry.name)) addFile(hash, path);
+  }
+}
+
+function addFile(hash, path) {
+  const file = statSync(path, { throwIfNoEntry: false });
+  if (file) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`);
 }

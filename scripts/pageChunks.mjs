@@ -41,7 +41,7 @@ function filesByModule(modules) {
   return files;
 }
 
-/** The files that the first drawing needs are asked for with the page itself. */
+/** The files that the first drawing needs are asked for with the page itself. They are compiled when they are used. */
 const FETCHED_AT_ONCE = ["drawing", "pdf"];
 
 export function fetchChunksAtOnce() {
@@ -55,7 +55,7 @@ export function fetchChunksAtOnce() {
         );
         return chunks.map(({ fileName }) => ({
           tag: "link",
-          attrs: { rel: "modulepreload", crossorigin: true, href: `/${fileName}` },
+          attrs: { rel: "preload", as: "script", crossorigin: true, href: `/${fileName}` },
           injectTo: "head",
         }));
       },

@@ -54,7 +54,10 @@ const sheetOf = ({ drawing }: TestPerson) =>
     )
     .sort();
 
-test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
+/** In the last ones a page is closed with changes of revisions that the restarted server counts anew. */
+const SEEDS = [...Array.from({ length: 40 }, (_, seed) => seed + 1), 3136, 8116, 14_864];
+
+test.each(SEEDS)(
   "four people who change each other's markups end with the same sheet, and nobody's change is lost untold (%i)",
   async (seed) => {
     const roll = dice(seed * 7919);

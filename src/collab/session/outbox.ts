@@ -69,14 +69,14 @@ export class Outbox {
   }
 
   /** Keeps a change in place of what was kept of the same request. False when there is no room for it. */
-  add(sessionId: string, person: string, { rid, op, next }: KeptChange): Promise<boolean> {
+  add(sessionId: string, person: string, { rid, op, next, base }: KeptChange): Promise<boolean> {
     return this.#inOrder(async () => {
-      const bytes = (JSON.stringify(op) ?? "null").length + (next ? JSON.stringify(next).length : 0);
+      const bytes = [op, next, base].reduce((sum, part) => sum + (part ? JSON.stringify(part).length : 0), 0);
       const before = this.#kept.get(rid);
       const count = this.count + (before ? 0 : 1);
       if (count > LIMITS.entries || this.bytes - (before?.bytes ?? 0) + bytes > LIMITS.bytes) return false;
       const seq = before?.seq ?? this.#seq++;
-      await this.storage.put({ seq, sessionId, person, rid, op, next, bytes });
+      await this.storage.put({ seq, sessionId, person, rid, op, next, base, bytes });
       this.#kept.set(rid, { seq, bytes });
       return true;
     });
@@ -133,7 +133,7 @@ export class Outbox {
 
 function isEntry(value: unknown): value is OutboxEntry {
   if (!isPlainObject(value)) return false;
-  const { rid, seq, op, next, sessionId, person } = value;
+  const { rid, seq, op, next, base, sessionId, person } = value;
   const isOp = (candidate: unknown) =>
     isPlainObject(candidate) && typeof candidate.docId === "string" && typeof candidate.id === "string";
   return (
@@ -142,7 +142,8 @@ function isEntry(value: unknown): value is OutboxEntry {
     (person == null || typeof person === "string") &&
     Number.isFinite(seq) &&
     isOp(op) &&
-    (next == null || isOp(next))
+    (next == null || isOp(next)) &&
+    (base == null || isOp(base))
   );
 }
 

@@ -26,11 +26,14 @@ const CONTENT = `${TITLE} BT /F1 12 Tf 40 200 Td (Scale 1:50) Tj ET 0 0 1 RG 40 
 interface PlanOptions {
   readonly content?: string;
   readonly signed?: boolean;
+  /** It has a layer "L". */
+  readonly layer?: boolean;
 }
 
 /** Two sheets. */
-function plan({ content = CONTENT, signed = false }: PlanOptions = {}): Uint8Array {
-  const sheet = (contents: string) => testPage(`/Resources << /Font << /F1 6 0 R >> >> /Contents ${contents}`, BOX);
+function plan({ content = CONTENT, signed = false, layer = false }: PlanOptions = {}): Uint8Array {
+  const resources = `<< /Font << /F1 6 0 R >> ${layer ? "/Properties << /L 8 0 R >>" : ""} >>`;
+  const sheet = (contents: string) => testPage(`/Resources ${resources} /Contents ${contents}`, BOX);
   const signature = "/Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00>";
   const objects = {
     3: sheet("5 0 R"),
@@ -39,6 +42,10 @@ function plan({ content = CONTENT, signed = false }: PlanOptions = {}): Uint8Arr
     6: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
     7: testStream("BT /F1 12 Tf 40 200 Td (Second sheet) Tj ET"),
   };
+  if (layer) {
+    const layers = "/OCProperties << /OCGs [8 0 R] /D << /Order [8 0 R] >> >>";
+    return testPdf({ ...objects, 8: "<< /Type /OCG /Name (Pipes) >>" }, layers);
+  }
   if (!signed) return testPdf(objects);
   const signedField = { 20: "<< /FT /Sig /T (owner) /V 21 0 R >>", 21: `<< /Type /Sig ${signature} >>` };
   return testPdf({ ...objects, ...signedField }, "/AcroForm << /Fields [20 0 R] /SigFlags 3 >>");
@@ -154,6 +161,17 @@ test("lines are recoloured and deleted, and texts sent behind them", async () =>
   expect(await arrangeSelected("back")).toBe(true);
   expect(await textsOn()).toEqual(["Scale 1:50", "Ground floor"]);
   expect(drawing.store.size).toBe(0);
+  await end();
+});
+
+test("what stands on a hidden layer can't be chosen", async () => {
+  const content = `${TITLE} /OC /L BDC BT /F1 12 Tf 40 200 Td (Pipes) Tj ET 40 100 m 200 100 l S EMC 40 60 m 200 60 l S`;
+  const { end } = await openForCommands(plan({ content, layer: true }));
+  const seen = async () => [...(await textsOn()), (await loadPagePaths(0))!.length];
+  await expect.poll(() => appStore.get().pdfLayers.length).toBe(1);
+  expect(await seen()).toEqual(["Ground floor", "Pipes", 2]);
+  appStore.set(({ pdfLayers }) => ({ pdfLayers: pdfLayers.map((layer) => ({ ...layer, visible: false })) }));
+  expect(await seen()).toEqual(["Ground floor", 1]);
   await end();
 });
 

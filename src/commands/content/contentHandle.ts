@@ -1,5 +1,6 @@
 import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
-import { showToast } from "@app/state/app-store";
+import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import { appStore, type PdfLayer, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import type { Point, Rect } from "@quorvel/core/geometry";
@@ -19,6 +20,8 @@ interface LoadedContent {
   readonly paths: Map<PageIndex, readonly PathObject[]>;
   /** Pages whose list of lines was cut short. */
   readonly partial: Set<PageIndex>;
+  /** By page the operations that hidden layers keep from being seen, with the layers as they were then. */
+  readonly hidden: Map<PageIndex, { readonly layers: readonly PdfLayer[]; readonly places: ReadonlySet<number> }>;
 }
 
 /** Large, and needed only by those who edit what a page shows. */
@@ -27,6 +30,7 @@ const listings = () =>
     import("@quorvel/text/editing/text-blocks"),
     import("@quorvel/editing/content/objects/path-listing"),
     import("@quorvel/editing/content/geometry/pageQueries"),
+    import("@quorvel/editing/content/objects/hiddenPlaces"),
   ]);
 type Listings = Awaited<ReturnType<typeof listings>>;
 
@@ -71,7 +75,7 @@ async function loadContent(bytes: Uint8Array): Promise<LoadedContent> {
 }
 
 function contentOf(bytes: Uint8Array, document: PDFDocument): LoadedContent {
-  return { bytes, document, objects: new Map(), paths: new Map(), partial: new Set() };
+  return { bytes, document, objects: new Map(), paths: new Map(), partial: new Set(), hidden: new Map() };
 }
 
 /** A command has written these bytes from the document: the next one goes on with it. */
@@ -89,7 +93,7 @@ function isCurrent({ bytes }: LoadedContent): boolean {
   return held ? held === bytes : sess().isDocumentBytes(bytes);
 }
 
-/** Texts and pictures of a page in drawing order. Null while they are read; the page's overlay is drawn again after that. */
+/** The texts and pictures that are seen on a page, in drawing order. Null while they are read; the page's overlay is drawn again after that. */
 export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureObject)[] | null {
   const ready = sess().hasBackgroundWork() ? null : currentContent();
   if (!ready) {
@@ -99,15 +103,20 @@ export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureOb
     );
     return null;
   }
-  return listed(ready.content.objects, page, () => ready.listing[0].listTextBlocks(ready.content.document, page));
+  const { objects, document } = ready.content;
+  return onlySeen(
+    ready,
+    page,
+    listed(objects, page, () => ready.listing[0].listTextBlocks(document, page)),
+  );
 }
 
-/** What is drawn with lines on a page. Null while the drawing isn't loaded: see `loadPagePaths`. */
+/** What is seen on a page that is drawn with lines. Null while the drawing isn't loaded: see `loadPagePaths`. */
 export function pagePathsFor(page: PageIndex): readonly PathObject[] | null {
   const ready = sess().hasBackgroundWork() ? null : currentContent();
   if (!ready) return null;
   const { document, paths, partial } = ready.content;
-  return listed(paths, page, () => {
+  const all = listed(paths, page, () => {
     const found = ready.listing[1].listPagePaths(document, page);
     if (found.partial) {
       partial.add(page);
@@ -119,6 +128,7 @@ export function pagePathsFor(page: PageIndex): readonly PathObject[] | null {
     }
     return found.paths;
   });
+  return onlySeen(ready, page, all);
 }
 
 /** Null when the drawing can't be read, which the person is told. */
@@ -148,7 +158,35 @@ export function pathListPartial(page: PageIndex): boolean {
   return loaded?.partial.has(page) === true;
 }
 
-function currentContent(): { readonly content: LoadedContent; readonly listing: Listings } | null {
+interface ReadyContent {
+  readonly content: LoadedContent;
+  readonly listing: Listings;
+}
+
+/** Nobody can choose, or change by mistake, what stands on a hidden layer. */
+function onlySeen<Item extends TextBlock | PictureObject | PathObject>(
+  { content, listing }: ReadyContent,
+  page: PageIndex,
+  items: readonly Item[],
+): readonly Item[] {
+  const { pdfLayers: layers } = appStore.get();
+  const ids = hiddenPdfLayers();
+  if (ids.size === 0) return items;
+  let hidden = content.hidden.get(page);
+  if (hidden?.layers !== layers) {
+    hidden = { layers, places: listing[3].hiddenPlaces(content.document, page, ids) };
+    content.hidden.set(page, hidden);
+  }
+  const { places } = hidden;
+  return items.filter((item) => !places.has(placeOf(item)));
+}
+
+/** The operation of the page's own content that draws an object; NaN for what other content draws. */
+function placeOf(object: TextBlock | PictureObject | PathObject): number {
+  return Number.parseInt(("runs" in object ? object.runs[0]! : object).id.slice(1), 10);
+}
+
+function currentContent(): ReadyContent | null {
   return loaded && listing && isCurrent(loaded) ? { content: loaded, listing } : null;
 }
 

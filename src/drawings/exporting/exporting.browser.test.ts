@@ -74,6 +74,16 @@ test("Save downloads the markups, or the whole drawing when its pages have chang
   ]);
 });
 
+test("a drawing without markups or changes isn't downloaded as an empty file", async () => {
+  const drawing = await open();
+  Object.assign(drawing, { savedChanges: drawing.changes, ownMarkups: "read" });
+  await saveMarkups();
+  libraryHooks.toLibrary = async () => "Saved to My documents.";
+  const before = toast();
+  await saveMarkups();
+  expect([before, toast(), downloads]).toEqual(["There is nothing new to save.", "Saved to My documents.", []]);
+});
+
 test("markups without the hidden ones are no save of the drawing", async () => {
   const exportXfdf = vi.fn(() => "<xfdf/>");
   const drawing = await open({ hiddenMarkupCount: () => 2, exportXfdf });

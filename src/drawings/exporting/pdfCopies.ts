@@ -72,7 +72,7 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
 
 /** The same without anything that hidden layers hold: texts are read whether they show or not. */
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
-  const hidden = hiddenIdsOf(layersOfPdf());
+  const hidden = hiddenPdfLayers();
   if (hidden.size === 0) return copyOfOpenPdf();
   const copy = await copyOfOpenPdf({ keepsLayers: true });
   const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
@@ -80,6 +80,9 @@ export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
 }
 
 const layersOfPdf = () => appStore.get().pdfLayers.filter(({ group }) => !group);
+
+/** The ids of the drawing's own layers that aren't shown. */
+export const hiddenPdfLayers = () => hiddenIdsOf(layersOfPdf());
 
 function hiddenIdsOf(layers: ReturnType<typeof layersOfPdf>): ReadonlySet<string> {
   return new Set(layers.filter(({ visible }) => !visible).map(({ id }) => id));

@@ -1,6 +1,6 @@
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
+import { type Drawing, frontDrawing, isUnsaved, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
 import {
   callEngine,
   currentAdapter,
@@ -17,9 +17,11 @@ import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenM
 import { signatureBreakWarning } from "./signatureWarning";
 
 const SAVED_AS_XFDF = "Markups saved as XFDF.";
+const NOTHING_NEW = "There is nothing new to save.";
 
 /** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
 export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> {
+  endTextEdit(); // what is being typed belongs to the markups
   const drawing = frontDrawing();
   if (saveAs && desktopHooks.saveAs) await desktopHooks.saveAs();
   else if (desktopHooks.save) await desktopHooks.save(within);
@@ -29,6 +31,10 @@ export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> 
 
 /** Markups are downloaded as XFDF. When the drawing itself has changed, too, only the whole of it has everything. */
 async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
+  if (hasNothing(drawing)) {
+    showToast(NOTHING_NEW);
+    return;
+  }
   let message = SAVED_AS_XFDF;
   const write: SaveWriter = async (picture, announce) => {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
@@ -46,6 +52,11 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
   if (await runSave(drawing, write, within)) showToast(message);
 }
 
+/** Nobody wants a file without any markups of a drawing that is as it was opened, or saved. */
+function hasNothing(drawing: Drawing): boolean {
+  return drawing.ownMarkups === "read" && drawing.store.size === 0 && !isUnsaved(drawing);
+}
+
 /** Whether the person's own file has all of the drawing but its markups: no page was edited, and no field filled in. */
 export function hasFileOf({ drawing, bytes }: SavePicture): boolean {
   return bytes instanceof Uint8Array ? drawing.disk?.from === bytes : bytes instanceof Blob;
@@ -60,11 +71,11 @@ async function saveToLibrary(
   toLibrary: NonNullable<typeof libraryHooks.toLibrary>,
   within?: Turn,
 ): Promise<void> {
-  endTextEdit(); // what is being typed belongs to the markups
   const { changes } = drawing;
   const xfdf = callEngine("Saving markups", (adapter) => adapter.exportXfdf());
   if (xfdf === undefined) return;
-  const isDownloaded = downloadXfdf(xfdf);
+  const isEmpty = hasNothing(drawing);
+  const isDownloaded = !isEmpty && downloadXfdf(xfdf);
   try {
     const sentence = await toLibrary(within);
     if (sentence) showToast(`${sentence}${isDownloaded ? " The markups also downloaded as XFDF." : ""}`);
@@ -73,7 +84,7 @@ async function saveToLibrary(
         picture.changes === changes && hasFileOf(picture) ? { ok: true } : null;
       const isSaved = await runSave(drawing, write, within);
       if (isSaved) showToast(SAVED_AS_XFDF);
-    }
+    } else if (isEmpty) showToast(NOTHING_NEW);
   } catch (error) {
     reportEngineFailure("Saving to My documents", error);
   }

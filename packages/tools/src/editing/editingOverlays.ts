@@ -1,4 +1,4 @@
-import { DEFAULT_DASHES, WHITE } from "@quorvel/annotations/drawing/borderStyles";
+import { DEFAULT_DASHES } from "@quorvel/annotations/drawing/borderStyles";
 import { pathItem } from "@quorvel/annotations/drawing/drawing-lists/shapes";
 import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/types";
 import { isCloudy } from "@quorvel/annotations/geometry/bounds";
@@ -20,6 +20,7 @@ import {
   RED,
   type Rect,
   rectCorners,
+  WHITE,
   withAlpha,
 } from "@quorvel/core/geometry";
 import { freeTextFrameQuad } from "../selection/freeTextFrame";

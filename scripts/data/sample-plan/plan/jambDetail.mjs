@@ -10,8 +10,11 @@ const [OUTSIDE, INSULATION, BLOCK, INSIDE] = [-FACES.brick, -FACES.insulation, -
 const PLASTER = 15;
 const JOINT = 12;
 
-/** What the detail shows, in millimetres: the edge of the opening is at 0, the outside at the bottom. */
-export const JAMB = [LEFT, OUTSIDE - 105, 250, INSIDE + 115];
+/**
+ * What the detail shows, in millimetres: the edge of the opening is at 0, the outside at the bottom. The room at the top is
+ * for the name and scale that the application writes over the view.
+ */
+export const JAMB = [LEFT, OUTSIDE - 105, 250, INSIDE + 215];
 
 /** The outer wall and the frame of a window, cut across. */
 export function drawJamb(canvas) {

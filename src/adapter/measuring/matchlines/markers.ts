@@ -1,11 +1,10 @@
 import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules";
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
-import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
-import { type Colour, clamp, midpoint, type Rect, roundTo } from "@quorvel/core/geometry";
+import { type Colour, clamp, midpoint, type Rect, roundTo, WHITE } from "@quorvel/core/geometry";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { attributeOf } from "@quorvel/core/xml/guardedXml";

@@ -173,7 +173,7 @@ export class LiveSessionState {
   /** Takes over what an earlier visit could not send any more, the oldest first. */
   resume(kept: readonly KeptChange[]): void {
     const touched = new Set<string>();
-    for (const { rid, op, next } of kept) {
+    for (const { rid, op, next, base } of kept) {
       if (this.#isOwn(rid) || this.#changes.has(rid)) continue;
       const isAnswered = (next ?? op).type === "delete" && this.#hasOthersAnswers(op);
       if (isAnswered) this.hooks.notice(ANSWERED, "info");
@@ -183,14 +183,16 @@ export class LiveSessionState {
       }
       touched.add(op.docId);
       const before = this.#of(op.docId).waiting.get(op.id);
-      if (op.type === "status" || !before) this.#track({ rid, op, next, isOffer: false });
+      if (op.type === "status" || !before) this.#track({ rid, op, next, isOffer: false, base });
       else {
         // Two changes of one markup were left: the newer one follows the other. What was drawn in this visit is newest.
         if (!this.#isOwn(before.rid)) this.#replace(before, next ?? op);
         this.hooks.settled(rid);
         continue;
       }
-      this.hooks.send({ t: "op", rid, op });
+      this.#rebase(this.#changes.get(rid)!);
+      const change = this.#changes.get(rid);
+      if (change) this.hooks.send({ t: "op", rid, op: change.op });
     }
     for (const docId of touched) this.catchUp(docId);
     this.hooks.changed();
@@ -320,7 +322,7 @@ export class LiveSessionState {
     const mayRestore = (owner: string) => isAdmin || owner === you.id;
     const lost = [...this.#documents.values()].flatMap((document) => {
       const rest = document.takeCopies(told.get(document.docId) ?? [], person, mayRestore);
-      this.#rebaseWaiting(document);
+      for (const change of [...document.waiting.values()]) this.#rebase(change);
       return rest;
     });
     for (const { rid, op } of [...this.#changes.values()]) {
@@ -333,7 +335,8 @@ export class LiveSessionState {
     for (const op of lost) {
       if (this.#mayDraw) this.#enqueue(op);
       else if (!this.#of(op.docId).unshared.has(op.id)) {
-        this.#holdBack({ rid: this.#newRequest(), op: this.#rebased(op, false) });
+        const base = this.#of(op.docId).confirmed.get(op.id);
+        this.#holdBack({ rid: this.#newRequest(), op: this.#rebased(op, false), base });
         if (!there.has(op.id)) this.#of(op.docId).confirmed.delete(op.id); // the server has no copy to go back to
       }
     }
@@ -364,17 +367,15 @@ export class LiveSessionState {
 
   /**
    * A server that was restarted with an older state counts its revisions anew. The one that a change was made on has another
-   * number there, or the same number stands for what somebody drew since.
+   * number there, or the same number stands for what somebody drew since: then the change is refused.
    */
-  #rebaseWaiting({ confirmed, waiting }: SharedDocument): void {
-    for (const [id, change] of [...waiting]) {
-      const { rid, op, base } = change;
-      const current = confirmed.get(id);
-      if (!current || !base || current.deleted || current.rev > base.rev || op.type === "status") continue;
-      if (current.payload === base.payload || isOlder(current, base)) {
-        this.#track({ ...change, op: { ...op, baseRev: current.rev }, base: current });
-      } else this.#refused({ t: "refused", rid, reason: "conflict", current });
-    }
+  #rebase(change: UnansweredChange): void {
+    const { rid, op, base } = change;
+    const current = this.serverMarkup(op.docId, op.id);
+    if (!current || !base || current.deleted || current.rev > base.rev || op.type === "status") return;
+    if (current.payload === base.payload || isOlder(current, base)) {
+      this.#track({ ...change, op: { ...op, baseRev: current.rev }, base: current });
+    } else this.#refused({ t: "refused", rid, reason: "conflict", current });
   }
 
   /** The server took it, and its answer was lost with the connection: sent again, it would stand there twice. */
@@ -465,7 +466,7 @@ export class LiveSessionState {
     const staysHere = op.type === "put" && reason !== "deleted" && (!copy || (isThere && NOT_TAKEN.includes(reason)));
     if (staysHere) {
       if (isOffer && !next) return;
-      this.#holdBack({ rid, op: { ...op, baseRev: base?.rev ?? 0 } });
+      this.#holdBack({ rid, op: { ...op, baseRev: base?.rev ?? 0 }, base });
       return;
     }
     this.hooks.settled(rid);

@@ -30,6 +30,8 @@ export interface UnsharedMarkup {
   /** The request that was refused: the markup is kept under its name. */
   readonly rid: string;
   readonly op: PutOp;
+  /** The server's copy that it was made on. */
+  readonly base?: SessionMarkup | undefined;
 }
 
 /** One drawing of a session. All maps are by the markups' ids. */

@@ -11,9 +11,9 @@ export interface UnansweredChange {
   readonly next: MarkupOp | null;
   /** The markup came with the file, as everybody has it: nobody need know when the session doesn't take it. */
   readonly isOffer: boolean;
-  /** The server's copy that it was made on. Unknown for those of earlier visits. */
+  /** The server's copy that it was made on. Unknown for those that an earlier version of this page kept. */
   readonly base?: SessionMarkup | undefined;
 }
 
 /** What is kept of one for another visit. */
-export type KeptChange = Pick<UnansweredChange, "rid" | "op" | "next">;
+export type KeptChange = Pick<UnansweredChange, "rid" | "op" | "next" | "base">;

@@ -5,7 +5,7 @@ import { frontDrawing } from "@app/state/drawing";
 import { neededJoinCode } from "../../namesAndJoinCodes";
 import { showFailure, tellFailure } from "../../tellFailure";
 import { currentLiveClient, LiveSessionClient, liveStore } from "../client";
-import { SessionServerApi } from "../protocol";
+import { type SessionDocument, SessionServerApi } from "../protocol";
 
 /** The session server as the person of the settings asks it. Fails while they have no address. */
 export function sessionServer({ profile, settings }: HubState = hubStore.get()): SessionServerApi {
@@ -16,7 +16,8 @@ export function sessionServer({ profile, settings }: HubState = hubStore.get()):
   return new SessionServerApi(settings.sessionServer, { email, name: name || email });
 }
 
-const FIRST_NEWS = { tries: 50, pause: 100 } as const;
+/** After this whoever joins isn't kept waiting for the session's first drawing. */
+const PATIENCE_MS = 5000;
 
 /** Shows the session beside its first drawing. Whoever has to wait for the owner gets it when they are let in. */
 export async function joinSession(id: string): Promise<void> {
@@ -30,27 +31,33 @@ export async function joinSession(id: string): Promise<void> {
     const client = LiveSessionClient.start(sessionServer(), id);
     hubStore.set({ sessionPanel: true });
     navigateHub({ view: "viewer" });
-    const isHere = () => liveStore.get()?.sessionId === id;
-    for (let tries = 0; tries < FIRST_NEWS.tries && isHere() && !liveStore.get()?.snapshot; tries++) {
-      await new Promise((resolve) => setTimeout(resolve, FIRST_NEWS.pause));
-    }
-    const first = isHere() ? liveStore.get()?.snapshot?.documents[0] : null;
+    const told = firstDocument(client);
+    const first = await Promise.race([told, new Promise<null>((resolve) => setTimeout(resolve, PATIENCE_MS, null))]);
     if (first) await client.openDocument(first.id);
-    else if (isHere()) openWhenLetIn(client);
+    else tellFailure(openLate(client, told));
   } catch (error) {
     showFailure(error);
   }
 }
 
 /** By then the person may have another drawing in front: that stays. */
-function openWhenLetIn(client: LiveSessionClient): void {
-  const off = liveStore.subscribe(() => {
-    const view = liveStore.get();
-    const isHere = currentLiveClient() === client && view?.status !== "ended";
-    if (isHere && !view?.snapshot) return;
-    off();
-    const first = isHere && !frontDrawing() ? view?.snapshot?.documents[0] : null;
-    if (first) tellFailure(client.openDocument(first.id));
+async function openLate(client: LiveSessionClient, told: Promise<SessionDocument | null>): Promise<void> {
+  const first = await told;
+  if (first && !frontDrawing()) await client.openDocument(first.id);
+}
+
+/** Waits until the server tells what is in the session. Null when there is no drawing, or the person is no longer in it. */
+function firstDocument(client: LiveSessionClient): Promise<SessionDocument | null> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const view = liveStore.get();
+      const isHere = currentLiveClient() === client && view?.status !== "ended";
+      if (isHere && !view?.snapshot) return;
+      off();
+      resolve((isHere && view?.snapshot?.documents[0]) || null);
+    };
+    const off = liveStore.subscribe(look);
+    look();
   });
 }
 

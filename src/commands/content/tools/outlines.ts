@@ -1,12 +1,11 @@
 /** How the tools for a page's content show what they have hold of. Widths and dashes are in pixels. */
 import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import { type PathOp, pathFromPoints } from "@quorvel/annotations/geometry/paths";
-import { type Colour, type Point, type Rect, rectCorners, withAlpha } from "@quorvel/core/geometry";
+import { type Colour, type Point, type Rect, rectCorners, WHITE, withAlpha } from "@quorvel/core/geometry";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
 
 const TOOL_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
 export const PALE_BLUE = withAlpha(TOOL_BLUE, 0.45);
-const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 
 interface Outline {
   readonly width: number;

@@ -7,7 +7,7 @@ import { snapIndicator } from "../../editing/editingOverlays";
 import { beginMove, dragHandle, type EditGesture, type GestureOptions } from "../../editing/gestures";
 import { deleteMarkups, vertexInsertPoint } from "../../editing/markupOperations";
 import { hitMarkups } from "../../selection/markupHitTest";
-import { canEditMarkup, reachableMarkups } from "../../selection/markupSelection";
+import { canEditMarkup, changesSelection, reachableMarkups } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { clampToCropBox, type EngineToolName, pointerUnitsPerPixel, toolOptions } from "../defaults";
 import { handleContextFor } from "../selectionOverlay";
@@ -189,7 +189,7 @@ export abstract class DrawingTool extends DraftingTool {
     if (!this.context || consumed || this.inProgress || page === null || !pdf) return;
     const { selection } = this.context;
     const hit = this.topHit(pointer);
-    const toggles = isCommandModifier(pointer);
+    const toggles = changesSelection(pointer);
     if (!hit) {
       if (this.clearSelectionOnEmptyTap && !toggles) selection.clear();
       return;
