@@ -3,7 +3,6 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { buildIfChanged } from "./build.mjs";
-import { servePage } from "./servePage.mjs";
 import { describeMissing, ROOT, setUp } from "./setup.mjs";
 
 for (const line of describeMissing(setUp().filter((program) => program.forStart))) console.error(line);
@@ -22,6 +21,7 @@ async function serveForBrowser(drawing) {
     console.error(`${drawing} could not be found.`);
     process.exit(1);
   }
+  const { servePage } = await import("./servePage.mjs");
   const address = await servePage(drawing && resolve(drawing));
   console.log(`There is no display here. Open ${address} in a browser. Ctrl+C ends it.`);
 }

@@ -78,6 +78,7 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     info: Object.freeze({ ...NO_INFO, ...start.info }),
     settings: Object.freeze({ ...NO_SETTINGS, ...start.settings }),
     opensDrawing: start.opensDrawing === true,
+    keptSheet: start.keptSheet,
     openPicked(file) {
       const picked = host.pickedFile(file);
       if (picked !== null) send("desktop:open-picked", picked);

@@ -25,6 +25,10 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
   recent.events.on("changed", () => {
     if (page.isReady) page.send("desktop:recent", recent.list());
   });
+  page.on("desktop:keep-sheet", (token, seen, look) => {
+    const path = drawings.registry.resolve(token);
+    if (path) drawings.keptSheets.keep(path, seen, look).catch(() => {}); // the next start draws it
+  });
   page.answer("desktop:read-range", (...range) => drawings.readRange(...range));
   page.answer("desktop:save", (...save) => drawings.save(...save));
   page.answer("desktop:append-update", (...update) => drawings.append(...update));

@@ -31,6 +31,7 @@ import {
 } from "./access";
 import { appendUpdate } from "./appendUpdate";
 import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
+import { KeptSheets } from "./keptSheets";
 import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
 
@@ -63,6 +64,7 @@ export class DrawingFiles {
   readonly turns = new FileTurns();
   readonly ranges: RangeReader;
   readonly recent: RecentDrawingList;
+  readonly keptSheets: KeptSheets;
   readonly #known = new KnownFiles();
   readonly #host: DesktopHost;
   readonly #page: PageLink;
@@ -81,6 +83,7 @@ export class DrawingFiles {
     this.registry = new FileRegistry(host.platform);
     this.ranges = new RangeReader({ delay: switches.readDelay });
     this.recent = new RecentDrawingList(host);
+    this.keptSheets = new KeptSheets(host.userData, this.recent);
     page.events.on("ready", () => {
       void this.open(...this.#pending.splice(0));
     });
@@ -88,9 +91,9 @@ export class DrawingFiles {
     window.events.on("page-lost", (names) => this.#pending.push(...this.pathsOf(names)));
   }
 
-  /** Whether there are some that open as soon as there is a page for them. */
-  get areWaiting(): boolean {
-    return this.#pending.length > 0;
+  /** Those that open as soon as there is a page for them. */
+  get waiting(): readonly string[] {
+    return this.#pending;
   }
 
   /** Opens drawings in their order, once there is a page for them. The person is told when one can't be opened. */
@@ -167,6 +170,7 @@ export class DrawingFiles {
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
       const result = await appendUpdate(path, expectedSize, update, before.size);
       await this.ranges.close(path); // it knows the old size
+      await this.keptSheets.forget(path);
       if (!result.ok) return result.mismatch && (await isLonger(path, before)) ? this.#mismatch(path) : result;
       this.noteUse(path);
       const isWhole = expectedSize === before.size;
@@ -262,7 +266,9 @@ export class DrawingFiles {
   /** Null when the file that is there may not be replaced. */
   async #write(path: string, bytes: Uint8Array, mayReplace?: MayReplace): Promise<FileState | null> {
     const isWritten = await atomicWriteReleasing(path, bytes, (target) => this.ranges.close(target), { mayReplace });
-    return isWritten ? this.#known.noteWhole(path, bytes) : null;
+    if (!isWritten) return null;
+    await this.keptSheets.forget(path);
+    return this.#known.noteWhole(path, bytes);
   }
 
   async #mismatch(path: string): Promise<AppendResult> {

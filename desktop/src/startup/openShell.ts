@@ -47,12 +47,14 @@ export async function openShell(
       version: host.version,
     },
     settings: { theme: shell.theme },
-    opensDrawing: drawings.areWaiting,
+    opensDrawing: drawings.waiting.length > 0,
+    keptSheet: drawings.keptSheets.take(drawings.waiting[0]),
   }));
   for (const begin of FEATURES) begin(shell);
   offerInspection(shell);
 
   for (const { argv, workingFolder } of starts) openNamed(argv, workingFolder);
+  if (drawings.waiting[0]) void drawings.keptSheets.find(drawings.waiting[0]);
   await window.create(shell.theme, options.bridgeScript, place);
   if (!host.packaged) answerDriver(page.contents!);
   await window.load();

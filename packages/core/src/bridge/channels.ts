@@ -38,6 +38,8 @@ export interface PageMessages {
   "desktop:open-dialog": [];
   "desktop:open-picked": [file: PickedFile];
   "desktop:state": [state: ShellState];
+  /** How the first sheet of the file of `seen` looks, for the next start with it. */
+  "desktop:keep-sheet": [token: FileToken, seen: FileState, look: string];
   "desktop:save-all-done": [id: number, ok: boolean];
   "desktop:update-restart": [];
   "desktop:lock-reply": [callId: string, bytes: Uint8Array | null, error: string | null];
@@ -208,6 +210,7 @@ export const PAGE_CALLS = {
     abort: "desktop:stream-save-abort",
   },
   reportState: "desktop:state",
+  keepSheet: "desktop:keep-sheet",
   onOpen: "desktop:open",
   onCommand: "desktop:command",
   onUpdate: "desktop:update",

@@ -1,6 +1,6 @@
 import type { CallsOf, Listen, PAGE_CALLS } from "./channels";
 import type { FileToken } from "./files";
-import type { DesktopInfo, DesktopSettings } from "./shell";
+import type { DesktopInfo, DesktopSettings, KeptSheet } from "./shell";
 import type { LockUpdate, SignRequest, SignResult } from "./signing";
 
 /** Saved search indexes of the folder that a picked file lies in. */
@@ -21,6 +21,7 @@ export interface QuorvelDesktop extends PageCalls {
   readonly settings: Readonly<DesktopSettings>;
   /** Whether the page starts with a drawing. */
   readonly opensDrawing: boolean;
+  readonly keptSheet?: KeptSheet;
   /** Opens a picked or dropped file from the disk; false for a file that the page made itself. */
   openPicked(file: File): boolean;
   /** The token that a picked drawing has once it is open, or the one that a picked set file names; null for any other file. */

@@ -20,6 +20,17 @@ export interface StartReply {
   settings?: DesktopSettings;
   /** Whether a drawing follows as soon as the page can open it. */
   opensDrawing?: boolean;
+  /** How that drawing looked when it was opened last, if its file is still the same. */
+  keptSheet?: KeptSheet;
+}
+
+/** How the page showed a drawing's first sheet. */
+export interface KeptSheet {
+  /** The drawing's name and the digest of its file. */
+  readonly name: string;
+  readonly digest: string;
+  /** In the page's own words. */
+  readonly look: string;
 }
 
 /** The colours of the window buttons and of the bar that they stand on. */

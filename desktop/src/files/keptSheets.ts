@@ -1,0 +1,86 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { FileState } from "@quorvel/core/bridge/files";
+import type { KeptSheet } from "@quorvel/core/bridge/shell";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { displayName, pathKey } from "./access";
+import { isUnchanged, parseFileState, stateOf } from "./fileState";
+import type { RecentDrawingList } from "./recentDrawings";
+
+/** Larger files take too long to be compared before the window is there. */
+const MAX_FILE_BYTES = 32 * 1024 ** 2;
+/** The picture of a sheet on a large screen takes a fraction of it. */
+const MAX_LOOK_CHARACTERS = 4_000_000;
+const MOST_KEPT = 8;
+
+/**
+ * Keeps how the page showed the first sheets of recent drawings, so that the next start shows one before it can be drawn.
+ * A look counts only while the drawing's file is the same to its last byte. It goes when the drawing is saved, as it may show
+ * what was redacted, and when it leaves the list of recent ones.
+ */
+export class KeptSheets {
+  readonly #folder: string;
+  readonly #recent: RecentDrawingList;
+  #found: { readonly path: string; readonly sheet: KeptSheet } | null = null;
+
+  constructor(userData: string, recent: RecentDrawingList) {
+    this.#folder = join(userData, "first-sheets");
+    this.#recent = recent;
+    recent.events.on("changed", () => void this.#forgetOthers().catch(() => {})); // tried again with the next change
+  }
+
+  /** Looks up a drawing that is about to be opened. */
+  async find(path: string): Promise<void> {
+    this.#found = null;
+    try {
+      const { size } = await stat(path);
+      if (size > MAX_FILE_BYTES) return;
+      const [text, bytes] = await Promise.all([readFile(this.#fileFor(path), "utf8"), readFile(path)]);
+      const kept: unknown = JSON.parse(text);
+      const { digest } = stateOf(bytes);
+      if (!isPlainObject(kept) || typeof kept.look !== "string" || kept.digest !== digest) return;
+      this.#found = { path, sheet: { name: displayName(path), digest, look: kept.look } };
+    } catch {
+      // Nothing is kept of it, or it can't be read, which opening it tells.
+    }
+  }
+
+  /** What was found of the drawing at this path. It is given once: by the next time the file may have changed. */
+  take(path: string | undefined): KeptSheet | undefined {
+    const found = this.#found;
+    this.#found = null;
+    return found?.path === path ? found?.sheet : undefined;
+  }
+
+  async forget(path: string): Promise<void> {
+    await rm(this.#fileFor(path), { force: true });
+  }
+
+  /** `seen` is the file that the page shows: another one may lie there by now. */
+  async keep(path: string, seen: unknown, look: unknown): Promise<void> {
+    const state: FileState | null = parseFileState(seen);
+    if (!state || state.size > MAX_FILE_BYTES || typeof look !== "string" || look.length > MAX_LOOK_CHARACTERS) return;
+    const file = this.#fileFor(path);
+    if (!(await isUnchanged(path, state))) return;
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
+    await writeFile(`${file}.tmp`, JSON.stringify({ digest: state.digest, look }), { mode: 0o600 });
+    await rename(`${file}.tmp`, file);
+    await this.#forgetOthers();
+  }
+
+  #fileFor(path: string): string {
+    return join(this.#folder, nameFor(path));
+  }
+
+  async #forgetOthers(): Promise<void> {
+    const kept = new Set(this.#recent.paths.slice(0, MOST_KEPT).map(nameFor));
+    const names = await readdir(this.#folder).catch(() => []); // nothing was kept yet
+    const others = names.filter((name) => name.endsWith(".json") && !kept.has(name));
+    await Promise.all(others.map((name) => rm(join(this.#folder, name), { force: true })));
+  }
+}
+
+function nameFor(path: string): string {
+  return `${createHash("sha256").update(pathKey(path)).digest("hex").slice(0, 32)}.json`;
+}
