@@ -1,5 +1,6 @@
 import { isTextEntryTarget } from "../model/shortcuts";
 import { appStore } from "./app-store";
+import { noteDroppedText, offerDroppedText } from "./droppedTexts";
 import { callEngine } from "./engine-access/adapterAccess";
 
 /** Time for a view's code to arrive. */
@@ -9,19 +10,28 @@ let endWait: (() => void) | null = null;
 
 /** As `typeAhead`, for the text of a markup. It gets what was typed even when the person goes elsewhere before the field shows. */
 export function typeAheadOn(markup: string, field: string): () => void {
-  return typeAhead(field, (text) => {
+  const keep = (text: string) => {
     const row = appStore.get().markups.find(({ id }) => id === markup);
     const contents = `${row?.contents ?? ""}${text}`;
     callEngine("Changing the markup", (adapter) => adapter.updateMarkups([markup], { contents }));
-  });
+  };
+  const drop = (text: string) => {
+    noteDroppedText(markup, [{ text }]);
+    offerDroppedText(() => keep(text));
+  };
+  return typeAhead(field, keep, drop);
 }
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them. Who presses or writes elsewhere meanwhile is left alone, and `keep` gets the text. The answer
- * ends the wait.
+ * nor take up tools by them. Who presses or writes elsewhere meanwhile is left alone, and `keep` gets the text; after
+ * Escape `drop` gets it. The answer ends the wait.
  */
-export function typeAhead(field: string, keep: (text: string) => unknown = () => {}): () => void {
+export function typeAhead(
+  field: string,
+  keep: (text: string) => unknown = () => {},
+  drop: (text: string) => unknown = () => {},
+): () => void {
   endWait?.();
   let text = "";
   let frame = 0;
@@ -31,7 +41,11 @@ export function typeAhead(field: string, keep: (text: string) => unknown = () =>
     const { key, ctrlKey, metaKey, altKey, target } = event;
     // It has taken the focus by itself, and gets what was typed before this key.
     if (target instanceof HTMLElement && target.matches(field)) return enter(target);
-    if (key === "Escape") return stop();
+    if (key === "Escape") {
+      stop();
+      if (text) drop(text);
+      return;
+    }
     if (isTextEntryTarget(target)) return leave();
     if (ctrlKey || metaKey || altKey) return;
     if (key === "Backspace") text = text.slice(0, -1);

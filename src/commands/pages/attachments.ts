@@ -31,17 +31,17 @@ const UNKNOWN_TYPE = "application/octet-stream";
 const attachments = () => import("@quorvel/editing/pages/files/attachments");
 const portfolios = () => import("@quorvel/editing/pages/files/portfolio");
 
-const reading = new FileReading<CarriedFiles>({
+export const carriedFilesReading = new FileReading<CarriedFiles>({
   name: "attached files",
   read: (bytes) => readThroughWorker(bytes, "facts"),
 });
 
 /** The files of the drawing in front, while somebody follows them. */
-export const carriedFilesStore = reading.store;
-export const followCarriedFiles = reading.follow;
+export const carriedFilesStore = carriedFilesReading.store;
+export const followCarriedFiles = carriedFilesReading.follow;
 
 export function readCarriedFilesNow(): Promise<void> {
-  return reading.readNow(true);
+  return carriedFilesReading.readNow(true);
 }
 
 export function addAttachments(files: readonly File[]): Promise<boolean> {

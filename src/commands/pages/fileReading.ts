@@ -49,6 +49,19 @@ export class FileReading<Items> {
     return this.#pageIds !== null && this.#pageIds === frontDrawing()?.pageIds;
   }
 
+  /** Whether the store has all that it tells of the drawing as it is now. */
+  readonly isReady = (): boolean => {
+    const { items, isLarge, error } = this.store.get();
+    return this.#isShown(frontDrawing()) && (items !== null || isLarge || error !== null);
+  };
+
+  readonly prepare = (): Promise<void> => this.readNow();
+
+  #isShown(drawing: Drawing | null): boolean {
+    if (!drawing || this.#shown?.drawing.deref() !== drawing) return false;
+    return this.#shown.content?.deref() === (drawing.bytes ?? drawing.file ?? undefined);
+  }
+
   /** While the work runs, changes of the drawing don't make the store read: it is told what the items are. */
   async during(items: Items, work: () => Promise<void>): Promise<void> {
     this.#isPaused = true;
@@ -68,8 +81,7 @@ export class FileReading<Items> {
     if (!drawing) return; // it is being shown anew, or another one comes
     const content = drawing.bytes ?? drawing.file;
     const isSameDrawing = this.#shown?.drawing.deref() === drawing;
-    const isShown = isSameDrawing && this.#shown?.content?.deref() === (content ?? undefined);
-    if (isShown && !(isAsked && store.get().isLarge)) return;
+    if (this.#isShown(drawing) && !(isAsked && store.get().isLarge)) return;
     if (!isSameDrawing) store.set({ items: null, isLarge: false, error: null });
     const reading = { drawing: new WeakRef(drawing), content: content ? new WeakRef(content) : undefined };
     const { pageIds } = drawing;

@@ -47,14 +47,26 @@ function whenIdle(work: () => unknown): void {
 export function ensureChecked(): Promise<void> {
   const drawing = frontDrawing();
   if (!drawing) return Promise.resolve();
-  const content = drawing.bytes ?? drawing.file;
-  if (latest?.drawing !== drawing || latest.content !== content) {
-    const check: Check = { drawing, content, done: Promise.resolve() };
+  if (!latest || !isOf(latest, drawing)) {
+    const check: Check = { drawing, content: drawing.bytes ?? drawing.file, done: Promise.resolve() };
     latest = check;
     check.done = run(check);
   }
   return latest.done;
 }
+
+function isOf(check: Check, drawing: Drawing): boolean {
+  return check.drawing === drawing && check.content === (drawing.bytes ?? drawing.file);
+}
+
+/** For the panel that shows what was found. */
+export const signatureChecking = {
+  isReady(): boolean {
+    const drawing = frontDrawing();
+    return !drawing || (latest !== null && isOf(latest, drawing) && !signaturesStore.get().checking);
+  },
+  prepare: ensureChecked,
+};
 
 /** After a change of what is trusted, or of who is asked. */
 export function recheck(): void {

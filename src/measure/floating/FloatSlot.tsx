@@ -42,7 +42,10 @@ export function FloatSlot({ id, children }: { readonly id: CardId; readonly chil
     if (!element || !container || dragged || element.offsetHeight === 0) return;
     const next = shares ? placeFromShares(container, element, shares) : cornerPlace(id, container, element);
     const hasMoved = !place || Math.abs(next.x - place.x) >= 1 || Math.abs(next.y - place.y) >= 1;
-    if (hasMoved) setPlace(next);
+    if (!hasMoved) return;
+    setPlace(next);
+    // Other cards that come at the same time already make room for it.
+    Object.assign(element.style, { left: `${next.x}px`, top: `${next.y}px` });
   });
   useFollowing(slot, () => replace(), [shares, dragged]);
 
@@ -116,7 +119,10 @@ const STEPS: { readonly [key: string]: readonly [dx: number, dy: number] | undef
   ArrowDown: [0, 1],
 };
 
-/** Calls on the next frame after anything changed that a card's place depends on. */
+/** By then the sheet has its new place, and the bar of the selected markup stands beside that. */
+const SETTLED_MS = 250;
+
+/** Calls on the next frame after anything changed that a card's place depends on, and once more when all stands still. */
 function useFollowing(
   slot: { readonly current: HTMLElement | null },
   place: () => void,
@@ -132,7 +138,10 @@ function useFollowing(
     const element = slot.current!;
     const container = element.parentElement!;
     let frame: number | null = null;
+    let settled: ReturnType<typeof setTimeout> | undefined;
     const later = () => {
+      clearTimeout(settled);
+      settled = setTimeout(run, SETTLED_MS);
       frame ??= requestAnimationFrame(() => {
         frame = null;
         run();
@@ -143,8 +152,10 @@ function useFollowing(
     resized.observe(element);
     resized.observe(container);
     container.addEventListener("scroll", later, true);
+    run(); // it comes together with what opened it
     return () => {
       if (frame !== null) cancelAnimationFrame(frame);
+      clearTimeout(settled);
       resized.disconnect();
       container.removeEventListener("scroll", later, true);
     };

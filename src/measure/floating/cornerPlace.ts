@@ -16,6 +16,8 @@ export type CardId = FloatingSurface | "find-similar";
 /** How bad it is to cover something, beside covering the drawing itself. */
 const CARD_WEIGHT = 50;
 const SELECTION_WEIGHT = 20;
+/** Under the selection, with its handles: the bar of what can be done with it, which comes at the same time as a card. */
+const SELECTION_BAR = { handles: 24, height: 48 };
 
 /** The corner in which a card hides least of the drawing and of what the person works on. */
 export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElement): Point {
@@ -33,10 +35,11 @@ export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElemen
   const calibrating = tool === "calibrate" || calibration !== null;
   const isCalibration = id === "measure-prompt" && calibrating && !viewportPending;
   const selection = isCalibration ? null : callEngine("Placing a card", (adapter) => adapter.selectionClientRect());
+  const underSelection = SELECTION_BAR.handles + SELECTION_BAR.height * (card.firstElementChild?.currentCSSZoom ?? 1);
   const obstacles = [
     ...others,
     ...(isCalibration ? [...container.querySelectorAll("[data-calibration-line] *")].map(boxOf) : pages(inside)),
-    ...(selection ? [inside(selection, SELECTION_WEIGHT, { x1: 16, y1: 48, x2: 16, y2: 16 })] : []),
+    ...(selection ? [inside(selection, SELECTION_WEIGHT, { x1: 16, y1: 48, x2: 16, y2: underSelection })] : []),
   ];
   const anchors = id === "measure-prompt" ? promptAnchors({ calibrating, viewportPending }) : undefined;
   const room = { x1: 0, y1: 0, x2: container.offsetWidth, y2: container.offsetHeight };

@@ -109,6 +109,12 @@ export async function refreshObjectData(): Promise<void> {
   if (readBytes === bytes) geoStore.set({ data });
 }
 
+/** For the panel that shows it. */
+export const objectDataReading = {
+  isReady: () => typeof geoStore.get().data === "object" && geoStore.get().data !== null,
+  prepare: refreshObjectData,
+};
+
 /** The drawing frames the selected object. */
 export function selectObject(selected: InspectedObject | null): void {
   const { selected: before } = geoStore.get();

@@ -514,6 +514,8 @@ export type IconName = keyof typeof icons;
 export const dialogIcons = {
   insert: "insert",
   insertFile: "insertFile",
+  paste: "paste",
+  web: "web",
   extract: "extract",
   replace: "replaceText",
   crop: "crop",

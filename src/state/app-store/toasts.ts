@@ -17,3 +17,10 @@ export function showToast(text: string, kind: Toast["kind"] = "info", action?: T
   const isLong = kind === "error" || action || text.length > SHORT_TEXT;
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }
+
+/** Takes the message away that offers this, if it is still there. */
+export function endOffer(action: ToastAction): void {
+  if (appStore.get().toast?.action !== action) return;
+  clearTimeout(clearing);
+  appStore.set({ toast: null });
+}

@@ -15,6 +15,8 @@ interface DialogShellProps {
   readonly footer?: ReactNode;
   /** For page pictures and tables. */
   readonly wide?: boolean;
+  /** What it shows first is still being read: it is seen together with that, unless that takes long. */
+  readonly isReading?: boolean;
   /** While something goes on that a stray press must not hide. */
   readonly holdsBackdrop?: boolean;
 }
@@ -33,6 +35,7 @@ export function DialogShell({
   children,
   footer,
   wide,
+  isReading,
   holdsBackdrop,
 }: DialogShellProps) {
   const dialog = useRef<HTMLDialogElement>(null);
@@ -69,6 +72,7 @@ export function DialogShell({
     <dialog
       ref={dialog}
       className={classNames("dialog", wide && "wide")}
+      data-reading={isReading || undefined}
       aria-modal="true"
       tabIndex={-1}
       aria-labelledby={titleId}

@@ -1,6 +1,7 @@
 import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore, ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store";
 import { Emitter } from "@quorvel/core/events/emitter";
+import { isCommandModifier, type Modifiers } from "@quorvel/core/geometry";
 
 /**
  * A group is one head and its members, which point at the head with the reply type "group"; it is one level deep. Any
@@ -159,6 +160,11 @@ export function ungroupMarkups(store: AnnotationStore, ids: readonly string[]): 
     children.filter((child) => canEditMarkup(child, rights)).map((child) => withGroupParent(child, null)),
   );
   replaceMarkups(store, { source: "ungroup" }, freed);
+}
+
+/** Whether a press takes a markup into the selection, or out of it, and leaves the others chosen. */
+export function changesSelection(modifiers: Modifiers): boolean {
+  return isCommandModifier(modifiers) || (modifiers.shift && !modifiers.alt);
 }
 
 export interface SelectionChange {

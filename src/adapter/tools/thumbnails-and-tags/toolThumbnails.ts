@@ -1,3 +1,9 @@
+import {
+  type CountMarker,
+  countMarkerDrawing,
+  countStyleOf,
+  isCountMarker,
+} from "@quorvel/annotations/drawing/count-markers";
 import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -10,6 +16,8 @@ const MIN_STROKE = 1.5;
 const MIN_HATCH_LINE = 1.25;
 const MIN_HATCH_SPACING = 4;
 const MARGIN = 3;
+/** Of a count's symbol, in CSS pixels. */
+const SYMBOL_SIZE = 18;
 const MIN_OPACITY = 0.85;
 const MIN_FILL_ALPHA = 0.5;
 const MAX_RATIO = 3;
@@ -83,6 +91,11 @@ export function drawToolThumbnail(xfdf: string, canvas: HTMLCanvasElement, size:
   const square = markups.length > 0 ? emptySquare(canvas, size) : null;
   if (!square) return false;
   const { context, side, margin, ratio } = square;
+  const marker = markups.find(isCountMarker);
+  if (marker) {
+    paintDrawingList(context, symbolOf(marker), [ratio, 0, 0, -ratio, side / 2, side / 2]);
+    return true;
+  }
   const box = rectUnionAll(markups.map(({ rect }) => rect));
   const width = Math.max(1, rectWidth(box));
   const height = Math.max(1, rectHeight(box));
@@ -98,6 +111,13 @@ export function drawToolThumbnail(xfdf: string, canvas: HTMLCanvasElement, size:
     console.warn("The picture of a saved tool can't be drawn:", error);
     return false;
   }
+}
+
+/** One marker stands for all that were counted, without its label and without the white edge that parts it from a sheet. */
+function symbolOf(marker: CountMarker): readonly DrawingItem[] {
+  const { shape, rotation } = countStyleOf(marker);
+  const style = { shape, rotation, size: SYMBOL_SIZE, label: "", numbered: false };
+  return countMarkerDrawing({ x: 0, y: 0 }, marker.colour, style, 1).slice(1);
 }
 
 /** Draws the picture of a saved stamp into a square; false when it has none. */

@@ -7,7 +7,7 @@ import { greyPicture, thumbnailPage } from "./pageRenders";
 import { thumbMarkOperations } from "./thumbMarks";
 import { drawThumbnailMarkups } from "./thumbnailMarkups";
 
-export { useThumbVersion } from "./thumbMarks";
+export { thumbVersion, useThumbVersion } from "./thumbMarks";
 
 /** Pictures of pages, and markups that are added in bulk. */
 export function pagePictureOperations(adapter: Adapter): PagePictureOperations & InnerPagePictureOperations {

@@ -14,8 +14,12 @@ const flusher = new PageFlusher((pages) => {
 });
 
 /** Another number whenever the page's thumbnail has to be drawn anew. */
+export function thumbVersion(page: PageNumber): number {
+  return versions.get().byPage.get(page) ?? 0;
+}
+
 export function useThumbVersion(page: PageNumber): number {
-  return useStore(versions, ({ byPage }) => byPage.get(page) ?? 0);
+  return useStore(versions, () => thumbVersion(page));
 }
 
 export function thumbMarkOperations({ state }: Pick<Adapter, "state">): InnerPagePictureOperations {

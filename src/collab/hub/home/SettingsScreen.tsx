@@ -120,6 +120,6 @@ function LibraryUsage() {
       .usage()
       .then(setUsage, () => setUsage(null));
   }, [version]);
-  if (!usage) return null;
-  return <p className="quiet">{`Library: ${countText(usage.files, "file")}, ${sizeText(usage.bytes)}.`}</p>;
+  const text = usage ? `Library: ${countText(usage.files, "file")}, ${sizeText(usage.bytes)}.` : "Library:";
+  return <p className="quiet">{text}</p>;
 }

@@ -3,16 +3,22 @@ import { useEffect, useState } from "react";
 
 type SessionViews = typeof import("../../session/view");
 
-/** Live sessions bring their client along, which is fetched when one of their views is first wanted: null until then. */
+let fetched: SessionViews | null = null;
+
+export async function fetchSessionViews(): Promise<void> {
+  fetched = await import("../../session/view");
+}
+
+/** Live sessions bring their client along, which is fetched behind the home area: null until it is there. */
 export function useSessionViews(isWanted = true): SessionViews | null {
-  const [views, setViews] = useState<SessionViews | null>(null);
+  const [views, setViews] = useState(fetched);
   useEffect(() => {
     const fetch = () => {
       const again = { label: "Try again", run: fetch };
       const tell = () => showToast("The live sessions could not be loaded.", "error", again);
-      import("../../session/view").then(setViews, tell);
+      fetchSessionViews().then(() => setViews(fetched), tell);
     };
-    if (isWanted) fetch();
+    if (isWanted && !fetched) fetch();
   }, [isWanted]);
-  return views;
+  return views ?? fetched;
 }

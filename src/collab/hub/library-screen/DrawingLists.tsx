@@ -22,8 +22,9 @@ import { Question } from "@app/widgets/dialog-shell";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { tellFailure } from "../../tellFailure";
+import { lastRead } from "../shared/lastRead";
 import { HubSection } from "../shared/Screen";
 
 /** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */
@@ -55,16 +56,18 @@ const MB = 1024 * 1024;
 const KEPT = "Unsaved markups kept";
 
 export function KeptDrawings() {
-  const [files, setFiles] = useState<readonly KeptFileMeta[]>([]);
+  const [kept, setKept] = useState(lastRead.kept);
   const [removing, setRemoving] = useState<KeptFileMeta | null>(null);
   const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
   // An open drawing has its markups, and needs its copy until they are saved.
-  const refresh = useCallback(async () => {
+  const files = useMemo(() => {
     const idsOf = ({ disk, drafts }: Drawing) => [disk && keptFileId(disk.bytes), ...drafts.map(({ key }) => key)];
     const open = new Set(tabs.flatMap(({ drawing }) => idsOf(drawing)));
-    setFiles((await listKeptFiles()).filter(({ id }) => !open.has(id)));
-  }, [tabs]);
-  useEffect(() => void refresh(), [refresh]);
+    return kept.filter(({ id }) => !open.has(id));
+  }, [kept, tabs]);
+  const refresh = useCallback(async () => setKept(await listKeptFiles()), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a drawing that closes may leave its copy
+  useEffect(() => void refresh(), [refresh, tabs]);
   if (files.length === 0) return null;
   return (
     <HubSection title="Kept in this browser">

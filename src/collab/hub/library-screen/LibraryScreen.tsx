@@ -21,7 +21,8 @@ import { Screen } from "../shared/Screen";
 import { OnThisComputer } from "./DrawingLists";
 import { openLibraryDialog } from "./dialogs";
 import { LibraryTable, type Sorting } from "./LibraryTable";
-import { type FolderContents, useFolder } from "./useFolder";
+import type { FolderContents } from "./readFolder";
+import { useFolder } from "./useFolder";
 
 const SEARCH_PAUSE_MS = 150;
 

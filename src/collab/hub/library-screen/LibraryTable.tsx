@@ -10,7 +10,7 @@ import { checkoutOf } from "../../projects/projectModel";
 import { whenText } from "../../whenText";
 import { sizeText } from "../shared/sizeText";
 import { type ItemSurroundings, itemMenu, openItem } from "./itemMenu";
-import type { LibraryRow } from "./useFolder";
+import type { LibraryRow } from "./readFolder";
 
 export interface Sorting {
   readonly sort: SortKey;

@@ -12,7 +12,7 @@ import { drawingOfLibrary } from "../../session/view/startingSession";
 import { tellFailure } from "../../tellFailure";
 import { openLibraryDialog } from "./dialogs";
 import { storageAccounts } from "./dialogs/accountDialogs";
-import type { LibraryRow } from "./useFolder";
+import type { LibraryRow } from "./readFolder";
 
 /** An action on an item, as a row of its menu. */
 interface ItemAction extends Omit<MenuItem, "id"> {

@@ -1,57 +1,8 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
-import type { Project } from "@app/model/hub/project";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
-import { type LibraryItem, library, PERSONAL, type SortKey } from "../../library/store";
-import { type FolderRights, folderRights, isFolderHidden } from "./folderRights";
-
-/** An item with what the person may do with it, which depends on its folder. */
-export interface LibraryRow {
-  readonly item: LibraryItem;
-  readonly rights: FolderRights;
-}
-
-export interface FolderContents {
-  /** The folders from the top down to this one. */
-  readonly path: readonly LibraryItem[];
-  readonly rows: readonly LibraryRow[];
-  readonly rights: FolderRights;
-}
-
-export interface FolderQuery {
-  readonly project: Project | null;
-  readonly folder: string | null;
-  /** Finds items by name in the whole space. */
-  readonly search: string;
-  readonly sort: SortKey;
-  readonly descending: boolean;
-}
-
-/** What a folder holds, or what was found, as far as the person may see it. */
-export async function readFolder(query: FolderQuery, email: string): Promise<FolderContents> {
-  const { project, folder, search, sort, descending } = query;
-  const space = project?.id ?? PERSONAL;
-  const path = folder === null ? [] : await folderPath(space, folder);
-  const chain = path.map(({ id }) => id);
-  if (isFolderHidden(project, email, chain)) throw new Error("You cannot see that folder.");
-  const items = search ? await library().search(search, space) : await library().list(space, folder, sort, descending);
-  const rows: LibraryRow[] = [];
-  for (const item of items) {
-    const above = search ? (await library().path(item.id)).slice(0, -1).map(({ id }) => id) : chain;
-    const isHidden = isFolderHidden(project, email, item.kind === "folder" ? [...above, item.id] : above);
-    if (!isHidden) rows.push({ item, rights: folderRights(project, email, above) });
-  }
-  return { path, rows, rights: folderRights(project, email, chain) };
-}
-
-async function folderPath(space: string, folder: string): Promise<readonly LibraryItem[]> {
-  // A server's items are known once they were listed.
-  if (!(await library().find(folder))) await library().siblings(space, null);
-  const path = await library().path(folder);
-  const last = path.at(-1);
-  if (last?.space !== space || last.kind !== "folder") throw new Error("That folder no longer exists.");
-  return path;
-}
+import { lastRead, TOP_FOLDER } from "../shared/lastRead";
+import { type FolderContents, type FolderQuery, readFolder } from "./readFolder";
 
 /** Rows that say what they said before stay the same records, so that they aren't drawn again. */
 function withSameRows(contents: FolderContents, before: FolderContents | null): FolderContents {
@@ -67,7 +18,10 @@ interface FolderState {
 
 /** Follows the library. What was there stays in view until the new contents are. */
 export function useFolder({ project, folder, search, sort, descending }: FolderQuery): FolderState {
-  const [state, setState] = useState<FolderState>({ contents: null, error: null });
+  const [state, setState] = useState<FolderState>(() => {
+    const isTop = !project && !folder && !search && sort === TOP_FOLDER.sort && descending === TOP_FOLDER.descending;
+    return { contents: (isTop && lastRead.documents) || null, error: null };
+  });
   const version = useHubStore((hub) => hub.version);
   const email = useHubStore(({ profile }) => profile.email);
   const reading = useRef<Promise<void>>(Promise.resolve());

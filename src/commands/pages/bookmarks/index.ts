@@ -8,7 +8,7 @@ import { appendChange } from "../rangedEdits";
 import { bookmarksCsv } from "./bookmarksCsv";
 import { withOutline } from "./outlineStore";
 
-export { followOutline, outlineStore, readOutlineNow } from "./outlineStore";
+export { followOutline, outlineReading, outlineStore, readOutlineNow } from "./outlineStore";
 
 /** Writes the bookmarks into the drawing, as a step that can be undone under the name `what`. */
 export function saveOutline(items: readonly OutlineItem[], what: string): Promise<boolean> {

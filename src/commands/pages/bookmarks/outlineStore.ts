@@ -2,7 +2,7 @@ import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
 import { FileReading } from "../fileReading";
 
 /** The bookmarks of the drawing in front, while somebody follows them. */
-const outline = new FileReading<readonly OutlineItem[]>({
+export const outlineReading = new FileReading<readonly OutlineItem[]>({
   name: "bookmarks",
   read: async (bytes) => {
     const [{ loadPdf }, { readOutlineFrom }] = await Promise.all([
@@ -22,17 +22,17 @@ const outline = new FileReading<readonly OutlineItem[]>({
   carry: (before, now) => keepIds(before ?? [], now),
 });
 
-export const outlineStore = outline.store;
-export const followOutline = outline.follow;
+export const outlineStore = outlineReading.store;
+export const followOutline = outlineReading.follow;
 
 export function readOutlineNow(isAsked = false): Promise<void> {
-  return outline.readNow(isAsked);
+  return outlineReading.readNow(isAsked);
 }
 
 /** Saves bookmarks by the given work, which changes the drawing. */
 export async function withOutline(items: readonly OutlineItem[], work: () => Promise<void>): Promise<void> {
-  if (!outline.knowsPages) throw new Error("the pages have changed, and the bookmarks are still being read");
-  return outline.during(items, work);
+  if (!outlineReading.knowsPages) throw new Error("the pages have changed, and the bookmarks are still being read");
+  return outlineReading.during(items, work);
 }
 
 /** Every reading gives new ids. What stands where it stood keeps its own, so that it stays selected. */

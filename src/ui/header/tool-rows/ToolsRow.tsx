@@ -2,7 +2,7 @@ import "./toolRows.css";
 import { type RibbonTabInfo, ribbonTabs } from "@app/commands/tool-choice";
 import { toolStyleFor } from "@app/model/saved-tools";
 import type { ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
+import { appStore, type RibbonTab } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
@@ -10,6 +10,7 @@ import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
 import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
 import { addLink } from "@app/ui/sheet/links";
+import { type Preparation, useOnceReady } from "@app/ui/shell/frame/later";
 import { BarButton, Toolbar, ToolGroupRow } from "@app/widgets/bar-controls";
 import * as slots from "../slots";
 import { ToolButton } from "../ToolButton";
@@ -23,11 +24,18 @@ const MARKED_TOOLS: ReadonlySet<ToolKind> = new Set([
   ...(["ink", "note", "insertText", "replaceText"] as const),
 ]);
 
+/** Tabs that would be empty without these. */
+const LATE_TOOLS: { readonly [tab in RibbonTab]?: Preparation } = {
+  forms: slots.FormsToolbar,
+  fillsign: slots.FillAndSignBar,
+};
+
 /** The tools of the chosen ribbon tab. A comparison has the room to itself. */
 export function ToolsRow() {
   const isComparing = useIsComparing();
   const ribbon = useAppStore((state) => state.ribbon);
-  const tab = ribbonTabs.find(({ id }) => id === ribbon)!;
+  const shown = useOnceReady(ribbon, LATE_TOOLS[ribbon]);
+  const tab = ribbonTabs.find(({ id }) => id === shown)!;
   if (isComparing) return null;
   return (
     <section className="tools-row" aria-label="Tools">

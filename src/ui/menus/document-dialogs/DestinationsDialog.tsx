@@ -56,6 +56,7 @@ export function DestinationsDialog({ onClose }: { readonly onClose: () => void }
       title="Destinations"
       onClose={onClose}
       wide
+      isReading={rows === null && failure === null}
       footer={
         <>
           <span className="quiet" role="status">

@@ -6,7 +6,7 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 
 const close = () => pageEditStore.set({ pageDialog: false });
 
@@ -15,6 +15,7 @@ export function RedactPagesDialog() {
   const current = useAppStore(({ page }) => page);
   const [choice, setChoice] = useState<PageChoice>("current");
   const [typed, setTyped] = useState("");
+  const [isDrawn, setIsDrawn] = useState(false);
   const chosen = pagesToRedact(choice, typed);
   const pages = "pages" in chosen ? chosen.pages : [];
   const isUntouched = choice === "pages" && typed.trim() === "";
@@ -24,6 +25,7 @@ export function RedactPagesDialog() {
     <DialogShell
       title="Redact pages"
       onClose={close}
+      isReading={!isDrawn}
       footer={
         <>
           <span className="fill" />
@@ -59,7 +61,7 @@ export function RedactPagesDialog() {
           {chosen.message}
         </p>
       )}
-      <ChosenPagePreviews pages={pages} />
+      <ChosenPagePreviews pages={pages} onDrawn={() => setIsDrawn(true)} />
     </DialogShell>
   );
 }
@@ -83,14 +85,20 @@ function PageRadio({ value, label, chosen, onChoose }: PageRadioProps) {
 const SHOWN_PAGES = 6;
 
 /** The first pages of a choice, and how many more there are. */
-function ChosenPagePreviews({ pages }: { readonly pages: readonly PageNumber[] }) {
+function ChosenPagePreviews({
+  pages,
+  onDrawn,
+}: {
+  readonly pages: readonly PageNumber[];
+  readonly onDrawn: () => void;
+}) {
   if (pages.length === 0) return null;
   const more = pages.length - SHOWN_PAGES;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a group of pictures, not of fields
     <div role="group" aria-label="Chosen pages" className="chosen-pages">
       {pages.slice(0, SHOWN_PAGES).map((page) => (
-        <PageThumb key={page} page={page} />
+        <PageThumb key={page} page={page} onDrawn={onDrawn} />
       ))}
       {more > 0 && <span className="quiet">{more} more</span>}
     </div>
@@ -100,17 +108,19 @@ function ChosenPagePreviews({ pages }: { readonly pages: readonly PageNumber[] }
 /** In CSS pixels. */
 const THUMB_WIDTH = 72;
 
-function PageThumb({ page }: { readonly page: PageNumber }) {
+function PageThumb({ page, onDrawn }: { readonly page: PageNumber; readonly onDrawn: () => void }) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const { width, height } = useAppStore(({ doc }) => doc.pages[page - 1]) ?? { width: 1, height: 1 };
+  const drawn = useEffectEvent(onDrawn);
   useEffect(() => {
     const element = canvas.current;
     // Without its picture the page still has its number.
     if (element)
-      callEngine("Page preview", (adapter) => adapter.renderThumbnail(page, element, THUMB_WIDTH))?.catch(() => {});
+      callEngine("Page preview", (adapter) => adapter.renderThumbnail(page, element, THUMB_WIDTH))?.then(drawn, drawn);
   }, [page]);
   return (
     <figure>
-      <canvas ref={canvas} role="img" aria-label={`Page ${page}`} width={THUMB_WIDTH} height={96} />
+      <canvas ref={canvas} role="img" aria-label={`Page ${page}`} style={{ aspectRatio: width / height }} />
       <figcaption>{page}</figcaption>
     </figure>
   );

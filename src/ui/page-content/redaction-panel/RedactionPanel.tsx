@@ -128,11 +128,7 @@ function Results() {
         <Button disabled={picked.length === 0} onClick={() => void markSearchResults(false)}>
           Mark
         </Button>
-        <Button
-          kind="primary"
-          disabled={picked.length === 0 || busy !== null}
-          onClick={() => void markSearchResults(true)}
-        >
+        <Button disabled={picked.length === 0 || busy !== null} onClick={() => void markSearchResults(true)}>
           Redact
         </Button>
       </div>

@@ -41,6 +41,7 @@ export function ArticleList() {
     <DialogShell
       title="Articles"
       onClose={close}
+      isReading={articles === "reading"}
       footer={
         <>
           <span className="fill" />

@@ -118,16 +118,18 @@ export function InsertBlankDialog({ pages, where: firstWhere }: InsertBlankDialo
           onChange={(event) => setCountTyped(event.target.value)}
         />
       </Field>
-      <Choice
-        label="Before or after"
-        value={where}
-        onChange={setWhere}
-        choices={[
-          { value: "before", label: "Before" },
-          { value: "after", label: "After" },
-        ]}
-      />
-      <PageRangeField label="" range={range} />
+      <div className="phrase">
+        <Choice
+          label="Before or after"
+          value={where}
+          onChange={setWhere}
+          choices={[
+            { value: "before", label: "Before" },
+            { value: "after", label: "After" },
+          ]}
+        />
+        <PageRangeField label="" range={range} />
+      </div>
     </DialogShell>
   );
 }

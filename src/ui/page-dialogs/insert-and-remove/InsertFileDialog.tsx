@@ -52,16 +52,18 @@ export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileD
       }
     >
       <SourcePicker chosen={chosen} onChange={setChosen} />
-      <Choice
-        label="Before or after"
-        value={where}
-        onChange={setWhere}
-        choices={[
-          { value: "before", label: "Before page" },
-          { value: "after", label: "After page" },
-        ]}
-      />
-      <PageRangeField label="" range={range} />
+      <div className="phrase">
+        <Choice
+          label="Before or after"
+          value={where}
+          onChange={setWhere}
+          choices={[
+            { value: "before", label: "Before page" },
+            { value: "after", label: "After page" },
+          ]}
+        />
+        <PageRangeField label="" range={range} />
+      </div>
     </DialogShell>
   );
 }

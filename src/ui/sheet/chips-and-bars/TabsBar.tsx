@@ -40,7 +40,7 @@ function OpenDrawings() {
     moveFocus(event, [...bar.current!.querySelectorAll<HTMLElement>("[role='tab']")], "across");
   };
   return (
-    <section ref={bar} className="tabs-bar" aria-label="Drawings">
+    <section ref={bar} className="tabs-bar" aria-label="Open drawings">
       {/* It owns the tabs alone: the buttons that close them are no tabs, and stand beside them. */}
       <div role="tablist" aria-label="Open drawings" aria-owns={shown.map(({ id }) => tabId(id)).join(" ")} />
       {shown.map((tab) => (

@@ -46,7 +46,12 @@ function endPresenting(): void {
   before = null;
   const { page } = appStore.get();
   setPageLayout(started.layout);
-  const restore = () => restoreView(started, (viewer, view) => viewer.showView(view, page - 1));
-  restore();
-  afterPanels(restore); // the browser's window has its old size again
+  restoreView(started, (viewer, view) => viewer.showView(view, page - 1));
+  // The browser's window has its old size again. Whoever has zoomed meanwhile is left alone.
+  afterPanels(() =>
+    restoreView(started, (viewer, view) => {
+      const isSameSize = viewer.view?.fit === view.fit && (view.fit !== null || viewer.zoom === view.zoom);
+      if (isSameSize) viewer.showView(view, page - 1);
+    }),
+  );
 }

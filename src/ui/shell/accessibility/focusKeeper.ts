@@ -5,9 +5,10 @@ import { drawingPlace } from "./drawingPlace";
 const MAX_REMEMBERED = 16;
 
 /**
- * For people who work by keyboard: when what has the focus goes or hides, the focus goes to what had it before, or else to
- * the drawing. Texts never get it this way, as the next key may be meant for a tool. The page bears `data-by-key` while
- * the focus has come by a key and nobody has pressed the pointer since. Gives the function that ends it.
+ * When what has the focus goes or hides, the focus goes to what had it before, or else to the drawing. Texts never get it
+ * this way, as the next key may be meant for a tool. After a press on what takes no focus the drawing has it. The page
+ * bears `data-by-key` while the focus has come by a key and nobody has pressed the pointer since. Gives the function that
+ * ends it.
  */
 export function installFocusKeeper(): () => void {
   let recent: HTMLElement[] = [];
@@ -16,15 +17,21 @@ export function installFocusKeeper(): () => void {
     const last = recent.at(-1);
     const { activeElement } = document;
     const isKept = activeElement && activeElement !== document.body && isShown(activeElement);
-    if (!isByKey || !last || isShown(last) || isKept) return;
+    if (!last || isKept) return;
+    const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
+    if (isShown(last)) {
+      const isReadingText = getSelection()?.isCollapsed === false;
+      if (!dialog && !isReadingText) mainPlace()?.focus(options);
+      return;
+    }
     const canTake = (element: HTMLElement) =>
       isShown(element) &&
       !element.matches(":disabled") &&
       !isTextEntryTarget(element) &&
       (dialog?.contains(element) ?? true);
     const next = recent.findLast(canTake) ?? (dialog ? dialog.querySelector("button") : mainPlace());
-    next?.focus({ preventScroll: true });
+    next?.focus(options);
   });
   const onFocus = ({ target }: FocusEvent) => {
     document.documentElement.toggleAttribute("data-by-key", isByKey);
@@ -41,12 +48,14 @@ export function installFocusKeeper(): () => void {
   const changes = new MutationObserver(updates.ask);
   changes.observe(document.body, { childList: true, subtree: true });
   document.addEventListener("focusin", onFocus);
+  document.addEventListener("focusout", updates.ask);
   window.addEventListener("keydown", onKey, true);
   window.addEventListener("pointerdown", onPress, true);
   return () => {
     updates.stop();
     changes.disconnect();
     document.removeEventListener("focusin", onFocus);
+    document.removeEventListener("focusout", updates.ask);
     window.removeEventListener("keydown", onKey, true);
     window.removeEventListener("pointerdown", onPress, true);
   };

@@ -2,7 +2,7 @@ import { appStore } from "@app/state/app-store";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
 import { EachGuarded } from "./Guarded";
-import { later } from "./later";
+import { later, useOnceReady } from "./later";
 
 const host = document.createElement("div");
 const root = createRoot(host);
@@ -55,4 +55,32 @@ test("of several views one fails alone, and comes back by itself", async () => {
   drawing.hasPages = true;
   await vi.waitFor(() => expect(host.textContent).toBe("MenuDialog"));
   logged.mockRestore();
+});
+
+let arrive = () => {};
+const arrived = new Promise<void>((resolve) => {
+  arrive = resolve;
+});
+const Next = later(async () => {
+  await arrived;
+  return () => <p>Next</p>;
+});
+
+function Place({ wanted }: { readonly wanted: "first" | "next" }) {
+  const shown = useOnceReady(wanted, wanted === "next" ? Next : null);
+  return shown === "next" ? <Next /> : <p>First</p>;
+}
+
+test("what was shown stays until the code of the next view is there", async () => {
+  const seen = new Set<string>();
+  const changes = new MutationObserver(() => seen.add(host.textContent));
+  changes.observe(host, { childList: true, subtree: true });
+  root.render(<Place wanted="first" />);
+  await vi.waitFor(() => expect(host.textContent).toBe("First"));
+  root.render(<Place wanted="next" />);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  arrive();
+  await vi.waitFor(() => expect(host.textContent).toBe("Next"));
+  changes.disconnect();
+  expect([...seen]).toEqual(["First", "Next"]);
 });

@@ -1,10 +1,10 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useIsInSession } from "@app/collab/session/client/forPanels";
-import type { RightPanel } from "@app/state/app-store";
+import { signatureChecking } from "@app/forms/signing-client/checking";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
-import type { ReactNode } from "react";
+import { type Preparation, soon, useOnceReady } from "./later";
 import * as slots from "./slots";
 
 /** Where the comments stand. The wide list is always on the right. */
@@ -20,38 +20,45 @@ export function LeftSlot() {
   const hasStyle = useStyleTarget();
   // The style panel is gone while there is nothing to style.
   const isOpen = left !== null && (left !== "style" || hasStyle);
-  if (!holdsComments && !isOpen) return null;
+  const wanted = holdsComments ? "comments" : isOpen ? "panel" : null;
+  const shown = useOnceReady(wanted, wanted && LEFT_VIEWS[wanted]);
+  const View = shown && LEFT_VIEWS[shown];
   return (
-    <div className="beside left">{holdsComments ? <slots.CommentsPanel side="left" /> : <slots.LeftSidePanel />}</div>
+    View && (
+      <div className="beside left">
+        <View side="left" />
+      </div>
+    )
   );
 }
 
-/** All but the notes, which have two forms and two sides. */
-const RIGHT_PANELS: { readonly [panel in Exclude<RightPanel, "notes">]: () => ReactNode } = {
-  search: () => <slots.SearchPanel />,
-  forms: () => <slots.FieldPanel />,
-  quantities: () => <slots.QuantitiesPanel />,
-  redaction: () => <slots.RedactionPanel />,
-  signatures: () => <slots.SignaturesPanel />,
+const LEFT_VIEWS = { comments: slots.CommentsPanel, panel: slots.LeftSidePanel };
+
+/** The notes have two forms and two sides. */
+const RIGHT_VIEWS = {
+  ...{ notes: slots.CommentsPanel, list: slots.MarkupListPanel },
+  ...{ search: slots.SearchPanel, forms: slots.FieldPanel, quantities: slots.QuantitiesPanel },
+  ...{ redaction: slots.RedactionPanel, signatures: slots.SignaturesPanel },
+};
+
+const CHECKED_SIGNATURES: Preparation = {
+  isReady: () => slots.SignaturesPanel.isReady() && signatureChecking.isReady(),
+  prepare: () => Promise.all([slots.SignaturesPanel.prepare(), soon(signatureChecking).prepare()]),
 };
 
 export function RightSlot() {
   const { right, notesWide } = useAppStore(({ panels }) => panels);
-  const side = useCommentsSide();
-  if (right === null) return null;
-  if (right !== "notes") return <div className="beside right">{RIGHT_PANELS[right]()}</div>;
-  if (notesWide) {
-    return (
-      <div className="beside list">
-        <slots.MarkupListPanel />
-      </div>
-    );
-  }
-  if (side === "left") return null;
+  const isOnLeft = useCommentsSide() === "left" && right === "notes";
+  const wanted = isOnLeft ? null : right === "notes" && notesWide ? "list" : right;
+  const needed = wanted === "signatures" ? CHECKED_SIGNATURES : wanted && RIGHT_VIEWS[wanted];
+  const shown = useOnceReady(wanted, needed);
+  const View = shown && RIGHT_VIEWS[shown];
   return (
-    <div className="beside right">
-      <slots.CommentsPanel side="right" />
-    </div>
+    View && (
+      <div className={`beside ${shown === "list" ? "list" : "right"}`}>
+        <View side="right" />
+      </div>
+    )
   );
 }
 

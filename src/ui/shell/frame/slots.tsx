@@ -19,7 +19,11 @@ export const EngineNotice = later(async () => (await import("@app/ui/panels/styl
 
 // The panels beside the drawing. Each is one element of class `panel`, which fills its place.
 
-export const LeftSidePanel = later(async () => (await import("@app/ui/panels/side/left-panel")).LeftSidePanel);
+export const LeftSidePanel = later(async () => {
+  const { LeftSidePanel, keepThumbnailsReady } = await import("@app/ui/panels/side/left-panel");
+  keepThumbnailsReady();
+  return LeftSidePanel;
+});
 export const CommentsPanel = later(
   async () => (await import("@app/ui/panels/comments/panel/CommentsPanel")).CommentsPanel,
 );
@@ -85,7 +89,11 @@ export const CompareStartDialog = later(
 );
 export const HubDialogs = later(async () => (await import("@app/collab/hub/home")).HubDialogs);
 /** The home area, which lies over all but the application bar. It also acts on join links. */
-export const HubRoot = later(async () => (await import("@app/collab/hub/home")).HubRoot);
+export const HubRoot = later(async () => {
+  const { fetchSessionViews, HubRoot, readListsAhead } = await import("@app/collab/hub/home");
+  await Promise.all([readListsAhead(), fetchSessionViews().catch(() => {})]); // that is asked for again when it is used
+  return HubRoot;
+});
 /** Asks for a drawing's password, or for a digital ID. */
 export const PasswordPrompt = later(
   async () => (await import("@app/forms/signing-dialogs/PasswordPrompt")).PasswordPrompt,

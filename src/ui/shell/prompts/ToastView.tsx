@@ -1,5 +1,5 @@
 import "./prompts.css";
-import type { Toast } from "@app/state/app-store";
+import { endOffer, type Toast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Menu } from "@app/widgets/menu";
 import { useLayoutEffect, useRef, useState } from "react";
@@ -69,8 +69,10 @@ function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
           className="btn link"
           aria-expanded={items ? isOpen : undefined}
           onClick={() => {
-            if ("run" in action) action.run();
-            else if (isOpen) release();
+            if ("run" in action) {
+              endOffer(action);
+              action.run();
+            } else if (isOpen) release();
             else hold();
           }}
         >

@@ -1,3 +1,5 @@
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { showsDrawing } from "@app/model/hub/routes";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { Size } from "@quorvel/core/geometry";
 import { useLayoutEffect, useState } from "react";
@@ -53,8 +55,9 @@ function surroundings(): PromptSurroundings {
   return { bar: { x: x / zoom, y: y / zoom, width: width / zoom, height: height / zoom }, window };
 }
 
-/** Where the stage's page bar stands in the window. */
+/** Where the stage's page bar stands in the window. The home area covers it. */
 export function useSurroundings(): PromptSurroundings {
+  const isHome = useHubStore(({ route }) => !showsDrawing(route));
   const [around, setAround] = useState<PromptSurroundings>(surroundings);
   useLayoutEffect(() => {
     const measure = () => setAround(surroundings());
@@ -69,5 +72,5 @@ export function useSurroundings(): PromptSurroundings {
       window.removeEventListener("resize", measure);
     };
   }, []);
-  return around;
+  return isHome ? { ...around, bar: null } : around;
 }

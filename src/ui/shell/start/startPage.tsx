@@ -31,7 +31,8 @@ import {
 } from "../accessibility";
 import { AppShell } from "../frame/AppShell";
 import { firstPictureShown, putPictureFirst } from "../frame/firstPicture";
-import { RemoteSigningPage } from "../frame/slots";
+import { fetchViewsWhenIdle } from "../frame/later";
+import { CommentsPanel, HubRoot, LeftSidePanel, RemoteSigningPage, SearchPanel } from "../frame/slots";
 import { loadFontFaces, registerFontFaces } from "./fontFaces";
 import { registerServiceWorker } from "./registerServiceWorker";
 import { servedDrawing } from "./servedDrawing";
@@ -74,6 +75,7 @@ export function startApp(): void {
   void firstPictureShown().then(() => loadFontFaces()); // sixteen files, for which all others would have to wait
   void firstPictureShown().then(fetchEngineRest);
   void firstPictureShown().then(offerLibrary);
+  void firstPictureShown().then(() => fetchViewsWhenIdle([LeftSidePanel, CommentsPanel, SearchPanel, HubRoot]));
   takeUpLastTool(); // the first frame shows it already
   createRoot(document.getElementById("root")!).render(<AppShell />);
 }

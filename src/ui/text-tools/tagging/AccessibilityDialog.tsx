@@ -28,6 +28,7 @@ export function AccessibilityDialog() {
     <DialogShell
       title="Accessibility check"
       onClose={close}
+      isReading={isLoading}
       footer={
         <>
           <span className="fill" />

@@ -56,6 +56,7 @@ export function ReadingOrderDialog() {
       wide
       title="Reading order"
       onClose={close}
+      isReading={isLoading}
       footer={
         <>
           <span className="fill" />

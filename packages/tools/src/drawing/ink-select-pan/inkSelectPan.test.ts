@@ -80,13 +80,17 @@ describe("ink", () => {
 describe("select", () => {
   const setUp = () => activated(new SelectTool(), storeOf(squareAt("a", 100, 100), squareAt("b", 150, 100)));
 
-  test("a press selects a markup and moves it, with Ctrl it adds or takes it away", () => {
+  test("a press selects a markup and moves it, with Ctrl or Shift it adds or takes it away", () => {
     const { tool, store, selection } = setUp();
     dragAlong(tool, [at(100, 105), at(110, 115), at(120, 125)]);
     expect([selection.ids, store.get("a")]).toMatchObject([["a"], { box: { x1: 120, y1: 120 } }]);
     clickAt(tool, 150, 105, { ctrl: true });
     expect(selection.ids).toEqual(["a", "b"]);
     clickAt(tool, 150, 105, { meta: true });
+    expect(selection.ids).toEqual(["a"]);
+    clickAt(tool, 150, 105, { shift: true });
+    expect(selection.ids).toEqual(["a", "b"]);
+    clickAt(tool, 150, 105, { shift: true });
     expect(selection.ids).toEqual(["a"]);
     clickAt(tool, 10, 10, { ctrl: true });
     expect(selection.ids).toEqual(["a"]);

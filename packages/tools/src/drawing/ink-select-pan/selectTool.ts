@@ -1,10 +1,11 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { isCommandModifier, makePageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
+import { makePageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { areaSelectionItems } from "../../editing/editingOverlays";
 import { nudgeMarkups } from "../../editing/gestures";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
+import { changesSelection } from "../../selection/markupSelection";
 import { DrawingTool, type DrawingToolOptions } from "../base";
 import { screenToPageDirection, toolOptions } from "../defaults";
 import { axisDistance } from "../pointerDrag";
@@ -74,7 +75,7 @@ export class SelectTool extends DrawingTool {
       this.#pressMarkup(hit, pointer, page);
       return;
     }
-    const add = isCommandModifier(pointer);
+    const add = changesSelection(pointer);
     if (!add) this.requireContext().selection.clear();
     const start = this.clampedPoint(pointer, page);
     this.#marquee = { page, start, startScreen: viewer, current: start, currentScreen: viewer, add };
@@ -83,7 +84,7 @@ export class SelectTool extends DrawingTool {
   #pressMarkup({ id }: Annotation, pointer: ViewerPointer, page: number): void {
     const { selection } = this.requireContext();
     this.consumeTap();
-    if (isCommandModifier(pointer)) selection.toggle(id);
+    if (changesSelection(pointer)) selection.toggle(id);
     else {
       selection.set([id]);
       const ids = this.selectedMarkups(page).map((markup) => markup.id);

@@ -67,6 +67,7 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
         <TextEditor
           // Another text that came from elsewhere; while one is typed here, that one counts.
           key={isEditing ? "typed" : contents}
+          id={id}
           autoFocus={takesFocus}
           runs={commentRuns(record)}
           onStore={(runs) => storeComment(id, runs)}

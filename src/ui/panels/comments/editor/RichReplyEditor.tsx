@@ -7,6 +7,7 @@ import {
   type ClipboardEvent,
   type FocusEvent,
   type KeyboardEvent,
+  type ReactNode,
   type Ref,
   useEffect,
   useImperativeHandle,
@@ -33,6 +34,8 @@ interface RichReplyEditorProps {
   readonly reply?: boolean;
   readonly label?: string;
   readonly autoFocus?: boolean;
+  /** Stands below the text and belongs to it: whoever goes there hasn't left it. */
+  readonly children?: ReactNode;
 }
 
 const STYLES: readonly { command: string; label: string; icon: IconName; key?: string }[] = [
@@ -60,6 +63,7 @@ export function RichReplyEditor({
   reply = false,
   label = reply ? "Reply" : "Comment",
   autoFocus = false,
+  children,
 }: RichReplyEditorProps) {
   const room = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLDivElement>(null);
@@ -200,6 +204,7 @@ export function RichReplyEditor({
           ))}
         </div>
       )}
+      {children}
     </div>
   );
 }

@@ -1,9 +1,14 @@
-import { showToast } from "@app/state/app-store";
+import { droppedText, endDroppedTextOffer, noteDroppedText, offerDroppedText } from "@app/state/droppedTexts";
+import { Button } from "@app/widgets/button";
 import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { useState } from "react";
+import { isSameRuns } from "./editorContent";
 import { RichReplyEditor } from "./RichReplyEditor";
 import { useKeptText } from "./storedComments";
 
 interface TextEditorProps {
+  /** The markup or the reply whose text it is. */
+  readonly id: string;
   readonly label?: string;
   readonly autoFocus?: boolean;
   readonly runs: readonly RichTextRun[];
@@ -11,27 +16,69 @@ interface TextEditorProps {
   readonly onEnd: () => void;
 }
 
-/** Stores the text when it is left; Escape drops what was typed, and offers it once more. */
-export function TextEditor({ label, autoFocus = true, runs, onStore, onEnd }: TextEditorProps) {
-  const text = useKeptText(runs, onStore);
+interface Start {
+  readonly round: number;
+  readonly broughtBack: readonly RichTextRun[] | null;
+}
+
+/** Stores the text when it is left; Escape drops what was typed, which can be brought back as long as the page is open. */
+export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }: TextEditorProps) {
+  const [dropped, setDropped] = useState(() => droppedOf(id, runs));
+  /** What the field begins with, if not with the stored text. Each round has a field of its own. */
+  const [{ round, broughtBack }, setStart] = useState<Start>({ round: 0, broughtBack: null });
+  const startWith = (broughtBack: Start["broughtBack"]) => setStart({ round: round + 1, broughtBack });
+  const text = useKeptText(runs, (typed) => {
+    endDroppedTextOffer();
+    onStore(typed);
+  });
   const commit = () => {
     text.keep();
     onEnd();
   };
+  const drop = () => {
+    const changed = text.drop();
+    const typed = changed && runsText(changed).trim() !== "" ? changed : null;
+    if (typed) noteDroppedText(id, typed);
+    return typed;
+  };
   const cancel = () => {
-    const dropped = text.drop();
+    const typed = drop();
+    setDropped(typed ?? dropped);
+    startWith(null);
     onEnd();
-    if (!dropped || runsText(dropped).trim() === "") return;
-    showToast("Dropped what you typed.", "info", { label: "Keep it", run: () => onStore(dropped) });
+    if (typed) offerDroppedText(() => onStore(typed));
+  };
+  /** What is typed by now takes its place. */
+  const bringBack = () => {
+    if (!dropped) return;
+    endDroppedTextOffer();
+    noteDroppedText(id, null);
+    setDropped(drop());
+    text.change(dropped);
+    startWith(dropped);
   };
   return (
     <RichReplyEditor
+      key={round}
       label={label}
-      autoFocus={autoFocus}
-      runs={runs}
+      autoFocus={autoFocus || broughtBack !== null}
+      runs={broughtBack ?? runs}
       onChange={(typed) => text.change(typed)}
       onCommit={commit}
       onCancel={cancel}
-    />
+    >
+      {dropped && (
+        <Button kind="link" help={runsText(dropped)} onClick={bringBack}>
+          Bring back what you typed
+        </Button>
+      )}
+    </RichReplyEditor>
   );
+}
+
+function droppedOf(id: string, stored: readonly RichTextRun[]): readonly RichTextRun[] | null {
+  const dropped = droppedText(id);
+  if (!dropped || !isSameRuns(dropped, stored)) return dropped;
+  noteDroppedText(id, null);
+  return null;
 }

@@ -76,6 +76,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
       {isEditing && (
         <TextEditor
           key={id}
+          id={id}
           label={isText ? "Text" : undefined}
           runs={commentRuns(row)}
           onStore={(runs) => storeComment(id, runs)}
@@ -171,7 +172,13 @@ function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
         )}
       </p>
       {isEditing ? (
-        <TextEditor label="Reply text" runs={replyRuns(reply)} onStore={store} onEnd={() => setIsEditing(false)} />
+        <TextEditor
+          id={reply.id}
+          label="Reply text"
+          runs={replyRuns(reply)}
+          onStore={store}
+          onEnd={() => setIsEditing(false)}
+        />
       ) : (
         <p className="reply-text">
           <CommentText runs={replyRuns(reply)} />

@@ -1,8 +1,14 @@
 import "./leftPanel.css";
+import { carriedFilesReading } from "@app/commands/pages/attachments";
+import { outlineReading } from "@app/commands/pages/bookmarks";
+import { objectDataReading } from "@app/measure/geo/geoStore";
 import type { LeftPanel } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel } from "@app/state/sidePanels";
+import { ToolChestPanel } from "@app/toolchest/panel";
+import { AttachedFilesPanel } from "@app/ui/page-dialogs/AttachedFilesPanel";
 import { StylePanelBody } from "@app/ui/panels/style/properties";
+import { type Preparation, soon, useOnceReady } from "@app/ui/shell/frame/later";
 import { BarButton } from "@app/widgets/bar-controls";
 import { type Tab, Tabs } from "@app/widgets/tabs";
 import type { ComponentType } from "react";
@@ -10,7 +16,6 @@ import { BookmarksPanel } from "../bookmarks";
 import { LayersPanel } from "../layers";
 import { ObjectDataPanel } from "../object-data";
 import { PagesPanel } from "../pages";
-import { AttachedFilesPanel, ToolChestPanel } from "./features";
 import { SetSheetsPanel } from "./SetSheetsPanel";
 import { SiblingsList } from "./SiblingsList";
 import { StampsPanel } from "./StampsPanel";
@@ -26,6 +31,13 @@ const TAB_PANELS: { readonly [id in TabId]: ComponentType } = {
   tools: ToolChestPanel,
 };
 
+/** Tabs that show what is read out of the drawing's file. */
+const READINGS: { readonly [id in LeftPanel]?: Preparation } = {
+  bookmarks: soon(outlineReading),
+  attachments: soon(carriedFilesReading),
+  objects: soon(objectDataReading),
+};
+
 const TABS = [
   { id: "thumbnails", label: "Sheets", icon: "thumbnails" },
   { id: "bookmarks", label: "Bookmarks", icon: "bookmark" },
@@ -37,7 +49,8 @@ const TABS = [
 
 /** What stands on the left of the drawing. */
 export function LeftSidePanel() {
-  const left = useAppStore(({ panels }) => panels.left);
+  const chosen = useAppStore(({ panels }) => panels.left);
+  const left = useOnceReady(chosen, chosen && READINGS[chosen]);
   if (left === null) return null;
   if (left === "style") return <StylePanel />;
   if (left === "stamps") {

@@ -2,12 +2,12 @@ import { chooseTool, stampStatuses } from "@app/commands/tool-choice";
 import { DYNAMIC_STAMP_PREFIX } from "@app/model/stamps";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { DynamicStampList, ImageStampForm } from "@app/ui/panels/stamps";
 import { Button } from "@app/widgets/button";
 import { Field, SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
 import { type Tab, Tabs } from "@app/widgets/tabs";
 import { useEffect, useState } from "react";
-import { DynamicStampList, ImageStampForm } from "./features";
 
 const MAX_STAMP_TEXT = 60;
 
@@ -15,8 +15,8 @@ type StampTab = "preset" | "dynamic" | "image" | "custom";
 
 const TABS: readonly Tab<StampTab>[] = [
   { id: "preset", label: "Preset" },
-  ...(DynamicStampList ? [{ id: "dynamic", label: "Dynamic" } as const] : []),
-  ...(ImageStampForm ? [{ id: "image", label: "Image" } as const] : []),
+  { id: "dynamic", label: "Dynamic" },
+  { id: "image", label: "Image" },
   { id: "custom", label: "Custom" },
 ];
 
@@ -29,15 +29,15 @@ export function StampsPanel() {
     <div className="body stamps">
       <Tabs label="Kinds of stamps" tabs={TABS} chosen={tab} onChoose={setTab} />
       {tab === "preset" && <PresetStamps chosen={subject} />}
-      {tab === "dynamic" && DynamicStampList && <DynamicStampList chosen={subject} onPick={takeStamp} />}
-      {tab === "image" && ImageStampForm && <ImageStampForm />}
+      {tab === "dynamic" && <DynamicStampList chosen={subject} onPick={takeStamp} />}
+      {tab === "image" && <ImageStampForm />}
       {tab === "custom" && <CustomStamp />}
     </div>
   );
 }
 
 function tabOfSubject(subject: string): StampTab {
-  if (subject.startsWith(DYNAMIC_STAMP_PREFIX)) return DynamicStampList ? "dynamic" : "preset";
+  if (subject.startsWith(DYNAMIC_STAMP_PREFIX)) return "dynamic";
   return subject === "" || stampStatuses.includes(subject) ? "preset" : "custom";
 }
 

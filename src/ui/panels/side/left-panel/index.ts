@@ -1,1 +1,2 @@
+export { keepThumbnailsReady } from "../pages/thumbnailsAhead";
 export { LeftSidePanel } from "./LeftSidePanel";

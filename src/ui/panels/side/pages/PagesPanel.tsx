@@ -12,15 +12,18 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { Icon } from "@app/widgets/icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { type ClipboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
 import { clearPageSelection, openPageDialog, openThumbnailMenu } from "./pageActions";
 import { ThumbnailList } from "./ThumbnailList";
+import { FIRST_WIDTH } from "./thumbLayout";
 import { useShownPages } from "./useShownPages";
 
-const FIRST_WIDTH = 299;
 const LEAST_THUMB = 100;
 const SIZE_STEP = 50;
+/** A narrower panel leaves "Extract" to the menu of the pages. */
+const ALL_ACTIONS_WIDTH = 290;
 
 /** The pages of the drawing as thumbnails, and what can be done to them. */
 export function PagesPanel() {
@@ -82,7 +85,7 @@ function useListWidth(list: RefObject<HTMLElement | null>, isThere: boolean): nu
     if (!element || !isThere) return;
     const measure = () => element.clientWidth > 0 && setWidth(element.clientWidth);
     measure();
-    const resized = new ResizeObserver(measure);
+    const resized = new ResizeObserver(() => flushSync(measure)); // the same frame shows the panel and its pictures
     resized.observe(element);
     return () => resized.disconnect();
   }, [list, isThere]);
@@ -124,12 +127,14 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
             disabled={isOff}
             onClick={() => void rotatePages(selected, 90)}
           />
-          <BarButton
-            icon="extract"
-            label="Extract"
-            disabled={isOff}
-            onClick={() => openPageDialog("extract", selected)}
-          />
+          {width >= ALL_ACTIONS_WIDTH && (
+            <BarButton
+              icon="extract"
+              label="Extract"
+              disabled={isOff}
+              onClick={() => openPageDialog("extract", selected)}
+            />
+          )}
           <BarButton
             icon="trash"
             label="Delete pages"

@@ -10,6 +10,8 @@ const CELL_PADDING = 4;
 const LEAST_TEXT_WIDTH = 88;
 const LEAST_HEIGHT_BESIDE = 68;
 const TEXT_HEIGHT = 24;
+/** Of the list, while it isn't measured. */
+export const FIRST_WIDTH = 299;
 
 export interface ThumbCell extends Size {
   readonly left: number;

@@ -1,4 +1,4 @@
-import { useThumbVersion } from "@app/adapter/view/page-pictures";
+import { thumbVersion, useThumbVersion } from "@app/adapter/view/page-pictures";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -91,6 +91,13 @@ export function useThumbnail(
   }, [place, pageId, page, width, isNear, shown, version, markupVersion]);
 }
 
+/** Draws a page's picture before the page is shown, unless there is one. */
+export async function drawAhead({ pageId, page, width, shown, version }: Omit<ThumbnailRequest, "isNear">) {
+  if (!shown || kept.has(pageId) || drawing.has(pageId)) return;
+  const from = [numberOf(shown), version, width, thumbVersion(page)];
+  await inTurn(pageId, () => drawThumbnail(null, { pageId, page, width, from }));
+}
+
 const drawing = new Map<string, Promise<void>>();
 
 /** An earlier picture of the same page must not be finished after a later one. */
@@ -106,7 +113,7 @@ async function inTurn(pageId: string, draw: () => Promise<void>): Promise<void> 
 }
 
 async function drawThumbnail(
-  element: HTMLElement,
+  element: HTMLElement | null,
   { pageId, page, width, from }: Pick<ThumbnailRequest, "pageId" | "page" | "width"> & Pick<Thumbnail, "from">,
 ): Promise<void> {
   const isThere = () => frontDrawing()?.pageIds[page - 1] === pageId;
@@ -126,7 +133,7 @@ async function drawThumbnail(
     return;
   }
   keep(pageId, { canvas, from });
-  if (element.isConnected && element.dataset.pageId === pageId && canvas.parentElement !== element) {
+  if (element?.isConnected && element.dataset.pageId === pageId && canvas.parentElement !== element) {
     element.replaceChildren(canvas);
   }
 }

@@ -1,0 +1,70 @@
+import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { FIRST_WIDTH, layOutThumbs } from "./thumbLayout";
+import { drawAhead } from "./thumbnails";
+
+/** So many fit into the panel of a usual window. */
+const MOST_AHEAD = 8;
+/** Who has just gone to a page may go on. */
+const REST_MS = 600;
+/** Pages that take longer would keep the drawing itself waiting. */
+const SLOW_MS = 400;
+
+/** In bytes. No page of a smaller file takes long. */
+const SMALL_FILE = 1_500_000;
+
+const slowDrawings = new WeakSet<object>();
+
+/**
+ * From now on the thumbnails around the current page are drawn while the application rests, so that the panel opens with
+ * its pictures.
+ */
+export function keepThumbnailsReady(): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let before: unknown;
+  const follow = () => {
+    const { doc, page } = appStore.get();
+    const now = doc.phase === "ready" ? `${frontDrawing()?.id} ${page}` : null;
+    if (now === before) return;
+    before = now;
+    clearTimeout(timer);
+    if (now) timer = setTimeout(drawAroundCurrent, REST_MS);
+  };
+  appStore.subscribe(follow);
+  follow();
+}
+
+async function drawAroundCurrent(): Promise<void> {
+  const start = appStore.get().page;
+  const handles = currentAdapter().engineHandles();
+  if (!handles) return;
+  const { viewer, backend, bytes } = handles;
+  const isSmall = bytes !== null && bytes.length < SMALL_FILE;
+  await viewer.whenFirstPainted;
+  const { thumbWidth } = pagePanelStore.get();
+  const { cells } = layOutThumbs(appStore.get().doc.pages, FIRST_WIDTH, thumbWidth);
+  for (const page of around(start, cells.length)) {
+    await new Promise((resolve) => requestIdleCallback(resolve));
+    const { panels, page: current } = appStore.get();
+    const pageId = frontDrawing()?.pageIds[page - 1];
+    const isStill = current === start && currentAdapter().engineHandles()?.backend === backend;
+    if (!isStill || !pageId || panels.left === "thumbnails") return;
+    if (slowDrawings.has(backend)) return;
+    if (!isSmall && backend.isHeavy(page - 1)) continue;
+    const width = roundThumbPixels(cells[page - 1]!.picture.width);
+    const began = performance.now();
+    await drawAhead({ pageId, page, width, shown: backend, version: pagePanelStore.get().version });
+    if (!isSmall && performance.now() - began > SLOW_MS) slowDrawings.add(backend);
+  }
+}
+
+/** The page itself first, then its neighbours on both sides. */
+function around(page: PageNumber, count: number): readonly PageNumber[] {
+  const steps = Array.from({ length: 2 * MOST_AHEAD }, (_, index) => (index % 2 ? (index + 1) / 2 : -index / 2));
+  const pages = steps.map((step) => page + step).filter((near) => near >= 1 && near <= count);
+  return pages.slice(0, MOST_AHEAD);
+}
