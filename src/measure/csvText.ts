@@ -17,7 +17,10 @@ interface CsvOptions {
   readonly delimiter?: string;
 }
 
-/** The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. */
+/**
+ * The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. Quotes
+ * hold text only from the start of a cell on.
+ */
 export function parseCsvText(text: string, options: CsvOptions = {}): string[][] {
   const csv = text.replace(/^\ufeff/, "");
   const { keepsBlankLines = false, delimiter = delimiterOf(csv) } = options;
@@ -39,7 +42,9 @@ export function parseCsvText(text: string, options: CsvOptions = {}): string[][]
     const end = ends.exec(csv)?.index ?? csv.length;
     cell += csv.slice(at, end);
     at = end + 1;
-    if (csv[end] === '"') {
+    if (csv[end] === '"' && cell.trim() !== "") {
+      cell += '"'; // within a cell it is an inch mark
+    } else if (csv[end] === '"') {
       const quoted = readQuoted(csv, at);
       cell += quoted.text;
       at = quoted.end;
@@ -75,9 +80,11 @@ function readQuoted(csv: string, start: number): { readonly text: string; readon
 export function delimiterOf(csv: string, { hasTitles = false } = {}): string {
   const counts = { ",": 0, ";": 0, "\t": 0 };
   let isQuoted = false;
+  let mayQuote = true;
   for (const character of csv) {
-    if (character === '"') isQuoted = !isQuoted;
-    if (isQuoted) continue;
+    if (character === '"' && mayQuote) isQuoted = !isQuoted;
+    if (isQuoted || character === '"') continue;
+    mayQuote = ",;\t\r\n".includes(character) || (mayQuote && character === " ");
     const isTold = !hasTitles || Object.values(counts).some((count) => count > 0);
     if ((character === "\r" || character === "\n") && isTold) break;
     if (character === "," || character === ";" || character === "\t") counts[character]++;

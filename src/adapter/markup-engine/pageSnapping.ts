@@ -18,8 +18,9 @@ export function pageSnapperOf(open: Pick<OpenDrawing, "backend" | "oc">): PageSn
     async (page) => {
       const { backend, oc } = open;
       const layers = await oc;
+      const { userUnit } = backend.geometry(page);
       const fromFile = await buildIndexInBackground(async (builder) => {
-        const paths = new ContentPaths(builder);
+        const paths = new ContentPaths(builder, userUnit);
         if (!(await backend.walkContent(page, paths.context, layers))) throw new UntoldPathsError();
         paths.finish();
       }).catch((error) => {
@@ -29,7 +30,7 @@ export function pageSnapperOf(open: Pick<OpenDrawing, "backend" | "oc">): PageSn
       if (fromFile) return fromFile;
       const list = await readDrawingList(backend, page);
       return buildIndexInBackground((builder) =>
-        list ? walkOperatorList(list, builder, { optionalContent: layers }) : undefined,
+        list ? walkOperatorList(list, builder, { optionalContent: layers, userUnit }) : undefined,
       );
     },
     { priority: "points-first" },

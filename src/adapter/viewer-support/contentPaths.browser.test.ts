@@ -13,10 +13,11 @@ const open = (bytes: Uint8Array) =>
 async function bothWays(bytes: Uint8Array, page = 0) {
   const drawing = await open(bytes);
   const [fromFile, fromList] = [new GeometryCollector(), new GeometryCollector()];
-  const paths = new ContentPaths(fromFile);
+  const { userUnit } = drawing.geometry(page);
+  const paths = new ContentPaths(fromFile, userUnit);
   const isTold = await drawing.walkContent(page, paths.context, null);
   paths.finish();
-  await walkOperatorList((await readDrawingList(drawing, page))!, fromList);
+  await walkOperatorList((await readDrawingList(drawing, page))!, fromList, { userUnit });
   await drawing.destroy();
   return { isTold, indexes: [fromFile, fromList].map((collector) => PageGeometryIndex.fromBuilder(collector)) };
 }
@@ -58,20 +59,23 @@ test("lines tell how heavily they are drawn, and what is clipped away weighs not
   expect(inkAt(50, 30)).toBeCloseTo(0.5, 1);
 });
 
-test("both tell weights and dashes, also of lines that are drawn over each other", async () => {
-  const content = [
-    "2 w 0.5 G 10 10 m 90 10 l S [6 2] 0 d 0 G 10 30 m 90 30 l S 10 50 m 90 50 l S",
-    "q 3 0 0 3 0 0 cm 0.5 w 10 30 m 30 30 l S Q [] 0 d 1 w 10 50 m 90 50 l S",
-  ].join(" ");
-  const { indexes } = await bothWays(testDrawing([content]));
-  for (const index of indexes) {
-    const lines = [10, 30, 50, 90].map((y) => index.snapToNearest(50, y, { modes: 1 }).segmentIds[0]);
-    const told = lines.map((id) => [Math.round(10 * index.segment(id).ink) / 10, index.segment(id).dashed]);
-    expect(told).toEqual([
-      [1, false],
-      [2, true],
-      [2, false],
-      [1.5, true],
-    ]);
-  }
-});
+test.each([1, 1.25])(
+  "both tell weights in points and dashes, also where lines lie on lines: user unit %d",
+  async (unit) => {
+    const content = [
+      "2 w 0.5 G 10 10 m 90 10 l S [6 2] 0 d 0 G 10 30 m 90 30 l S 10 50 m 90 50 l S",
+      "q 3 0 0 3 0 0 cm 0.5 w 10 30 m 30 30 l S Q [] 0 d 1 w 10 50 m 90 50 l S",
+    ].join(" ");
+    const { indexes } = await bothWays(testDrawing([content], { pageEntries: `/UserUnit ${unit}` }));
+    for (const index of indexes) {
+      const lines = [10, 30, 50, 90].map((y) => index.snapToNearest(50, y, { modes: 1 }).segmentIds[0]);
+      const told = lines.map((id) => [Math.round((10 * index.segment(id).ink) / unit) / 10, index.segment(id).dashed]);
+      expect(told).toEqual([
+        [1, false],
+        [2, true],
+        [2, false],
+        [1.5, true],
+      ]);
+    }
+  },
+);

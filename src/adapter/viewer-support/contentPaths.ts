@@ -22,7 +22,10 @@ export class ContentPaths {
   /** Most paths are painted like the one before them. */
   #known = { colour: "", darkness: 1 };
 
-  constructor(private readonly builder: PathReceiver) {}
+  constructor(
+    private readonly builder: PathReceiver,
+    private readonly userUnit = 1,
+  ) {}
 
   get context(): RenderContext {
     return this as unknown as RenderContext;
@@ -71,7 +74,7 @@ export class ContentPaths {
   }
 
   stroke(): void {
-    const width = this.lineWidth * matrixScale(this.#matrix);
+    const width = this.lineWidth * matrixScale(this.#matrix) * this.userUnit;
     this.#paint(lineInk(width, this.#darknessOf(this.strokeStyle)), this.#hasDashes);
   }
 

@@ -2,10 +2,10 @@ import { type Colour, luminance } from "@quorvel/core/geometry";
 
 /** The edge of a filled body counts as a line of this width in its colour. */
 const BODY_WIDTH = 1;
-/** In page units: lines without a width are drawn as thin as can be seen. */
+/** In points: lines without a width are drawn as thin as can be seen. */
 const HAIRLINE = 0.05;
 
-/** How heavily a line is drawn, by its width in page units. */
+/** How heavily a line is drawn, by its width in points. */
 export function lineInk(width: number, darkness: number): number {
   return Math.max(width, HAIRLINE) * darkness;
 }

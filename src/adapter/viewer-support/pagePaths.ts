@@ -24,6 +24,7 @@ import {
 import { bodyInk, darknessOf, lineInk } from "./ink";
 
 interface GraphicsState {
+  readonly userUnit: number;
   readonly matrix: Matrix;
   readonly strokeAlpha: number;
   readonly fillAlpha: number;
@@ -37,9 +38,12 @@ interface GraphicsState {
 export interface WalkOptions {
   /** Paths on layers that are off are left out. */
   readonly optionalContent?: Pick<OptionalContentConfig, "isVisible"> | null;
+  /** How many points a page unit is. */
+  readonly userUnit?: number;
 }
 
 const START: GraphicsState = {
+  userUnit: 1,
   matrix: IDENTITY_MATRIX,
   strokeAlpha: 1,
   fillAlpha: 1,
@@ -88,9 +92,9 @@ export async function readDrawingList(
 export async function walkOperatorList(
   { fnArray, argsArray }: OperatorList,
   builder: PathReceiver,
-  { optionalContent }: WalkOptions = {},
+  { optionalContent, userUnit = 1 }: WalkOptions = {},
 ): Promise<void> {
-  let state = START;
+  let state: GraphicsState = { ...START, userUnit };
   const saved: GraphicsState[] = [];
   let isVisible = true;
   const visibilities: boolean[] = [];
@@ -182,7 +186,7 @@ function emitConstructPath([painting, parts]: readonly unknown[], state: Graphic
   if (!path?.length) return;
   const { matrix, strokeAlpha, fillAlpha } = state;
   const [stroked, filled] = [STROKING.has(painting), FILLING.has(painting)];
-  const width = state.lineWidth * matrixScale(matrix);
+  const width = state.lineWidth * matrixScale(matrix) * state.userUnit;
   const strokeInk = stroked ? lineInk(width, state.strokeDarkness) : 0;
   const ink = Math.max(strokeInk, filled ? bodyInk(state.fillDarkness) : 0);
   const dashed = state.isDashed && !filled;

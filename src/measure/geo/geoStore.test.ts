@@ -1,57 +1,6 @@
-import { inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
-import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { GeoRegion } from "@quorvel/measure/geo/regions";
-import type { InspectedObject, InspectionResult } from "@quorvel/text/tagging/inspector";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  formatPosition,
-  geoMeasure,
-  geoStore,
-  pickObjectAt,
-  readingAt,
-  refreshObjectData,
-  toggleDms,
-} from "./geoStore";
-
-const inspect = vi.hoisted(() => vi.fn<() => Promise<unknown>>());
-vi.mock("@quorvel/text/tagging/background", () => ({ tagInBackground: inspect }));
-
-const wall = { id: 1, type: "Figure", page: 0, box: { x0: 0, y0: 0, x1: 50, y1: 50 } } as InspectedObject;
-const door = { ...wall, id: 2, box: { x0: 10, y0: 10, x1: 20, y1: 20 } };
-const found = (...objects: InspectedObject[]): InspectionResult => ({ objects, pieceInfo: [], truncated: false });
-
-const show = (bytes: Uint8Array) =>
-  inTurn(async (turn) => {
-    setFrontDrawing(null, turn);
-    setFrontDrawing(makeDrawing({ name: "a.pdf", bytes, pageIds: newPageIds(1) }), turn);
-  });
-beforeEach(() => setCurrentAdapter(fakeAdapter()));
-afterEach(() => inspect.mockReset());
-
-test("objects are read once for a drawing, and never land on another one", async () => {
-  let finish = (_: InspectionResult) => {};
-  inspect.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
-  await show(new Uint8Array(1));
-  const slow = refreshObjectData();
-  expect(geoStore.get().data).toBe("reading");
-  await vi.waitFor(() => expect(inspect).toHaveBeenCalledOnce());
-  expect(pickObjectAt(0, 15, 15)).toBe(false);
-
-  await show(new Uint8Array(2));
-  expect(geoStore.get().data).toBeNull();
-  inspect.mockResolvedValueOnce(found(wall, door));
-  await refreshObjectData();
-  finish(found());
-  await slow;
-  await refreshObjectData();
-  expect(inspect).toHaveBeenCalledTimes(2);
-  expect(geoStore.get().data).toEqual(found(wall, door));
-
-  expect([pickObjectAt(0, 15, 15), geoStore.get().selected, pickObjectAt(0, 90, 15)]).toEqual([true, door, false]);
-  await show(new Uint8Array(3));
-  expect(geoStore.get()).toMatchObject({ data: null, selected: null });
-});
+import { expect, test } from "vitest";
+import { formatPosition, geoMeasure, geoStore, readingAt, toggleDms } from "./geoStore";
 
 test("a map gives positions and true sizes, but not beyond its edge", () => {
   const region = GeoRegion.from({

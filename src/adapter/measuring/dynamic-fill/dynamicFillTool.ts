@@ -118,7 +118,8 @@ export class DynamicFillTool extends LabelledAreaTool {
     let found: Filling = shape;
     try {
       const [gap, unitsPerMetre] = [this.#options.gap?.() ?? 2, this.#unitsPerMetre()];
-      found = await fillInWorker({ point, lines: (await lines) ?? [], rings, shape, gap, unitsPerMetre });
+      const userUnit = context.page(page)?.userUnit;
+      found = await fillInWorker({ point, lines: (await lines) ?? [], rings, shape, gap, unitsPerMetre, userUnit });
       const texts = found.ok && found.islands?.length ? await this.#options.pageTexts?.(page) : null;
       if (texts && found.ok) {
         found = { ...found, islands: found.islands?.filter((island) => !isRoundText(island, texts)) };

@@ -1,4 +1,4 @@
-import { polygonArea } from "@quorvel/core/geometry";
+import { type Point, polygonArea, scalePoint } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
 import { findFilling } from "./filling";
 import type { WallSegment } from "./rings";
@@ -12,10 +12,24 @@ const box = (x1: number, y1: number, x2: number, y2: number, ink = 0.5) =>
   path(ink, [x1, y1], [x2, y1], [x2, y2], [x1, y2]);
 
 function fill(lines: readonly WallSegment[], x: number, y: number) {
-  const shape = { ok: false, problem: "none" } as const;
-  const search = { point: { x, y }, lines, rings: [], shape, gap: 2, unitsPerMetre: 28.35 };
+  const found = fillWithUnit(lines, { x, y }, 1);
+  expect(fillWithUnit(lines, { x, y }, 16), "on a page with a user unit").toEqual(found);
+  return found;
+}
+
+/** The same lines on paper, on a page whose units are so many points. */
+function fillWithUnit(lines: readonly WallSegment[], at: Point, userUnit: number) {
+  const unit = 1 / userUnit;
+  const search = {
+    ...{ userUnit, rings: [], shape: { ok: false, problem: "none" } as const },
+    point: scalePoint(at, unit),
+    lines: lines.map(([from, to, ...pen]): WallSegment => [scalePoint(from, unit), scalePoint(to, unit), ...pen]),
+    gap: 2 * unit,
+    unitsPerMetre: 28.35 * unit,
+  };
   const found = findFilling(search, { room: 10_000, outline: 10_000 });
-  return found.ok ? [Math.round(polygonArea(found.ring)), found.islands?.length, !!found.isDoubtful] : found.problem;
+  if (!found.ok) return found.problem;
+  return [Math.round(polygonArea(found.ring) * userUnit ** 2), found.islands?.length, !!found.isDoubtful];
 }
 
 const sheet = box(-300, -300, 600, 600, 0.7);

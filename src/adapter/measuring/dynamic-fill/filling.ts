@@ -1,4 +1,4 @@
-import { type Point, pointDistance, polygonArea } from "@quorvel/core/geometry";
+import { type Point, pointDistance, polygonArea, scalePoint } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { withoutLetters } from "./letters";
 import { countNotches } from "./notches";
@@ -24,6 +24,8 @@ export interface FillSearch {
   readonly gap: number;
   /** Null without a scale. */
   readonly unitsPerMetre: number | null;
+  /** How many points a page unit is. */
+  readonly userUnit?: number;
 }
 
 /** How long a room and any other outline may be looked for, in ms. */
@@ -73,7 +75,29 @@ const isFrame = ({ ring, islands }: Outline, lines: readonly WallSegment[]) =>
 const isRagged = (ring: Ring) => countNotches(ring) > MOST_NOTCHES;
 
 /** The room, or else the smallest closed outline, round a point. */
-export function findFilling(search: FillSearch, budget: FillBudget): Filling {
+export function findFilling({ userUnit = 1, ...search }: FillSearch, budget: FillBudget): Filling {
+  if (userUnit === 1) return fillingInPoints(search, budget);
+  const found = fillingInPoints(inPoints(search, userUnit), budget);
+  if (!found.ok) return found;
+  const onPage = (ring: Ring) => scaledRing(ring, 1 / userUnit);
+  return { ...found, ring: onPage(found.ring), ...(found.islands && { islands: found.islands.map(onPage) }) };
+}
+
+const scaledRing = (ring: Ring, factor: number): Ring => ring.map((point) => scalePoint(point, factor));
+
+/** What is too short or too near to be a wall is told by its size on paper. */
+function inPoints({ point, lines, rings, shape, gap, unitsPerMetre }: FillSearch, userUnit: number): FillSearch {
+  return {
+    point: scalePoint(point, userUnit),
+    lines: lines.map(([from, to, ...pen]) => [scalePoint(from, userUnit), scalePoint(to, userUnit), ...pen]),
+    rings: rings.map((ring) => scaledRing(ring, userUnit)),
+    shape: shape.ok ? { ...shape, ring: scaledRing(shape.ring, userUnit) } : shape,
+    gap: gap * userUnit,
+    unitsPerMetre: unitsPerMetre === null ? null : unitsPerMetre * userUnit,
+  };
+}
+
+function fillingInPoints(search: FillSearch, budget: FillBudget): Filling {
   const { point, rings, shape, gap, unitsPerMetre } = search;
   const lines = withoutLetters(search.lines, unitsPerMetre);
   const roomAmong = (segments: readonly WallSegment[]) =>

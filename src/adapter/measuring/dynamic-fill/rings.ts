@@ -19,7 +19,7 @@ import {
 /** At least three points; the last joins the first. */
 export type Ring = readonly Point[];
 /**
- * `ink` tells how heavily a line of the drawing is drawn: its width in page units times its darkness, from 0 for white to
+ * `ink` tells how heavily a line of the drawing is drawn: its width in points times its darkness, from 0 for white to
  * 1 for black.
  */
 export type WallSegment = readonly [from: Point, to: Point, ink?: number, isDashed?: boolean];

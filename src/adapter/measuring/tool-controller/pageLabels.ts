@@ -10,6 +10,7 @@ import {
 import {
   isShown,
   labelTextBox,
+  newLabelCache,
   type PlacedLabel,
   pixelUnits,
   SHEET_LABEL_SIZES,
@@ -19,14 +20,17 @@ import {
   type MeasureOverlay,
   type MeasureOverlayOptions,
   measureFigures,
+  measureOverlayInPieces,
   measureOverlayItems,
 } from "@quorvel/annotations/measuring/takeoff";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
 import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations";
 import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { type Point, pointDistance, type Quad, type Rect, rectCentre, rectFromPoints } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
+import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";
@@ -36,9 +40,26 @@ const MAX_TEXT_LINES = 5000;
 /** How far beside its line a caption still counts as standing on it. */
 const ON_LINE = 0.001;
 
+/** With more the page answers input while they are placed, and its thumbnail shows them where they stand. */
+const MANY_LABELS = 1000;
+const SLICE_MS = 8;
+
 interface Layout {
   readonly unitsPerPixel: number;
+  /** All that it was worked out from. */
+  readonly sources: readonly unknown[];
+  /** Those among that. */
+  readonly markups: readonly Annotation[];
   readonly overlay: MeasureOverlay;
+}
+
+const measuredLists = new WeakMap<readonly Annotation[], boolean>();
+
+/** A page gives the same list until one of its markups changes, and each paint asks. */
+export function holdsMeasurements(markups: readonly Annotation[]): boolean {
+  const holds = measuredLists.get(markups) ?? markups.some(isMeasured);
+  measuredLists.set(markups, holds);
+  return holds;
 }
 
 /** Places the labels of measurements on the pages, where they cover neither text nor each other. */
@@ -49,6 +70,10 @@ export class PageLabels {
   readonly #layouts = new Map<PageIndex, Layout>();
   /** Pages whose layout still holds: a frame asks for it several times. */
   readonly #fresh = new Set<PageIndex>();
+  /** What pages show while their labels are being placed. */
+  readonly #awaited = new Map<PageIndex, Layout>();
+  /** Apart from that of the pages, where it would take the place of what is known at their zoom. */
+  readonly #thumbnailCache = newLabelCache();
   /** The lines of text on each page that was asked for. */
   #textLines = new Map<PageIndex, readonly Rect[]>();
   /** The pages whose text isn't there yet, or can't be read. */
@@ -67,20 +92,61 @@ export class PageLabels {
     const known = this.#layouts.get(page);
     if (known?.unitsPerPixel === unitsPerPixel && this.#fresh.has(page)) return known.overlay;
     const { host } = this;
-    const markups = host.drawable(page);
+    const markups = host.hasMeasurements(page) ? host.drawable(page) : [];
     const isEmpty = markups.length === 0;
-    const overlay = measureOverlayItems(markups, {
+    const options = {
       ...this.#options(page),
       unitsPerPixel,
       obstacles: isEmpty ? [] : [...this.#readTextLines(page), ...host.handleBoxes(page, unitsPerPixel)],
       viewports: measureStore.get().showViewports ? this.viewports.onPage(page) : [],
       dragOffsets: this.dragOffsets,
-      keepLabels: new Set(host.selectedIds()),
-    });
-    this.#layouts.set(page, { unitsPerPixel, overlay });
+      keepLabels: new Set(isEmpty ? [] : host.selectedIds()),
+    };
+    // A page with thousands of labels is painted in many steps, and again for each marker over it.
+    const sources = sourcesOf(markups, options);
+    const isSame = known !== undefined && isSameList(known.sources, sources);
+    const atThisZoom = known?.unitsPerPixel === unitsPerPixel ? known.markups : [];
+    if (!isSame && this.#canWait(markups, atThisZoom)) {
+      return this.#placeInPieces(page, options, { unitsPerPixel, sources, markups });
+    }
+    const overlay = isSame ? known.overlay : measureOverlayItems(markups, options);
+    this.#layouts.set(page, { unitsPerPixel, sources, markups, overlay });
     this.#fresh.add(page);
     queueMicrotask(() => this.#fresh.delete(page));
     return overlay;
+  }
+
+  /** A person who changes a few markups, or drags a label, wants to see that at once. */
+  #canWait(markups: readonly Annotation[], before: readonly Annotation[]): boolean {
+    const count = countLabelled(markups);
+    if (count <= MANY_LABELS) return false;
+    return count - countLabelled(before) > MANY_LABELS || (this.dragOffsets.size === 0 && isSameList(markups, before));
+  }
+
+  /** Gives what is shown until thousands of labels have their places: those that are placed already stay there. */
+  #placeInPieces(page: PageIndex, options: LayoutOptions, facts: Omit<Layout, "overlay">): MeasureOverlay {
+    const awaited = this.#awaited.get(page);
+    if (awaited && isSameList(awaited.sources, facts.sources)) return awaited.overlay;
+    const { unitsPerPixel, markups } = facts;
+    const overlay = { ops: this.itemsOf(page, unitsPerPixel, markups), labels: this.placedOn(page) };
+    this.#awaited.set(page, { ...facts, overlay });
+    if (awaited?.unitsPerPixel !== unitsPerPixel) void this.#awaitPlaces(page, options, facts);
+    return overlay;
+  }
+
+  async #awaitPlaces(page: PageIndex, options: LayoutOptions, facts: Omit<Layout, "overlay">): Promise<void> {
+    const isAwaited = () => {
+      return this.#awaited.get(page)?.unitsPerPixel === facts.unitsPerPixel && this.host.isInFront();
+    };
+    const pause = pauseEvery(SLICE_MS);
+    const overlay = await measureOverlayInPieces(facts.markups, options, async () => {
+      await pause();
+      return isAwaited();
+    });
+    if (!overlay || !isAwaited()) return;
+    this.#awaited.delete(page);
+    this.#layouts.set(page, { ...facts, overlay });
+    this.host.invalidate(page);
   }
 
   /** What is shown with these markups of a page, their labels where they stand. */
@@ -134,6 +200,7 @@ export class PageLabels {
   /** The pages moved: what was known of each no longer holds. */
   forgetPages(): void {
     this.#layouts.clear();
+    this.#awaited.clear();
     this.#fresh.clear();
     this.#textLines = new Map();
     this.#unread = new Set();
@@ -154,12 +221,16 @@ export class PageLabels {
   thumbnail(page: PageIndex, unitsPerPixel: number): ThumbnailMeasures {
     const { host } = this;
     const markups = host.drawable(page);
-    const { ops, labels } = measureOverlayItems(markups, {
-      ...this.#options(page),
-      viewRotation: host.geometry(page)?.rotation,
-      unitsPerPixel,
-      obstacles: this.#textLines.get(page),
-    });
+    const isCrowded = countLabelled(markups) > MANY_LABELS;
+    const { ops, labels } = isCrowded
+      ? { ops: this.itemsOf(page, unitsPerPixel, markups), labels: this.placedOn(page) }
+      : measureOverlayItems(markups, {
+          ...this.#options(page),
+          viewRotation: host.geometry(page)?.rotation,
+          unitsPerPixel,
+          labelCache: this.#thumbnailCache,
+          obstacles: this.#textLines.get(page),
+        });
     const markers = markups.filter(isCountMarker).filter(isShown);
     const numbered = markers.filter((marker) => countStyleOf(marker).numbered);
     const numbers = numbered.length > 0 ? countNumbers(host.store.all()) : null;
@@ -200,6 +271,27 @@ export class PageLabels {
     }
     return patches;
   }
+}
+
+type LayoutOptions = MeasureOverlayOptions &
+  Required<Pick<MeasureOverlayOptions, "obstacles" | "viewports" | "dragOffsets" | "keepLabels">>;
+
+function countLabelled(markups: readonly Annotation[]): number {
+  return markups.filter((markup) => isMeasured(markup) && !isCountMarker(markup)).length;
+}
+
+function sourcesOf(markups: readonly Annotation[], options: LayoutOptions): readonly unknown[] {
+  const { unitsPerPixel, viewRotation, bounds } = options;
+  const { obstacles, viewports, dragOffsets, keepLabels, scaleText } = options;
+  return [
+    ...[unitsPerPixel, viewRotation, bounds?.x1, bounds?.y1, bounds?.x2, bounds?.y2],
+    markups.some(isCountMarker) ? options.allForCounts : null,
+    ...markups,
+    ...obstacles.flatMap(({ x1, y1, x2, y2 }) => [x1, y1, x2, y2]),
+    ...viewports.flatMap((viewport) => [viewport, scaleText?.(viewport.scale)]),
+    ...Array.from(dragOffsets).flat(),
+    ...keepLabels,
+  ];
 }
 
 function isWithoutOwnPlace(markup: Annotation): markup is LineMarkup {

@@ -24,6 +24,8 @@ export interface TakeoffHost {
   shownRotation(page: PageIndex): PageRotation | undefined;
   /** The markups of a page that aren't drawn from the file's own pictures. */
   drawable(page: PageIndex): readonly Annotation[];
+  /** Whether anything on the page is measured or counted. */
+  hasMeasurements(page: PageIndex): boolean;
   /** The lines of the drawing itself, each with how heavily it is drawn; null for a page that can't be read. */
   pageLines(
     page: PageIndex,

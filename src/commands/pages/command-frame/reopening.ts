@@ -1,5 +1,5 @@
 import { isSameBeside } from "@app/drawings/drafts";
-import { type DrawingMoment, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
+import { type DrawingContents, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -12,11 +12,16 @@ import { measureStep, onPages, type PageWork } from "./op";
 
 /**
  * Shows the drawing from new bytes, as a step that can be undone. The map tells where its pages went; without one they are
- * where they were. Markups, scales and the selection of pages go along. A command that changes markups itself gives them as
- * XFDF, for the pages as they are afterwards.
+ * where they were. Markups, scales and the selection of pages go along. A command that changes markups itself gives them
+ * for the pages as they are afterwards. As XFDF it can only give those whose pages keep their user units.
  */
-export function reopenWith(what: string, bytes: Uint8Array, map?: PageMap | null, xfdf?: string): Promise<void> {
-  return onPages((work) => reopen(work, { what, map, xfdf }, { bytes, file: null }));
+export function reopenWith(
+  what: string,
+  bytes: Uint8Array,
+  map?: PageMap | null,
+  given?: string | GivenContents,
+): Promise<void> {
+  return onPages((work) => reopen(work, { what, map, given }, { bytes, file: null }));
 }
 
 /** The same for pages of other files. Their scales and viewports, counted as they are afterwards, come along. */
@@ -29,23 +34,25 @@ export function reopenWithNewPages(
   return onPages((work) => reopen(work, { what, map, scales }, { bytes, file: null }));
 }
 
+export type GivenContents = Pick<DrawingContents, "markups" | "beside">;
+
 interface Reopening {
   readonly what: string;
   readonly map?: PageMap | null;
-  readonly xfdf?: string;
+  readonly given?: string | GivenContents;
   readonly scales?: readonly XmlElement[];
 }
 
 async function reopen(
   { drawing, turn, known, bringsAnnotations }: PageWork,
-  { what, map, xfdf, scales }: Reopening,
+  { what, map, given: changed, scales }: Reopening,
   content: Pick<Drawing, "bytes" | "file">,
 ): Promise<void> {
   assertPagesUnlocked();
   const current = appStore.get().page;
   const page = map ? remapCurrent(current - 1, map) + 1 : current;
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
-  const given = xfdf === undefined ? null : givenContents(drawing, xfdf);
+  const given = changed === undefined ? null : givenContents(drawing, changed);
   const contents = given ?? (scales ? { markups: [], looks: new Map(), beside: scales } : null);
   const change = { to: { ...content, pageIds, page, contents }, replaces: given && known, bringsAnnotations };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
@@ -61,8 +68,9 @@ export function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }:
   return newToOld.map((old, place) => (old !== null && oldToNew[old] === place ? pageIds[old] : newPageIds(1)[0]));
 }
 
-function givenContents({ looks }: Drawing, xfdf: string): DrawingMoment["contents"] {
-  const { annotations, other } = sess().readXfdfForDocument(xfdf);
+function givenContents({ looks }: Drawing, given: string | GivenContents): DrawingContents {
+  if (typeof given !== "string") return { ...given, looks: new Map(looks) };
+  const { annotations, other } = sess().readXfdfForDocument(given);
   return { markups: annotations, looks: new Map(looks), beside: other };
 }
 

@@ -54,12 +54,9 @@ async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
 
 async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
   assertPagesUnlocked();
-  const [{ savePdf }, { writeXfdf }] = await Promise.all([
-    import("@quorvel/editing/pages/frame"),
-    import("@quorvel/annotations/xfdf/documents"),
-  ]);
+  const { savePdf } = await import("@quorvel/editing/pages/frame");
   const { document, stacked, markups, measures } = await stackInFront(chosen);
-  await reopenWith(LABEL, await savePdf(document), stacked.map, writeXfdf(markups, { other: measures }));
+  await reopenWith(LABEL, await savePdf(document), stacked.map, { markups, beside: measures });
   pagePanelStore.set({ selected: [], anchor: null });
   goTo(stacked.at + 1);
 }

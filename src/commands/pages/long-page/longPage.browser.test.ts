@@ -1,11 +1,13 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { lengthAt, scaleOf } from "@app/adapter/measuring/testMeasuring";
 import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { readOutline } from "@quorvel/editing/pages/navigation/outlines";
-import { customScale } from "@quorvel/measure/scales";
+import { customScale, withUserUnit } from "@quorvel/measure/scales";
+import { defaultPrecision } from "@quorvel/measure/units";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
@@ -13,7 +15,7 @@ import { openForCommands } from "../testCommands";
 import { makeLongPage } from ".";
 
 /** Four sheets, the third turned, with a colleague's stamp on the second, links and bookmarks. */
-function plan(): Uint8Array {
+function plan(fourth = ""): Uint8Array {
   const file = new TestFile();
   file.object(1, "<< /Type /Catalog /Pages 2 0 R /Outlines 7 0 R >>");
   file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R 6 0 R] /Count 4 /MediaBox [0 0 400 300] >>");
@@ -22,7 +24,7 @@ function plan(): Uint8Array {
     "",
     `/Annots [10 0 R ${link("/Dest [5 0 R /XYZ 10 20 null]")} ${link("/Dest [3 0 R /Fit]")}]`,
     "/Rotate 90",
-    "",
+    fourth,
   ];
   entries.forEach((entry, index) => {
     file.object(3 + index, `<< /Type /Page /Parent 2 0 R /Contents 21 0 R ${entry} >>`);
@@ -80,6 +82,25 @@ test("a long page takes the place of its pages, with all that lay on them", asyn
 
   await undo();
   expect([sizes().length, places(), scales()]).toEqual([4, before, [undefined, 7, 7, 7]]);
+});
+
+test("what was measured reads the same, also from a sheet with a user unit", async () => {
+  await end();
+  ({ adapter, drawing, end } = await openForCommands(plan("/UserUnit 2")));
+  const measured = (id: string, page: number, userUnit: number) => {
+    const settings = withUserUnit({ scale: scaleOf(100), precision: defaultPrecision }, userUnit);
+    return lengthAt(id, settings.scale, { page, contents: id, measure: { kind: "distance", settings, label: id } });
+  };
+  drawing.store.add([measured("10.00 m", 2, 1), measured("20.00 m", 3, 2)]);
+  const readings = () =>
+    appStore.get().markups.flatMap(({ id, measurement }) => {
+      return measurement ? [[id, measurement.value.toFixed(2), measurement.display, measurement.scale]] : [];
+    });
+  await vi.waitFor(() => expect(readings()).toHaveLength(2));
+  const before = readings();
+  expect(before.map(([id, value]) => id === `${value} m`)).toEqual([true, true]);
+  expect(await makeLongPage([3, 4], "replace")).toBe(true);
+  await vi.waitFor(() => expect(readings()).toEqual(before));
 });
 
 test("drawn links lead to the same places as before", async () => {

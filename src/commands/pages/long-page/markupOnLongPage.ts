@@ -4,13 +4,14 @@ import { type Matrix, transformPoint, transformRect } from "@quorvel/core/geomet
 import { linkFromXfdf, linkToPlace, linkWithPage } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { withAttribute } from "@quorvel/core/xml/guardedXml";
+import { withUserUnit } from "@quorvel/measure/scales";
 import type { StackedPages } from "./stackPages";
 
 /** A markup of the drawing once some of its pages have become a long one: links lead to where their places are now. */
-export function markupAfterStacking(markup: Annotation, { at, map, parts }: StackedPages): Annotation {
+export function markupAfterStacking(markup: Annotation, { at, map, parts, userUnit }: StackedPages): Annotation {
   const part = parts.get(markup.page);
   const there = part
-    ? markupOnLongPage(markup, part.way, at)
+    ? markupOnLongPage(markup, part.way, { page: at, userUnit })
     : { ...markup, page: map.oldToNew[markup.page] ?? markup.page };
   const target = there.type === "unknown" ? linkFromXfdf(there.element)?.target : null;
   if (there.type !== "unknown" || target?.kind !== "page") return there;
@@ -22,8 +23,20 @@ export function markupAfterStacking(markup: Annotation, { at, map, parts }: Stac
   return { ...there, element: linkToPlace(there.element, at, { ...place, zoom }) };
 }
 
-function markupOnLongPage(markup: Annotation, way: Matrix, page: PageIndex): Annotation {
-  if (markup.type !== "unknown") return { ...transformMarkup(markup, way), page };
+interface LongPage {
+  readonly page: PageIndex;
+  readonly userUnit: number;
+}
+
+function markupOnLongPage(markup: Annotation, way: Matrix, { page, userUnit }: LongPage): Annotation {
+  if (markup.type !== "unknown") {
+    const moved = { ...transformMarkup(markup, way), page };
+    if (!markup.measure || !moved.measure) return moved;
+    // Its size on paper is the same, and so is what it reads.
+    const settings = withUserUnit(markup.measure.settings, userUnit);
+    const { label } = markup.measure;
+    return { ...moved, contents: markup.contents, measure: { ...moved.measure, settings, label } };
+  }
   const rect = transformRect(way, markup.rect);
   const corners = [rect.x1, rect.y1, rect.x2, rect.y2].map((value) => Number(value.toFixed(6)));
   return { ...markup, page, rect, element: withAttribute(markup.element, "rect", corners.join(",")) };

@@ -3,7 +3,7 @@ import { Button } from "@app/widgets/button";
 import { Choice } from "@app/widgets/field";
 import type { DrawingScale, DrawingUnit } from "@quorvel/measure/scales";
 import { useId, useState } from "react";
-import { type ScaleSideText, sideIn, sideLength, splitTypedScale, typedScale } from "./typedScale";
+import { isHalfScale, type ScaleSideText, sideIn, sideLength, splitTypedScale, typedScale } from "./typedScale";
 
 const unitChoices = (units: readonly DrawingUnit[]) => units.map((value) => ({ value, label: value }));
 const sheetUnits = unitChoices(["mm", "cm", "in", "pt"]);
@@ -22,6 +22,8 @@ export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
   const [real, setReal] = useState<ScaleSideText>(sideIn("mm", typed || "100"));
   const scale = typedScale(sheet, real);
   const unread = [sheet, real].find((side) => side.text.trim() !== "" && sideLength(side) === null);
+  const half = isHalfScale(sheet, real) ? `Type a scale as ${real.text.trim()} = 1'` : null;
+  const problem = unread ? unreadLengthText(unread.text) : half;
   // The scale as it stands on the sheet, "1:50", may be typed in one go.
   const typeReal = (next: ScaleSideText) => {
     const [newSheet, newReal] = splitTypedScale(next.text, next.unit) ?? [sheet, next];
@@ -46,9 +48,9 @@ export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
         onChange={typeReal}
         focus={typed ? focusEnd : focusText}
       />
-      {unread && (
+      {problem && (
         <p id={problemId} className="error" role="alert">
-          {unreadLengthText(unread.text)}
+          {problem}
         </p>
       )}
       <Button submits kind="primary" disabled={!scale}>

@@ -23,8 +23,10 @@ test.each([
   expect(typedScale(sheet, real)?.label ?? null).toBe(label);
 });
 
-test("a single length is no scale yet, and 1/50 is none in millimetres", () => {
+test("a single length is no scale yet, and neither is a fraction beside millimetres", () => {
   expect(splitTypedScale("50", "mm")).toBeNull();
   expect(typedScale(sideIn("mm", "1"), sideIn("mm", "1/50"))).toBeNull();
   expect(typedScale(sideIn("in", "1/4"), sideIn("ft", "1"))?.label).toBe(`1/4" = 1'-0"`);
+  expect(['1/4"', "1½ in"].map((text) => typedScale(sideIn("mm", "1"), sideIn("mm", text)))).toEqual([null, null]);
+  expect(typedScale(sideIn("in", "1"), sideIn("in", "1/2"))?.worldValue).toBe(0.5);
 });

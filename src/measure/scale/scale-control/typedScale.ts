@@ -47,10 +47,15 @@ export function sideLength({ text, unit }: ScaleSideText): number | null {
   return metres === null ? null : Number((metres / metresPerUnit[unit]).toPrecision(12));
 }
 
+/** Nobody draws a millimetre as a part of an inch: `1/4"` is the half of a scale that stands on the sheet. */
+export function isHalfScale(sheet: ScaleSideText, real: ScaleSideText): boolean {
+  return !isImperialUnit(sheet.unit) && real.unit === "in" && /[/\u00bc-\u00be\u2150-\u215e]/.test(real.text);
+}
+
 /** The scale of two lengths, under the name that it has in the list of scales. */
 export function typedScale(sheet: ScaleSideText, real: ScaleSideText): DrawingScale | null {
   const [sheetLength, realLength] = [sideLength(sheet), sideLength(real)];
-  if (!sheetLength || !realLength) return null;
+  if (!sheetLength || !realLength || isHalfScale(sheet, real)) return null;
   const isSame = (preset: DrawingScale) =>
     preset.pageUnit === sheet.unit &&
     preset.worldUnit === real.unit &&
