@@ -19,8 +19,11 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   const { tabs } = viewerStore.get().tabs;
   expect([tabs.map(({ name }) => name), appStore.get().toast]).toEqual([["kept.pdf"], null]);
 
-  // It is noted again as soon as it is unsaved.
+  // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
   const noted = () => sessionStorage.getItem("quorvel-markup.unsaved");
+  expect(noted()).toBe('["kept.pdf"]');
+  tabs[0].drawing.ownMarkups = "read";
+  viewerStore.set({ menu: null });
   expect(noted()).toBe("[]");
   noteChange(tabs[0].drawing);
   expect(noted()).toBe('["kept.pdf"]');

@@ -1,5 +1,5 @@
 import { reportEngineFailure } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
 import { type KeptFileMeta, listKeptFiles, openKeptFile } from "./drafts";
 import { lostNames, noteUnsaved } from "./lostNames";
 import { tabsInstalled } from "./tabs";
@@ -11,11 +11,18 @@ import { tabsInstalled } from "./tabs";
 export async function bringBackLostDrawings(): Promise<void> {
   await tabsInstalled;
   const lost = lostNames();
-  const note = () => noteUnsaved(viewerStore.get().tabs.tabs.flatMap(({ name, dirty }) => (dirty ? [name] : [])));
+  let areBack = false;
+  /** Another drawing may take its place before its drafts are laid over it. */
+  const isWaiting = ({ name, drawing }: DrawingTab) =>
+    areBack && lost.includes(name) && drawing.ownMarkups === "unread";
+  const note = () =>
+    noteUnsaved(viewerStore.get().tabs.tabs.flatMap((tab) => (tab.dirty || isWaiting(tab) ? [tab.name] : [])));
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
   if (lost.length === 0) return;
   await openKept(({ name }) => lost.includes(name));
+  areBack = true;
+  note();
 }
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */

@@ -83,6 +83,10 @@ export class TestPage {
         this.#show(drawing, turn);
       },
       openAhead: () => world.pause("render"),
+      prepareDrawing: async () => {
+        await world.pause("render");
+        return () => {};
+      },
       leaveDrawing: (turn) => this.#leave(turn),
       settleBackgroundWork: async () => void (await Promise.all([this.#bytesToCome, this.#reading])),
       takeSavePicture: () => this.#takePicture(),
@@ -121,6 +125,7 @@ export class TestPage {
     if (!drawing) return;
     await this.#bytesToCome;
     await draftHooks.flush?.(drawing);
+    if (frontDrawing() !== drawing || turn.isOver) return;
     drawing.forms = this.#typed;
     this.#unlisten();
     setFrontDrawing(null, turn);
@@ -172,6 +177,7 @@ export class TestPage {
             ...(plain !== stored && { lock: {} as never }),
             drafts: [{ key: await draftKeyForOpening(known.name, encode(seen)), pageIds }],
           });
+      await this.#adapter.leaveDrawing(turn);
       await this.#adapter.showDrawing(drawing, turn);
       return drawing;
     });

@@ -1,6 +1,7 @@
 /** One of the browser's own databases: opened when it is first asked for, and again after the browser has closed it. */
 export class BrowserDatabase {
   #opening: Promise<IDBDatabase> | null = null;
+  #opened: IDBDatabase | null = null;
 
   constructor(
     private readonly name: string,
@@ -8,6 +9,11 @@ export class BrowserDatabase {
     private readonly upgrade: (request: IDBOpenDBRequest) => void,
     private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
   ) {}
+
+  /** Null while it isn't open: who has no time for a promise asks here first. */
+  get opened(): IDBDatabase | null {
+    return this.#opened;
+  }
 
   /** Tried again after a failure. */
   open(): Promise<IDBDatabase> {
@@ -37,7 +43,8 @@ export class BrowserDatabase {
       transaction.oncomplete = () => resolve(asked.result);
       // A request that fails ends here, too.
       transaction.onabort = () => reject(transaction.error ?? new Error("The local database gave up."));
-      transaction.commit(); // now, so that it also goes through when the page is closing
+      // A change goes through at once, also when the page is closing. Chromium never ends such a read of a big record.
+      if (mode === "readwrite") transaction.commit();
     });
   }
 
@@ -52,12 +59,14 @@ export class BrowserDatabase {
         const database = request.result;
         const forget = () => {
           this.#opening = null;
+          this.#opened = null;
         };
         database.onclose = forget; // the browser does that when its storage is cleared
         database.onversionchange = () => {
           database.close(); // another window has a newer version, and waits
           forget();
         };
+        this.#opened = database;
         resolve(database);
       };
     });

@@ -4,7 +4,7 @@ import { frontDrawing } from "./drawing";
 
 /** What was typed last and not stored, by the id of the markup or reply that it was written for. */
 const dropped = new Map<string, readonly RichTextRun[]>();
-let offer: ToastAction | null = null;
+let offer: { readonly id: string; readonly action: ToastAction } | null = null;
 
 export function droppedText(id: string): readonly RichTextRun[] | null {
   return dropped.get(id) ?? null;
@@ -17,18 +17,19 @@ export function noteDroppedText(id: string, runs: readonly RichTextRun[] | null)
 }
 
 /** Tells that Escape dropped a text, and offers to store it all the same. */
-export function offerDroppedText(store: () => void): void {
+export function offerDroppedText(id: string, store: () => void): void {
   const drawing = frontDrawing();
   const run = () => {
     if (frontDrawing() === drawing) store();
     else showToast("Go back to its drawing: the comment has kept what you typed.");
   };
-  offer = { label: "Keep it", run };
-  showToast("Dropped what you typed.", "info", offer);
+  offer = { id, action: { label: "Keep it", run } };
+  showToast("Dropped what you typed.", "info", offer.action);
 }
 
-/** Another text is stored, which the dropped one would replace. */
-export function endDroppedTextOffer(): void {
-  if (offer) endOffer(offer);
+/** Another text is stored in its place, which the dropped one would replace. */
+export function endDroppedTextOffer(id: string): void {
+  if (offer?.id !== id) return;
+  endOffer(offer.action);
   offer = null;
 }

@@ -8,16 +8,22 @@ const MAX_WAIT_MS = 15_000;
 
 let endWait: (() => void) | null = null;
 
+/** Whether a field is about to show that gets what is typed now: no key is a command meanwhile. */
+export const isTypedAhead = (): boolean => endWait !== null;
+
 /** As `typeAhead`, for the text of a markup. It gets what was typed even when the person goes elsewhere before the field shows. */
 export function typeAheadOn(markup: string, field: string): () => void {
-  const keep = (text: string) => {
+  const withText = (text: string) => {
     const row = appStore.get().markups.find(({ id }) => id === markup);
-    const contents = `${row?.contents ?? ""}${text}`;
+    return `${row?.contents ?? ""}${text}`;
+  };
+  const keep = (text: string) => {
+    const contents = withText(text);
     callEngine("Changing the markup", (adapter) => adapter.updateMarkups([markup], { contents }));
   };
   const drop = (text: string) => {
-    noteDroppedText(markup, [{ text }]);
-    offerDroppedText(() => keep(text));
+    noteDroppedText(markup, [{ text: withText(text) }]);
+    offerDroppedText(markup, () => keep(text));
   };
   return typeAhead(field, keep, drop);
 }

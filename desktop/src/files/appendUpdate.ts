@@ -104,7 +104,7 @@ function failure(error: string) {
 
 function appendErrorMessage({ code, message }: NodeJS.ErrnoException): string {
   const failed = "The drawing could not be saved";
-  if (["EBUSY", "ETXTBSY", "EPERM", "EACCES"].includes(code ?? "")) {
+  if (["EBUSY", "ETXTBSY", "EPERM", "EACCES", "EROFS"].includes(code ?? "")) {
     return `${failed}. It may be open in another program, or read-only.`;
   }
   return `${failed}: ${code === "ENOSPC" ? "the disk is full." : message}`;

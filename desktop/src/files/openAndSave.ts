@@ -123,7 +123,9 @@ export class DrawingFiles {
     if (!this.#window.current) return;
     await this.#window.bringToFront();
     const filters = [{ name: "PDF drawings", extensions: ["pdf"] }];
-    const paths = await this.#host.dialogs.openFiles({ title: "Open drawing", filters, multiple: true });
+    const [latest] = this.recent.paths;
+    const folder = latest && dirname(latest); // the next drawing mostly lies beside the last one
+    const paths = await this.#host.dialogs.openFiles({ title: "Open drawing", folder, filters, multiple: true });
     for (const path of paths) await this.openForPage(path);
   }
 

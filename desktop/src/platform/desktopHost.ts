@@ -255,7 +255,7 @@ export interface Messages {
 
 export interface FileFilter {
   name: string;
-  /** Without the dot. */
+  /** Without the dot; "*" stands for every file, also one without an extension. */
   extensions: string[];
 }
 

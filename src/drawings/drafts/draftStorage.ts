@@ -3,6 +3,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { IndexedDbStore } from "./indexedDbStore";
 import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
+import { NO_DATABASE } from "./noDatabase";
 import type { DraftRecord, DurableStore, JournalRecord } from "./records";
 
 /** How browsers tell that the disk takes no more. They say nothing of it when the local storage can't be written. */
@@ -19,40 +20,39 @@ export interface StoredDrafts {
  */
 export class DraftStorage {
   readonly durable: Promise<DurableStore>;
+  #opened: DurableStore | null = null;
 
   constructor(
     durable: DurableStore | Promise<DurableStore>,
     private readonly local: Storage | null = null,
   ) {
     this.durable = Promise.resolve(durable);
+    void this.durable.then((opened) => {
+      this.#opened = opened;
+    });
   }
 
+  /** On its way when the call returns, once the storage is open. */
   async appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
-    await (await this.durable).appendJournal(key, records);
+    await (this.#opened ?? (await this.durable)).appendJournal(key, records);
   }
 
   async keep(key: string, record: DraftRecord): Promise<void> {
-    const durable = await this.durable;
-    const isKept = await durable.putDraft(key, record).then(
-      () => !(durable instanceof MemoryDurableStore && this.local),
-      (error) => {
-        if (DISK_FAILURE.test(messageOf(error))) throw new Error("the disk is full, or can't be written to");
-        return false;
-      },
-    );
-    if (isKept) {
+    try {
+      await (await this.durable).putDraft(key, record);
       listDraft(this.local, key);
-      return;
+    } catch (error) {
+      if (DISK_FAILURE.test(messageOf(error))) throw new Error("the disk is full, or can't be written to");
+      const failure = writeLocalDraft(this.local, key, record);
+      if (failure) throw new Error(failure);
     }
-    const failure = writeLocalDraft(this.local, key, record);
-    if (failure) throw new Error(failure);
   }
 
   async read(key: string): Promise<StoredDrafts> {
     const local = readLocalDraft(this.local, key);
     const durable = await this.durable;
     const [draft, journal] = await Promise.all([durable.getDraft(key), durable.readJournal(key)]);
-    return { draft: draft && local && local.at > draft.at ? local : (draft ?? local), journal };
+    return { draft: draft && local && orderOf(local) > orderOf(draft) ? local : (draft ?? local), journal };
   }
 
   async drop(key: string): Promise<void> {
@@ -68,6 +68,11 @@ export class DraftStorage {
   }
 }
 
+/** The numbers of changes only rise, while the clock may be set back. */
+function orderOf({ seq, at }: DraftRecord): number {
+  return seq ?? at;
+}
+
 let storage: DraftStorage | null = null;
 
 /** The page's own, made on first use. */
@@ -81,6 +86,6 @@ async function openDurableStore(): Promise<DurableStore> {
   const store = new IndexedDbStore(indexedDB);
   return store.open().then(
     () => store,
-    () => new MemoryDurableStore(),
+    () => NO_DATABASE,
   );
 }

@@ -1,4 +1,5 @@
 import type { TypedPageText } from "@app/state/engine-access";
+import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
@@ -50,7 +51,17 @@ export class DraftTexts {
 }
 
 function markupText(markup: Annotation): string {
-  return serializeXml(writeXfdfElement(markup));
+  return serializeXml(writeXfdfElement(withoutWords(markup)));
+}
+
+/**
+ * A mark for redaction without the words that it was made for. They never go into drafts: what is deleted there may lie on
+ * the disk for months. The page has them under the mark.
+ */
+export function withoutWords(markup: Annotation): Annotation {
+  if (markup.type !== "redact" || !(REDACT_KEYS.preview in markup.data)) return markup;
+  const { [REDACT_KEYS.preview]: _, ...data } = markup.data;
+  return { ...markup, data };
 }
 
 export function isSameMarkup(a: Annotation, b: Annotation): boolean {
@@ -58,9 +69,11 @@ export function isSameMarkup(a: Annotation, b: Annotation): boolean {
 }
 
 /** Null for one that can't be read: the others come back all the same. */
-function markupOf(xfdf: string): Annotation | null {
+function markupOf(kept: string | Annotation): Annotation | null {
   try {
-    return readXfdf(xfdf).annotations[0] ?? null;
+    if (typeof kept === "string") return readXfdf(kept).annotations[0] ?? null;
+    markupText(kept); // fails for a record that another version of the application made
+    return kept;
   } catch (error) {
     console.warn("A change that was kept could not be read:", error);
     return null;
@@ -91,21 +104,21 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
   const { annotations, other } = draft ? readXfdf(draft.xfdf) : { annotations: [], other: [] };
   const markups = new Map(annotations.map((markup) => [markup.id, markup]));
   const gone = new Set(draft?.gone);
-  const { sets, removed } = replayJournal(journal, draft ? (draft.seq ?? draft.at) : 0);
-  for (const { id, xfdf } of sets) {
-    const markup = markupOf(xfdf);
-    if (!markup) continue;
-    markups.set(id, markup);
-    gone.delete(id);
-  }
-  for (const id of removed) {
-    markups.delete(id);
-    gone.add(id);
+  const changes = replayJournal(journal, draft ? (draft.seq ?? draft.at) : 0);
+  for (const [id, kept] of changes) {
+    const markup = kept && markupOf(kept);
+    if (markup) {
+      markups.set(id, markup);
+      gone.delete(id);
+    } else if (kept === null) {
+      markups.delete(id);
+      gone.add(id);
+    }
   }
   const lastSeq = Math.max(draft?.seq ?? 0, ...journal.slice(-1).map(({ seq }) => seq));
   return {
     name: draft?.name ?? "",
-    at: Math.max(draft?.at ?? 0, sets.length + removed.length > 0 ? lastSeq : 0),
+    at: Math.max(draft?.at ?? 0, changes.size > 0 ? lastSeq : 0),
     lastSeq,
     markups,
     gone,

@@ -8,6 +8,7 @@ import { keepDrawingCopy } from "./keptFiles";
 import { draftKey, endsOfFile, keptFileId } from "./keys";
 import { draftNames, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
+import { NO_DATABASE } from "./noDatabase";
 import { mergedBeside, movedBeside } from "./pageWays";
 import type { DraftRecord } from "./records";
 
@@ -140,10 +141,10 @@ test("scales and matchlines go with their pages", () => {
     ),
   ).toEqual([scales(2), list("quorvel-matchlines", [{ from: 2, to: 3 }])]);
   const merged = mergedBeside([scales(1, 2)], [scales(3)], (page) => page === 1);
-  expect(merged.find(({ name }) => name === "quorvel-page-scales")).toEqual(scales(3, 2));
+  expect(merged).toEqual([scales(3, 2)]);
 });
 
-test("a full disk is told, although the local storage would take the draft", async () => {
+test("a full disk is told, although the local storage would take the draft, which serves without a database", async () => {
   const durable = new MemoryDurableStore();
   const storage = new DraftStorage(durable, storageOf() as unknown as Storage);
   const put = vi.spyOn(durable, "putDraft").mockRejectedValue(new Error("Failed to write blobs (IOError)"));
@@ -151,4 +152,10 @@ test("a full disk is told, although the local storage would take the draft", asy
   put.mockRejectedValue(new Error("The database is broken."));
   await storage.keep("a", draft("a"));
   expect((await storage.read("a")).draft?.name).toBe("a");
+
+  const inPrivate = new DraftStorage(NO_DATABASE, storageOf() as unknown as Storage);
+  await expect(inPrivate.appendJournal("a", [])).rejects.toThrow(); // so the whole draft is written at once
+  await inPrivate.keep("a", draft("a"));
+  expect((await inPrivate.read("a")).draft?.name).toBe("a");
+  await expect(new DraftStorage(NO_DATABASE).keep("a", draft("a"))).rejects.toThrow("does not allow saving");
 });

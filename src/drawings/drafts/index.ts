@@ -1,5 +1,5 @@
 export { DraftStorage, draftStorage } from "./draftStorage";
-export { DraftTexts, isSameMarkup, type KeptWork, readKeptWork } from "./draftTexts";
+export { DraftTexts, isSameMarkup, type KeptWork, readKeptWork, withoutWords } from "./draftTexts";
 export {
   dropLeftCopies,
   forgetKeptFile,
@@ -13,6 +13,7 @@ export { nameForKey } from "./keyNames";
 export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
+export { letGoOfDraftKey, takeDraftKey, thisPage } from "./openPages";
 export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
 export type { ChangedPages, DraftRecord, JournalRecord, KeptFileMeta } from "./records";
 export { comeBackUnasked, doubtDrafts, wantDrafts } from "./wantedDrafts";

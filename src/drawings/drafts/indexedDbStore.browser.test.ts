@@ -22,3 +22,17 @@ test("drafts, journals and copies are there again after the page is gone", async
   expect([await store.getDraft("plan|1|a"), await store.readJournal("plan|1|a")]).toEqual([null, []]);
   expect([await store.getFile("copy"), (await store.readJournal("plan|1|a-2")).length]).toEqual([null, 1]);
 });
+
+test("big drafts and thousands of changes at once are read again", async () => {
+  const name = `test-${Math.random()}`;
+  const store = new IndexedDbStore(indexedDB, name);
+  const xfdf = "x".repeat(500_000);
+  await store.putDraft("plan|1|a", { name: "plan.pdf", xfdf, at: 1, seq: 1 });
+  const removed = Array.from({ length: 50 }, (_, at) => `${"m".repeat(700)}${at}`);
+  const changes = Array.from({ length: 400 }, (_, at) => ({ seq: at + 2, markups: [], removed }));
+  await store.appendJournal("plan|1|a", changes);
+
+  const later = new IndexedDbStore(indexedDB, name);
+  expect((await later.getDraft("plan|1|a"))?.xfdf).toHaveLength(500_000);
+  expect(await later.readJournal("plan|1|a")).toHaveLength(400);
+});

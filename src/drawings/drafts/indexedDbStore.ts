@@ -12,6 +12,9 @@ const LAST = "\uffff";
 const SEQ_DIGITS = 16;
 const PIECE_BYTES = 4 * 1024 * 1024;
 const SLICE_MS = 4;
+/** Between two slices a busy page may do much else, while the changes aren't kept yet. */
+const JOURNAL_SLICE_MS = 32;
+const GOES_ON = Symbol("goes on");
 
 /** Keeps everything in the browser's own database. */
 export class IndexedDbStore implements DurableStore {
@@ -27,9 +30,20 @@ export class IndexedDbStore implements DurableStore {
     this.#database = new BrowserDatabase(name, addStores, factory);
   }
 
+  /** All of them or none. The page answers while many go over. */
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
     return this.#write(["journal"], ({ journal }) => {
-      for (const record of records) journal.put(record, journalKey(key, record.seq));
+      const putFrom = (first: number): unknown => {
+        const end = performance.now() + JOURNAL_SLICE_MS;
+        for (let at = first; at < records.length; at++) {
+          const request = journal.put(records[at], journalKey(key, records[at].seq));
+          if (performance.now() < end || at === records.length - 1) continue;
+          request.onsuccess = () => putFrom(at + 1) === GOES_ON || journal.transaction.commit();
+          return GOES_ON;
+        }
+        return null;
+      };
+      return putFrom(0);
     });
   }
 
@@ -64,7 +78,7 @@ export class IndexedDbStore implements DurableStore {
   }
 
   async putFile(meta: KeptFileMeta, bytes: Uint8Array): Promise<void> {
-    const put = (file: StoredCopy) => this.#write(["files"], ({ files }) => void files.put(file, meta.id), "default");
+    const put = (file: StoredCopy) => this.#write(["files"], ({ files }) => files.put(file, meta.id));
     try {
       await put({ meta, blob: await blobOf(bytes) });
     } catch (error) {
@@ -110,20 +124,20 @@ export class IndexedDbStore implements DurableStore {
     return this.#database.ask(name, "readonly", ask);
   }
 
-  /** Done once it is on the disk: "strict" has the browser wait for that. */
+  /** Done once it is on the disk: "strict" has the browser wait for that. A change that goes on commits by itself. */
   async #write(
     names: readonly StoreName[],
-    change: (stores: Record<StoreName, IDBObjectStore>) => void,
-    durability: IDBTransactionDurability = "strict",
+    change: (stores: Record<StoreName, IDBObjectStore>) => unknown,
   ): Promise<void> {
-    const database = await this.open();
+    // A change is on its way before the page goes on to show it, which can take long.
+    const database = this.#database.opened ?? (await this.open());
     return new Promise((resolve, reject) => {
-      const transaction = database.transaction(names, "readwrite", { durability });
+      const transaction = database.transaction(names, "readwrite", { durability: "strict" });
       transaction.oncomplete = () => resolve();
       transaction.onerror = () => reject(transaction.error ?? new Error("indexedDB write failed"));
       transaction.onabort = () => reject(transaction.error ?? new Error("indexedDB write aborted"));
-      change(Object.fromEntries(names.map((name) => [name, transaction.objectStore(name)])) as never);
-      transaction.commit(); // now, so that it also goes through when the page is closing
+      const stores = Object.fromEntries(names.map((name) => [name, transaction.objectStore(name)]));
+      if (change(stores as never) !== GOES_ON) transaction.commit(); // now, so that it also goes through when the page is closing
     });
   }
 

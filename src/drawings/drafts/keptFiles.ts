@@ -6,6 +6,7 @@ import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
+import { openPages } from "./openPages";
 import type { ChangedPages, DurableStore, KeptFileMeta } from "./records";
 import { unwantDrafts, wantDrafts } from "./wantedDrafts";
 
@@ -95,26 +96,34 @@ export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id:
   return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
 }
 
-/** Drawings that can be opened from their copies, the newest first; none when the browser's storage fails. */
+/**
+ * Drawings that can be opened from their copies, the newest first; none when the browser's storage fails. A new drawing is
+ * not among them while the window is open that has it.
+ */
 export async function listKeptFiles(): Promise<readonly KeptFileMeta[]> {
   const durable = await draftStorage().durable;
   const files = await durable.listFiles().catch(() => []);
-  return files.filter((file) => file.isNew || !isOfPages(file)).toSorted((a, b) => b.at - a.at);
+  const pages = await openPages();
+  const isThere = (file: KeptFileMeta) => (file.isNew ? !(file.writer && pages?.has(file.writer)) : !isOfPages(file));
+  return files.filter(isThere).toSorted((a, b) => b.at - a.at);
 }
 
-/** A copy may lie there for a moment before its drafts tell of it, and so may another window's. */
+/** A copy lies there for a moment before its drafts tell of it. Where nobody knows whose it is, that may be another window's. */
 const LEFT_AFTER_MS = 24 * 60 * 60 * 1000;
 
 /** Deletes copies of changed pages that no draft tells of, as when the application ended while they were written. */
 export async function dropLeftCopies(): Promise<void> {
   const durable = await draftStorage().durable;
-  const isOld = ({ at }: KeptFileMeta) => at < Date.now() - LEFT_AFTER_MS;
-  const left = (await durable.listFiles()).filter((file) => isOfPages(file) && !file.isNew && isOld(file));
-  if (left.length === 0) return;
+  const copies = async () => (await durable.listFiles()).filter((file) => isOfPages(file) && !file.isNew);
+  if ((await copies()).length === 0) return;
   const told = new Set<string | undefined>();
   for (const key of await durable.keysWithDrafts("")) told.add((await durable.getDraft(key))?.changedPages?.file);
-  for (const { id } of left) {
-    if (told.has(id)) continue;
+  // Looked at in this order: meanwhile a copy may become a drawing of its own, and other pages may open and write some.
+  const untold = (await copies()).filter(({ id }) => !told.has(id));
+  const pages = await openPages();
+  const isLeft = ({ at, writer }: KeptFileMeta) =>
+    pages && writer ? !pages.has(writer) : at < Date.now() - LEFT_AFTER_MS;
+  for (const { id } of untold.filter(isLeft)) {
     await durable.deleteFile(id);
     await draftStorage().drop(id);
   }

@@ -1,6 +1,6 @@
 import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
 
-/** Stands in where the browser has no database. It keeps nothing across page loads. */
+/** Stands in where there is no browser. */
 export class MemoryDurableStore implements DurableStore {
   readonly #journals = new Map<string, readonly JournalRecord[]>();
   readonly #drafts = new Map<string, DraftRecord>();

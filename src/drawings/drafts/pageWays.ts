@@ -62,13 +62,13 @@ export function mergedBeside(
   const others = [...draft, ...own.filter(({ name }) => !draft.some((element) => element.name === name))].filter(
     ({ name }) => !PAGED_ELEMENTS.has(name),
   );
-  const lists = Array.from(PAGED_ELEMENTS, ([name, { members, first }]) => {
-    const [ownEntries, kept] = [own, draft].map((elements) => {
-      const element = elements.find((candidate) => candidate.name === name);
-      return (element && entriesOf(element)) ?? [];
-    });
+  const lists = Array.from(PAGED_ELEMENTS).flatMap(([name, { members, first }]) => {
+    const found = [own, draft].map((elements) => elements.find((candidate) => candidate.name === name));
+    // A list that nobody had would be news to the file, which a signature may forbid.
+    if (!found.some(Boolean)) return [];
+    const [ownEntries, kept] = found.map((element) => (element && entriesOf(element)) ?? []);
     const untold = ownEntries.filter((entry) => members.some((member) => isUntold(Number(entry[member]) - first)));
-    return listElement(name, [...kept, ...untold]);
+    return [listElement(name, [...kept, ...untold])];
   });
   return [...lists, ...others];
 }

@@ -1,4 +1,5 @@
 import type { TypedPageText } from "@app/state/engine-access";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
 /** Markups of a drawing that its file doesn't have yet, laid over that file when it is opened again. */
 export interface DraftRecord {
@@ -42,13 +43,22 @@ export interface ChangedPages {
   readonly behind?: number;
 }
 
-/** One change of a markup since the draft was written. */
-export interface JournalRecord {
+/** What changed since the draft was written. */
+export type JournalRecord = MarkupChange | ManyChanges;
+
+export interface MarkupChange {
   /** Only ever rises. */
   readonly seq: number;
   readonly id: string;
   /** The markup by itself; null when it was deleted. */
   readonly xfdf: string | null;
+}
+
+/** Some of many markups that changed at once. Their texts would take too long: the next draft has them. */
+export interface ManyChanges {
+  readonly seq: number;
+  readonly markups: readonly Annotation[];
+  readonly removed: readonly string[];
 }
 
 /** A copy of a drawing that the browser keeps, since it can't open the file on the disk again by itself. */
@@ -58,6 +68,8 @@ export interface KeptFileMeta {
   readonly size: number;
   /** When it was kept, in ms since 1970. */
   readonly at: number;
+  /** The page that wrote it, as `thisPage` names it. */
+  readonly writer?: string;
   /** The drawing was made here and never saved. Its drafts lie under the copy's id. */
   readonly isNew?: true;
   /** The name of a protected file whose pages it holds. The copy has that file's password, the drawing has none. */
@@ -86,18 +98,19 @@ export interface DurableStore {
   deleteFile(id: string): Promise<void>;
 }
 
-/** The last change of each markup after that number. */
+/** The last change of each markup after that number: its text or its record, or null when it was deleted. */
 export function replayJournal(
   records: readonly JournalRecord[],
   after: number,
-): { readonly sets: readonly { readonly id: string; readonly xfdf: string }[]; readonly removed: readonly string[] } {
-  const last = new Map<string, string | null>();
-  for (const { seq, id, xfdf } of records.toSorted((a, b) => a.seq - b.seq)) if (seq > after) last.set(id, xfdf);
-  const sets: { id: string; xfdf: string }[] = [];
-  const removed: string[] = [];
-  for (const [id, xfdf] of last) {
-    if (xfdf === null) removed.push(id);
-    else sets.push({ id, xfdf });
+): ReadonlyMap<string, string | Annotation | null> {
+  const last = new Map<string, string | Annotation | null>();
+  for (const record of records.toSorted((a, b) => a.seq - b.seq)) {
+    if (record.seq <= after) continue;
+    if ("id" in record) last.set(record.id, record.xfdf);
+    else {
+      for (const markup of record.markups) last.set(markup.id, markup);
+      for (const id of record.removed) last.set(id, null);
+    }
   }
-  return { sets, removed };
+  return last;
 }

@@ -70,13 +70,18 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
   return (await applyLayerVisibility(bytes, hiddenIdsOf(layers))).bytes;
 }
 
-/** The same without anything that hidden layers hold: texts are read whether they show or not. */
+/**
+ * The same for reading its texts. What was filled in and typed onto the sheets is part of the pages, and nothing is left of
+ * hidden layers: texts are read whether they show or not.
+ */
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const hidden = hiddenPdfLayers();
-  if (hidden.size === 0) return copyOfOpenPdf();
-  const copy = await copyOfOpenPdf({ keepsLayers: true });
+  const copy = await copyOfOpenPdf({ keepsLayers: hidden.size > 0 });
+  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+  const { bytes } = await flattenPdf(copy.bytes, { markups: "texts", allowSigned: true });
+  if (hidden.size === 0) return { ...copy, bytes };
   const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
-  return { ...copy, bytes: (await flattenLayers(copy.bytes, hidden)).bytes };
+  return { ...copy, bytes: (await flattenLayers(bytes, hidden)).bytes };
 }
 
 const layersOfPdf = () => appStore.get().pdfLayers.filter(({ group }) => !group);

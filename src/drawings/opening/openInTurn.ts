@@ -1,8 +1,8 @@
 import { appStore, type DocState, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
+import { type Drawing, frontDrawing, inTurn, onFrontChange, type Turn } from "@app/state/drawing";
 import { currentAdapter, documentHooks, type OpenOptions } from "@app/state/engine-access";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
-import { newDrawing } from "@app/state/newDrawing";
+import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { messageOf } from "@quorvel/core/messageOf";
 import { showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
@@ -48,10 +48,14 @@ export async function openInTurn(
         return null;
       }
       const adapter = currentAdapter();
-      await adapter.leaveDrawing(turn);
+      const before = frontDrawing();
+      const isBeforeShown = () => before !== null && frontDrawing() === before;
+      const stopShowing = showOpening(name);
+      let leaving: Promise<void> | null = null;
+      const timer = setTimeout(() => {
+        if (isBeforeShown()) leaving = adapter.leaveDrawing(turn);
+      }, MOST_BEHIND_MS);
       onceOpen = null;
-      newDrawing.set({ isOpening: true });
-      appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
       try {
         const drawing = await open(turn, signal);
         signal.throwIfAborted();
@@ -59,8 +63,13 @@ export async function openInTurn(
         runWaiting();
         return drawing;
       } catch (error) {
-        await adapter.leaveDrawing(turn); // a preview may be there
+        // Whoever gave it up may have the drawing of before again. A preview may be there.
+        if (!(signal.aborted && isBeforeShown())) await adapter.leaveDrawing(turn);
         throw error;
+      } finally {
+        clearTimeout(timer);
+        await leaving;
+        stopShowing();
       }
     } catch (error) {
       if (!signal.aborted) showFailure(name, messageOf(error));
@@ -70,6 +79,19 @@ export async function openInTurn(
       endPendingOpen(pending);
     }
   }, within);
+}
+
+/** Tells that this drawing opens, from when no other is in front any more. The answer ends that. */
+function showOpening(name: string): () => void {
+  const show = () => {
+    if (frontDrawing()) return;
+    stop();
+    newDrawing.set({ isOpening: true });
+    appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
+  };
+  const stop = onFrontChange(show);
+  show();
+  return stop;
 }
 
 function mayOpen(): boolean {

@@ -2,6 +2,7 @@ import { appStore, EMPTY_DOC, fileNameOfUrl } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
 import { desktopHooks, type MarkupAdapter, needsPasswordText, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { viewerStore } from "@app/state/viewer-store";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { activate, installTabs } from "../tabs";
@@ -47,6 +48,7 @@ beforeEach(async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 afterEach(() => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -90,6 +92,24 @@ test("the person's next step comes before a drawing that is still being opened",
   setCurrentAdapter(plain);
   await openBytes(new Uint8Array(1), "next.pdf");
   expect([await slow, names(), shown()]).toEqual([null, ["former.pdf", "next.pdf"], "next.pdf"]);
+});
+
+test("the drawing in front stays there while another is opened, unless that takes long", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  await openBytes(new Uint8Array(1), "former.pdf");
+  const engine = slowEngine();
+  const slow = openBytes(new Uint8Array(1), "slow.pdf");
+  await vi.advanceTimersByTimeAsync(MOST_BEHIND_MS - 1);
+  expect([shown(), newDrawing.get().isOpening]).toEqual(["former.pdf", false]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([shown(), newDrawing.get().isOpening, appStore.get().doc]).toMatchObject([
+    undefined,
+    true,
+    { phase: "loading", name: "slow.pdf" },
+  ]);
+  engine.go();
+  await slow;
+  expect([shown(), newDrawing.get().isOpening]).toEqual(["slow.pdf", false]);
 });
 
 test("files that the shell hands over wait for each other", async () => {

@@ -1,57 +1,33 @@
-import { showToast } from "@app/state/app-store";
-import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
-import {
-  currentAdapter,
-  libraryHooks,
-  liveSessionHooks,
-  pageTextHooks,
-  reportEngineFailure,
-} from "@app/state/engine-access";
+import { type DraftPlace, type Drawing, frontDrawing, isUnsaved } from "@app/state/drawing";
+import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access";
 import type { StoreChange } from "@quorvel/annotations/model/store";
-import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import {
-  comeBackUnasked,
   DraftTexts,
   documentIdOf,
   draftStorage,
   type FileParts,
-  isSameBeside,
-  type JournalRecord,
-  type KeptWork,
-  mergedBeside,
+  letGoOfDraftKey,
   movedBeside,
   pageWay,
-  readKeptWork,
 } from "../drafts";
+import { ChangeJournal, nextSeq } from "./changeJournal";
 import { newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";
-import { markupsWithWork, putMarkups } from "./layingOver";
+import { besideOf } from "./layingOver";
+import { OlderDrafts } from "./olderDrafts";
 import { PageKeeper } from "./pageKeeper";
-import { clockTime } from "./saveBadge";
+import { Rest } from "./rest";
 import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from "./saveState";
 
 /** The whole draft follows once the person rests for so long. */
 const QUIET_MS = 1500;
-/** Changes that the journal can't hold have the whole draft written at once, but not more often than this. */
-const BETWEEN_DRAFTS_MS = 500;
-/** What a journal may hold before the whole draft takes its place. */
-const MAX_JOURNAL = { records: 400, characters: 1_500_000 } as const;
-const RECORD_CHARACTERS = 24;
-const REDACTION_LOST =
-  "The last redaction was not saved, so its text is in this drawing again. The marks are back: apply them again, and save.";
 /** Writing a big draft gives the page a turn this often. */
 const SLICE_MS = 8;
-
-/** Numbers the changes of all journals. Times make it go on where the last run of the page ended. */
-let lastSeq = 0;
-function nextSeq(): number {
-  lastSeq = Math.max(lastSeq + 1, Date.now());
-  return lastSeq;
-}
 
 /**
  * Keeps what is drawn on one drawing until a save has it: each change in the journal at once, and the whole draft a
@@ -59,22 +35,10 @@ function nextSeq(): number {
  */
 export class DraftKeeper {
   #told: DrawingSaveState = NOTHING_TO_SAVE;
-  /**
-   * The place that the drawing was opened with, until its older drafts are laid over the drawing or discarded. Only the
-   * journal goes there: a whole draft would replace them.
-   */
-  #unanswered: DraftPlace | null;
-  /** What waits there, once the person was asked about it. */
-  #offer: KeptWork | null = null;
-  /** Why the whole draft can't be written there, once that is known. */
-  #hindrance: string | null = null;
-  /** Changes that its journal failed to take. */
-  #unwritten: readonly JournalRecord[] = [];
-  /** Markups that the person changed since the opening. Older drafts leave them alone. */
-  readonly #touched = new Set<string>();
+  /** Until they are laid over the drawing or discarded, no whole draft goes to their place, and the journal holds everything. */
+  readonly older: OlderDrafts;
 
-  #texts = new DraftTexts();
-  #journal = { records: 0, characters: 0 };
+  readonly #journal: ChangeJournal;
   /** The changes told in this moment, and how many of them came from the markups and are in the journal. */
   #changes = { noted: 0, journalled: 0 };
   /** There are changes that only the next whole draft holds: other ones than of markups, or made in a live session. */
@@ -84,7 +48,8 @@ export class DraftKeeper {
   /** Writes to the same places happen one after the other. */
   #writing: Promise<unknown> = Promise.resolve();
   #nextWhole: Promise<void> | null = null;
-  #wholeAt = 0;
+  /** Changes that the journal can't hold have the whole draft written at once, but for its rests. */
+  readonly #wholeRest = new Rest(4, 250);
   #wholePages: readonly string[];
 
   /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
@@ -93,6 +58,18 @@ export class DraftKeeper {
   readonly pages: PageKeeper;
 
   constructor(readonly drawing: Drawing) {
+    this.#journal = new ChangeJournal(drawing, () => {
+      if (!this.older.place) this.#isBeyondJournal = true;
+      this.#keepSoon(); // the whole draft may find room, or else tells why not
+    });
+    this.older = new OlderDrafts(drawing, {
+      journal: this.#journal,
+      tell: (news) => this.tell(news),
+      foundCopy: (id) => this.#fileCopy.found(id),
+      keep: () => this.#keep(),
+      keepSoon: () => this.#keepSoon(),
+      drop: (place) => this.#drop([place]),
+    });
     this.pages = new PageKeeper(drawing, {
       keepWhole: () => this.keepWhole(),
       areWanted: () => !isInSession(drawing) && saveTargetOf(drawing) !== "library",
@@ -100,16 +77,11 @@ export class DraftKeeper {
         if (isUnsaved(drawing) && saveTargetOf(drawing) !== "library") void this.#keep();
       },
     });
-    this.#unanswered = drawing.drafts[0] ?? null;
     this.#wholePages = drawing.pageIds;
   }
 
   get told(): DrawingSaveState {
     return this.#told;
-  }
-
-  get isDraftOffered(): boolean {
-    return this.#offer !== null;
   }
 
   tell(news: Partial<DrawingSaveState>): void {
@@ -145,42 +117,18 @@ export class DraftKeeper {
     this.pages.noted();
   }
 
-  #journalChange({ origin, added, modified, removed }: StoreChange): void {
-    if (origin === "import" || origin === "remote") return;
-    this.#tally("journalled");
+  #journalChange({ origin, source, added, modified, removed }: StoreChange): void {
+    const isLoaded = source === LOADED_BY_PERSON; // what came along with them isn't in the journal
+    if (!isLoaded && (origin === "import" || origin === "remote")) return;
+    if (!isLoaded) this.#tally("journalled");
     const markups = [...added, ...modified.map(({ after }) => after)];
-    if (this.#unanswered) for (const { id } of [...markups, ...removed]) this.#touched.add(id);
+    this.older.touched([...markups, ...removed].map(({ id }) => id));
     if (isInSession(this.drawing)) {
       this.#isBeyondJournal = true;
       return;
     }
-    const records = this.#journal.records + markups.length + removed.length;
-    const isFull = records > MAX_JOURNAL.records || this.#journal.characters > MAX_JOURNAL.characters;
-    if (isFull || (this.#isBeyondJournal && !this.#unanswered)) void this.#autosave();
-    this.#journal.records = records;
-    for (const place of this.drawing.drafts) {
-      // The whole draft has these changes, too. Where it can't go, the journal goes on whatever its length.
-      if (isFull && place !== this.#unanswered) continue;
-      const way = pageWay(this.drawing.pageIds, place.pageIds);
-      const written = markups.flatMap((markup): JournalRecord[] => {
-        const xfdf = this.#texts.one(markup, way);
-        return xfdf ? [{ seq: nextSeq(), id: markup.id, xfdf }] : [];
-      });
-      const deleted = removed.map(({ id }): JournalRecord => ({ seq: nextSeq(), id, xfdf: null }));
-      this.#append(place, [...written, ...deleted]);
-    }
-  }
-
-  #append(place: DraftPlace, records: readonly JournalRecord[]): void {
-    for (const { id, xfdf } of records) {
-      this.#journal.characters += id.length + (xfdf?.length ?? 0) + RECORD_CHARACTERS;
-    }
-    draftStorage()
-      .appendJournal(place.key, records)
-      .catch(() => {
-        if (place === this.#unanswered) this.#unwritten = [...this.#unwritten, ...records];
-        this.#schedule(BETWEEN_DRAFTS_MS); // the whole draft may find room, or else tells why not
-      });
+    this.#journal.note(markups, removed);
+    if (this.#journal.isFull || (this.#isBeyondJournal && !this.older.place)) void this.#autosave();
   }
 
   /** Other changes than those of markups aren't in the journal. Which they are shows only when all were told. */
@@ -199,9 +147,9 @@ export class DraftKeeper {
   }
 
   #keepSoon(): void {
-    const wait = this.#wholeAt + BETWEEN_DRAFTS_MS - Date.now();
-    if (wait <= 0 || this.drawing.pageIds !== this.#wholePages) void this.#autosave();
-    else this.#schedule(Math.min(wait, BETWEEN_DRAFTS_MS)); // the clock may have been set back
+    const { leftMs } = this.#wholeRest;
+    if (leftMs === 0 || this.drawing.pageIds !== this.#wholePages) void this.#autosave();
+    else this.#schedule(leftMs);
   }
 
   #schedule(milliseconds: number): void {
@@ -220,12 +168,13 @@ export class DraftKeeper {
     if (isPending && saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
     else if (isPending) void this.#keep();
     void this.#inOrder(async () => {
-      if (frontDrawing() !== this.drawing) this.#texts = new DraftTexts(); // of no use while nobody draws
+      if (frontDrawing() !== this.drawing) this.#journal.texts = new DraftTexts();
     });
   }
 
   /** The page may be closing. */
   hide(): void {
+    this.#journal.hurry();
     if (this.#told.state.kind === "pending") void this.#autosave();
   }
 
@@ -264,7 +213,7 @@ export class DraftKeeper {
     }
     const { kind } = this.#told.state;
     if (kind === "pending") return true; // there are newer changes
-    const isWaiting = this.#unanswered !== null && this.#isBeyondJournal;
+    const isWaiting = this.older.place !== null && this.#isBeyondJournal;
     if (isWaiting) this.tell({ state: { kind: "pending" } });
     else if (kind !== "idle" || saveBack) this.tell({ state: { kind: "saved", at: Date.now() } });
     return !isWaiting;
@@ -275,7 +224,7 @@ export class DraftKeeper {
     this.#nextWhole ??= this.#inOrder(async () => {
       await afterPaint(); // thousands of markups may have changed in this frame
       this.#nextWhole = null;
-      return this.#writeWhole();
+      return this.#wholeRest.after(() => this.#writeWhole());
     });
     return this.#nextWhole;
   }
@@ -290,15 +239,14 @@ export class DraftKeeper {
     const { drawing } = this;
     const { store, heldIds, pageIds, name } = drawing;
     // All of this is taken at one moment: the journal holds what comes after it.
-    const texts = this.#texts;
+    const { texts } = this.#journal;
     const markups = store.all();
     const gone = [...heldIds].filter((id) => !store.has(id));
     const beside = this.#besideLeft ?? besideOf(drawing);
     const typed = pageTextHooks.typedOn?.(drawing) ?? null;
     const [seq, at] = [nextSeq(), Date.now()];
-    this.#journal = { records: 0, characters: 0 };
-    if (!this.#unanswered) this.#isBeyondJournal = false;
-    this.#wholeAt = at;
+    this.#journal.startAnew();
+    if (!this.older.place) this.#isBeyondJournal = false;
     this.#wholePages = pageIds;
 
     const failures: unknown[] = [];
@@ -325,117 +273,17 @@ export class DraftKeeper {
       });
     };
     for (const place of drawing.drafts) {
-      const isWritten = place === this.#unanswered ? this.#completeJournal(place) : writeTo(place);
+      const isWritten = place === this.older.place ? this.#completeJournal() : writeTo(place);
       await isWritten.catch((error) => failures.push(error)); // the other places get theirs all the same
     }
     if (failures.length > 0) throw failures[0];
   }
 
   /** Where older drafts wait, the journal has to hold everything. */
-  async #completeJournal({ key }: DraftPlace): Promise<void> {
-    const records = this.#unwritten;
-    if (records.length > 0) await draftStorage().appendJournal(key, records);
-    this.#unwritten = this.#unwritten.slice(records.length);
-    if (this.#isBeyondJournal && this.#hindrance) throw new Error(this.#hindrance);
-  }
-
-  // ---- Older drafts
-
-  /**
-   * Lays the drafts that wait for this drawing over the markups of its file, or offers them to the person where the file
-   * may be another one than they remember. Tells whether markups came back.
-   */
-  async layOver(): Promise<boolean> {
-    const place = this.#unanswered;
-    if (!place || this.#offer) return false;
-    let work: KeptWork | null;
-    try {
-      work = await readWork(place.key);
-    } catch (error) {
-      // They may be there: nothing replaces them.
-      this.#hindrance = messageOf(error);
-      this.tell({ state: { kind: "error", message: this.#hindrance } });
-      return false;
-    }
-    if (this.#unanswered !== place) return false;
-    lastSeq = Math.max(lastSeq, work?.lastSeq ?? 0);
-    const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
-    const isUnasked = comeBackUnasked(place.key, isKnownFile);
-    if (!work || !this.#isNews(work, place)) {
-      this.#answered();
-      if (isUnsaved(this.drawing)) this.#schedule(QUIET_MS);
-      else if (work) void this.#drop([place]);
-      return false;
-    }
-    if (work.file) this.#fileCopy.found(work.file);
-    if (!isUnasked) {
-      this.#offer = work;
-      this.#hindrance = "an older draft has to be restored or discarded first";
-      this.tell({ draft: { name: this.drawing.name, at: work.at } });
-      return false;
-    }
-    if (await this.#take(work, place)) {
-      showToast(
-        work.isUnredacted ? REDACTION_LOST : `Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`,
-      );
-    }
-    return true;
-  }
-
-  async restoreOffer(): Promise<void> {
-    const [place, work] = [this.#unanswered, this.#offer];
-    if (place && work && (await this.#take(work, place)) && work.isUnredacted) showToast(REDACTION_LOST);
-  }
-
-  discardOffer(): void {
-    const place = this.#unanswered;
-    if (!place || !this.#offer) return;
-    this.#answered();
-    if (this.drawing.drafts.includes(place) && isUnsaved(this.drawing)) void this.#autosave();
-    else void this.#drop([place]);
-  }
-
-  /** Whole drafts go to every place from here on. */
-  #answered(): void {
-    this.#unanswered = null;
-    this.#offer = null;
-    this.#hindrance = null;
-    this.#unwritten = [];
-    this.#touched.clear();
-    this.tell({ draft: null });
-  }
-
-  #isNews(work: KeptWork, place: DraftPlace): boolean {
-    const { drawing } = this;
-    const way = pageWay(place.pageIds, drawing.pageIds);
-    const isOther = (beside: readonly XmlElement[]) => !isSameBeside(beside, besideOf(drawing));
-    const beside = besideWithWork(drawing, work, place);
-    if (work.typed) return true;
-    return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
-  }
-
-  /** False when only the markups are back, which the person is told. The older draft stays then. */
-  async #take(work: KeptWork, place: DraftPlace): Promise<boolean> {
-    const { drawing } = this;
-    const markups = markupsWithWork(drawing, work, pageWay(place.pageIds, drawing.pageIds), this.#touched);
-    const beside = besideWithWork(drawing, work, place);
-    for (const id of work.gone) if (!this.#touched.has(id)) drawing.heldIds.add(id);
-    if (markups) putMarkups(drawing, markups);
-    try {
-      if (beside && !isSameBeside(beside, besideOf(drawing))) await putBeside(drawing, beside);
-    } catch (error) {
-      this.#hindrance = messageOf(error);
-      noteChange(drawing);
-      reportEngineFailure("Restoring the scales", error);
-      return false;
-    }
-    this.#answered();
-    const typedPage = work.typed ? pageWay(place.pageIds, drawing.pageIds)(work.typed.page) : -1;
-    if (work.typed && typedPage >= 0) pageTextHooks.bringBack?.(drawing, { ...work.typed, page: typedPage });
-    noteChange(drawing);
-    const isKept = await this.#keep();
-    if (isKept && !drawing.drafts.includes(place)) await this.#drop([place]);
-    return true;
+  async #completeJournal(): Promise<void> {
+    await this.#journal.keepDue();
+    const { hindrance } = this.older;
+    if (this.#isBeyondJournal && hindrance) throw new Error(hindrance);
   }
 
   // ---- Saves
@@ -460,7 +308,7 @@ export class DraftKeeper {
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
-    if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.#unanswered));
+    if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.older.place));
     this.#fileCopy.drop();
     if (isClean) clearTimeout(this.#timer);
     else this.#schedule(QUIET_MS);
@@ -472,19 +320,31 @@ export class DraftKeeper {
     clearTimeout(this.#timer);
     const { drafts } = this.drawing;
     this.drawing.drafts = [];
-    if (this.pages.isPlaceOfCopy(this.#unanswered)) return;
-    await this.#drop(drafts.filter((place) => place !== this.#unanswered));
-    if (!this.#unanswered) this.#fileCopy.drop();
-    await this.pages.done();
+    if (!this.pages.isPlaceOfCopy(this.older.place)) {
+      await this.#drop(drafts.filter((place) => place !== this.older.place));
+      if (!this.older.place) this.#fileCopy.drop();
+      await this.pages.done();
+    }
+    this.letGo(drafts);
+  }
+
+  /** The drawing is closed: other windows may open it, and find what drafts there are. */
+  letGo(places = this.drawing.drafts): void {
+    void this.#inOrder(async () => {
+      this.drawing.drafts = [];
+      for (const { key } of places) letGoOfDraftKey(key);
+    });
   }
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */
   #drop(places: readonly DraftPlace[]): Promise<void> {
     return this.#inOrder(async () => {
-      for (const { key } of places)
+      for (const place of places) {
         await draftStorage()
-          .drop(key)
+          .drop(place.key)
           .catch(() => {});
+        if (!this.drawing.drafts.includes(place)) letGoOfDraftKey(place.key);
+      }
     });
   }
 }
@@ -501,40 +361,6 @@ export function keeperOf(drawing: Drawing): DraftKeeper {
 function isInSession(drawing: Drawing): boolean {
   const live = liveSessionHooks.savingOf?.(drawing) ?? null;
   return live !== null && live.status !== "ended";
-}
-
-/** A draft that can't be read any more still has its journal. */
-async function readWork(key: string): Promise<KeptWork | null> {
-  const stored = await draftStorage().read(key);
-  try {
-    return readKeptWork(stored);
-  } catch (error) {
-    console.warn("A draft could not be read:", error);
-    return readKeptWork({ ...stored, draft: null });
-  }
-}
-
-/** Page scales, viewports, matchlines and columns as they are now. */
-function besideOf(drawing: Drawing): readonly XmlElement[] {
-  if (frontDrawing() !== drawing) return drawing.beside;
-  try {
-    return readXfdf(currentAdapter().exportXfdf([])).other;
-  } catch {
-    return drawing.beside; // drafts of the markups don't wait for an engine that has failed
-  }
-}
-
-function besideWithWork(drawing: Drawing, { whole }: KeptWork, { pageIds }: DraftPlace): readonly XmlElement[] | null {
-  if (!whole) return null;
-  const back = pageWay(drawing.pageIds, pageIds);
-  const kept = movedBeside(whole.beside, pageWay(pageIds, drawing.pageIds));
-  return mergedBeside(besideOf(drawing), kept, (page) => whole.withoutPages.has(back(page)));
-}
-
-async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
-  if (frontDrawing() === drawing) {
-    await currentAdapter().importXfdf(writeXfdf([], { other: elements }), { replaceElements: true });
-  } else drawing.beside = elements;
 }
 
 /** A draft lies over a file that is there, and that can be told from others. */

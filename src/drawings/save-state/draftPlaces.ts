@@ -1,6 +1,5 @@
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
-import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   type DraftStorage,
@@ -13,11 +12,16 @@ import {
   nameForKey,
   openAsNew,
   pageWay,
+  takeDraftKey,
+  withoutWords,
 } from "../drafts";
 
+/** Another window has the same drawing open; so many more are looked for. */
+const MOST_WINDOWS = 3;
+
 /**
- * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
- * else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
+ * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, in
+ * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
  */
 export async function draftKeyForOpening(
   name: string,
@@ -29,7 +33,12 @@ export async function draftKeyForOpening(
   const withDrafts = await keysOf(start, storage);
   const held = heldKeys();
   const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
-  return waiting[0] ?? freeKey(start, withDrafts, held);
+  const elsewhere = new Set<string>();
+  for (;;) {
+    const key = waiting[elsewhere.size] ?? freeKey(start, withDrafts, new Set([...held, ...elsewhere]));
+    if (elsewhere.size === MOST_WINDOWS || (await takeDraftKey(key))) return key;
+    elsewhere.add(key);
+  }
 }
 
 /**
@@ -47,7 +56,7 @@ export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): P
   if (waiting.some((key) => !Number.isNaN(numberIn(key, start)))) return null;
   for (const key of waiting) {
     const { draft } = await storage.read(key).catch(() => ({ draft: null }));
-    if (draft?.documentId !== id) continue;
+    if (draft?.documentId !== id || !(await takeDraftKey(key))) continue;
     const { changedPages } = draft;
     if (changedPages && changedPages.of !== keptFileId(file) && (await openAsNew(changedPages))) {
       await storage.drop(key);
@@ -69,8 +78,7 @@ export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[
     const way = pageWay(drawing.pageIds, place.pageIds);
     const placed = marks.flatMap((mark) => {
       const page = way(mark.page);
-      const { [REDACT_KEYS.preview]: _, ...data } = mark.data;
-      return page < 0 ? [] : [{ ...mark, page, data }];
+      return page < 0 ? [] : [{ ...withoutWords(mark), page }];
     });
     const { redacted } = place;
     place.redacted = {
@@ -88,7 +96,11 @@ export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[
 export async function newDraftKey(name: string, file: FileParts): Promise<() => string> {
   const start = draftKey(name, file);
   const withDrafts = await keysOf(start, draftStorage());
-  return () => freeKey(start, withDrafts, keysOfOpenDrawings());
+  return () => {
+    const key = freeKey(start, withDrafts, keysOfOpenDrawings());
+    void takeDraftKey(key);
+    return key;
+  };
 }
 
 /** Equal copies of one file have a number behind their key, from 2 on. */

@@ -17,6 +17,7 @@ export {
   installSaveWatch,
   isDraftOffered,
   keepAllDrafts,
+  leaveDrafts,
   refreshSaveTarget,
   restoreDraft,
 } from "./saveWatch";

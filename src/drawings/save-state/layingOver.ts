@@ -1,8 +1,11 @@
-import type { Drawing } from "@app/state/drawing";
+import { type DraftPlace, type Drawing, frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";
-import { isSameMarkup, type KeptWork, type PageWay } from "../drafts";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { isSameMarkup, type KeptWork, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
 
 /**
  * The markups that a drawing has once what was kept is laid over them, from back to front. What the person has `touched`
@@ -49,4 +52,32 @@ export function putMarkups({ store }: Drawing, markups: readonly Annotation[]): 
     },
     { origin: "import", source: "draft", keepDates: true },
   );
+}
+
+/** Page scales, viewports, matchlines and columns as they are now. */
+export function besideOf(drawing: Drawing): readonly XmlElement[] {
+  if (frontDrawing() !== drawing) return drawing.beside;
+  try {
+    return readXfdf(currentAdapter().exportXfdf([])).other;
+  } catch {
+    return drawing.beside; // drafts of the markups don't wait for an engine that has failed
+  }
+}
+
+/** The same once what was kept is laid over it; null when that tells nothing of it. */
+export function besideWithWork(
+  drawing: Drawing,
+  { whole }: KeptWork,
+  { pageIds }: DraftPlace,
+): readonly XmlElement[] | null {
+  if (!whole) return null;
+  const back = pageWay(drawing.pageIds, pageIds);
+  const kept = movedBeside(whole.beside, pageWay(pageIds, drawing.pageIds));
+  return mergedBeside(besideOf(drawing), kept, (page) => whole.withoutPages.has(back(page)));
+}
+
+export async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
+  if (frontDrawing() === drawing) {
+    await currentAdapter().importXfdf(writeXfdf([], { other: elements }), { replaceElements: true });
+  } else drawing.beside = elements;
 }

@@ -3,14 +3,9 @@ import { currentAdapter } from "@app/state/engine-access";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
-import { type ChangedPages, draftStorage, keptFileId, PAGES_COPY } from "../drafts";
-
-/** Many pages are often changed one after the other, and each copy holds the whole drawing. */
-const QUIET_MS = 2000;
-/** A copy that took long is followed by a rest of so many times as long. */
-const REST = 10;
-/** Who never pauses gets a copy after so many rests. */
-const MOST_RESTS = 5;
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
+import { type ChangedPages, draftStorage, type KeptFileMeta, keptFileId, PAGES_COPY, thisPage } from "../drafts";
+import { Rest } from "./rest";
 
 const MIB = 1024 ** 2;
 /** Encrypting takes several times the memory of a drawing. */
@@ -48,11 +43,9 @@ export class PageKeeper {
   #failure: string | null = null;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** What the timer waits for, and when it ends at the latest. */
-  #awaited: Content | null = null;
-  #latest = 0;
   #copying: Promise<void> | null = null;
-  #copyingMs = 0;
+  /** The first change is kept at once. Many pages are often changed one after the other, and each copy holds the whole drawing. */
+  readonly #rest = new Rest(5, 200);
 
   constructor(
     private readonly drawing: Drawing,
@@ -103,15 +96,8 @@ export class PageKeeper {
 
   /** To be called after each change of the drawing. */
   noted(): void {
-    const content = this.#content;
-    const isRunning = this.#timer !== undefined;
-    if (this.#copying || (isRunning && content === this.#awaited) || !this.#isDue()) return;
-    const rest = Math.max(QUIET_MS, REST * this.#copyingMs);
-    const now = Date.now();
-    if (!isRunning) this.#latest = now + MOST_RESTS * rest;
-    this.#awaited = content;
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.#keep(), Math.min(rest, Math.max(0, this.#latest - now)));
+    if (this.#copying || this.#timer !== undefined || !this.#isDue()) return;
+    this.#timer = setTimeout(() => void this.#keep(), this.#rest.leftMs);
   }
 
   /** Keeps at once what would be kept in a moment. */
@@ -143,13 +129,14 @@ export class PageKeeper {
 
   async #renewCopy(): Promise<void> {
     const { drawing } = this;
+    await afterPaint(); // the person sees the change first
     // While pages change, the drawing's bytes can be older than its order.
     const { content, pageIds } = await inTurn(async () => ({ content: this.#content, pageIds: drawing.pageIds }));
     if (!this.#isDue()) return;
     let copy: PagesCopy | null = null;
     if (this.#areChanged && content) {
       const key = PAGES_COPY + newId();
-      await this.#write(key, content);
+      await this.#rest.after(() => this.#write(key, content));
       if (this.#content !== content || !this.#isDue()) {
         await (await draftStorage().durable).deleteFile(key);
         return;
@@ -172,19 +159,19 @@ export class PageKeeper {
   }
 
   async #write(id: string, content: Content): Promise<void> {
-    const start = performance.now(); // the clock may be set meanwhile
-    const { name } = this.drawing;
     const lock = this.#copyLock;
-    try {
-      const isHeld = content instanceof Uint8Array;
-      const plain = isHeld ? content : await readByteRange(content, this.#fileSize, content.size);
-      const bytes = lock ? await currentAdapter().lockBytes(plain, lock) : plain;
-      const guardedBy = this.drawing.lock ? undefined : this.#guard?.name;
-      const meta = { id, name, size: bytes.length, at: Date.now(), ...(guardedBy && { guardedBy }) };
-      await (await draftStorage().durable).putFile(this.#isNew ? { ...meta, isNew: true } : meta, bytes);
-    } finally {
-      this.#copyingMs = performance.now() - start;
-    }
+    const isHeld = content instanceof Uint8Array;
+    const plain = isHeld ? content : await readByteRange(content, this.#fileSize, content.size);
+    const bytes = lock ? await currentAdapter().lockBytes(plain, lock) : plain;
+    const guardedBy = this.drawing.lock ? undefined : this.#guard?.name;
+    const writer = await thisPage();
+    const meta: KeptFileMeta = {
+      ...{ id, name: this.drawing.name, size: bytes.length, at: Date.now() },
+      ...(writer && { writer }),
+      ...(guardedBy && { guardedBy }),
+      ...(this.#isNew && { isNew: true }),
+    };
+    await (await draftStorage().durable).putFile(meta, bytes);
   }
 
   #replaceCopy(copy: PagesCopy | null): void {

@@ -31,7 +31,7 @@ import { decryptWithPassword, encryptCopy } from "@quorvel/pdf/security/document
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { draftStorage, listKeptFiles, openKeptFile } from "../drafts";
+import { draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
@@ -58,7 +58,10 @@ const state = () => saveState.get().state;
 const rest = () => vi.advanceTimersByTimeAsync(2000);
 const kept = async () => {
   const { draft, journal } = await draftStorage().read(KEY);
-  return { draft: draft && (draft.xfdf.match(/name="\w+"/g) ?? []).join(" "), journal: journal.map(({ id }) => id) };
+  return {
+    draft: draft && (draft.xfdf.match(/name="\w+"/g) ?? []).join(" "),
+    journal: journal.flatMap((change) => ("id" in change ? change.id : change.markups.map(({ id }) => id))),
+  };
 };
 function draw(id: string): void {
   drawing.store.add(markup(id));
@@ -190,25 +193,28 @@ test("what was made on a file that somebody else has changed since is offered, o
   await durable.deleteFile("pages 1");
 });
 
-test("pages that change quickly are copied once, and a full disk is told", async () => {
+test("changed pages are copied at once, those that follow quickly together, and a full disk is told", async () => {
   await openDrawing();
   const durable = await draftStorage().durable;
   const put = vi.spyOn(durable, "putFile");
   const turn = async (byte: number) => {
     drawing.bytes = new Uint8Array([byte, byte]);
     noteChange(drawing);
-    await vi.advanceTimersByTimeAsync(1900);
+    await vi.advanceTimersByTimeAsync(20);
   };
-  for (const byte of [1, 2, 3]) await turn(byte);
-  expect([put.mock.calls.length, state().kind]).toEqual([0, "pending"]);
-  await rest();
+  await turn(1);
+  await vi.advanceTimersByTimeAsync(1);
   expect([put.mock.calls.length, state().kind]).toEqual([1, "saved"]);
+  for (const byte of [2, 3, 4]) await turn(byte);
+  expect([put.mock.calls.length, state().kind]).toEqual([1, "pending"]);
+  await rest();
+  expect([put.mock.calls.length, state().kind]).toEqual([2, "saved"]);
 
   put.mockRejectedValueOnce(new Error("the disk is full"));
-  await turn(4);
+  await turn(5);
   await rest();
   expect(state()).toEqual({ kind: "error", message: "its changed pages are kept nowhere else (the disk is full)" });
-  await turn(5);
+  await turn(6);
   await rest();
   expect([state().kind, (await durable.listFiles()).length]).toEqual(["saved", 1]);
   await dropDrafts(drawing);
@@ -268,6 +274,34 @@ test("a new drawing that holds pages of a protected file is kept under that file
   setCurrentAdapter(fakeAdapter());
 });
 
+test("thousands of markups that change at once are kept at once", async () => {
+  await openDrawing();
+  const many = Array.from({ length: 3000 }, (_, at) => markup(`m${at}`));
+  drawing.store.add(many);
+  noteChange(drawing);
+  drawing.store.remove("m7");
+  noteChange(drawing);
+  await vi.advanceTimersByTimeAsync(1);
+  const { draft, journal } = await draftStorage().read(KEY);
+  const work = readKeptWork({ draft, journal });
+  expect([draft, work?.markups.size, [...(work?.gone ?? [])]]).toEqual([null, 2999, ["m7"]]);
+  expect(work?.markups.get("m8")).toEqual(drawing.store.get("m8"));
+});
+
+test("what goes with its page while thousands of markups change isn't told as deleted", async () => {
+  await openDrawing();
+  const many = Array.from({ length: 3000 }, (_, at) => markup(`m${at}`));
+  drawing.store.add(many);
+  drawing.store.put(many.map((one) => ({ ...one, opacity: 0.5 }))); // kept after a rest
+  drawing.store.remove(["m1"], { origin: "import" });
+  drawing.heldIds.delete("m1");
+  drawing.store.remove("m2");
+  noteChange(drawing);
+  await vi.advanceTimersByTimeAsync(1);
+  const work = readKeptWork(await draftStorage().read(KEY));
+  expect([[...(work?.gone ?? [])], work?.markups.get("m3")?.opacity]).toEqual([["m2"], 0.5]);
+});
+
 test("changed pages of a protected drawing are kept encrypted alone", async () => {
   await openDrawing();
   const lock = { mayLockCopies: false };
@@ -317,6 +351,21 @@ test("of a drawing that is read by ranges only what page edits put behind its fi
   expect(new TextDecoder().decode(await readByteRange(back.file!, 0, 99))).toBe("%PDF file and an edit");
   expect(await openWithChangedPages<BlobLike>(new Blob(["%PDF"]), KEY, true, open)).toBeNull(); // it was replaced
   await dropDrafts(drawing);
+});
+
+test.each([1, 100])("the words that %d marks for redaction were made for never reach the disk", async (count) => {
+  await openDrawing();
+  const appended = vi.spyOn(await draftStorage().durable, "appendJournal");
+  const quads = [quadFromRect({ x1: 0, y1: 0, x2: 9, y2: 9 })];
+  const data = { [REDACT_KEYS.kind]: "search", [REDACT_KEYS.preview]: "Secret" };
+  drawing.store.add(Array.from({ length: count }, () => createAnnotation("redact", { page: 0, quads, data })));
+  noteChange(drawing);
+  await rest();
+  const { draft } = await draftStorage().read(KEY);
+  expect(draft?.xfdf.match(/<redact/g)).toHaveLength(count);
+  expect(JSON.stringify([draft, appended.mock.calls])).not.toContain("Secret");
+  expect(JSON.stringify(appended.mock.calls)).toContain("search");
+  appended.mockRestore();
 });
 
 test("a redaction that was never saved leaves its marks with the file", async () => {

@@ -5,8 +5,8 @@ import { draftStorage, dropLeftCopies } from "../drafts";
 import { keeperOf } from "./draftKeeper";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
 
-/** The first drawings come before the tidying. */
-const LEFT_COPIES_MS = 60_000;
+/** The first drawing comes before the tidying. What is left over may hold what a redaction took away. */
+const LEFT_COPIES_MS = 3000;
 
 let isInstalled = false;
 
@@ -15,7 +15,7 @@ export function installSaveWatch(): void {
   if (isInstalled) return;
   isInstalled = true;
   draftStorage(); // it takes a while to open, and the first drawing asks it before anything else
-  draftHooks.layOver = (drawing) => keeperOf(drawing).layOver();
+  draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
   draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
 
   let unfollow = follow(frontDrawing());
@@ -51,17 +51,17 @@ export function refreshSaveTarget(): void {
 
 /** A draft waits for the person's answer. Until then the drawing's pages stay as they are. */
 export function isDraftOffered(drawing: Drawing | null = frontDrawing()): boolean {
-  return drawing !== null && keeperOf(drawing).isDraftOffered;
+  return drawing !== null && keeperOf(drawing).older.areOffered;
 }
 
 export async function restoreDraft(): Promise<void> {
   const drawing = frontDrawing();
-  if (drawing) await keeperOf(drawing).restoreOffer();
+  if (drawing) await keeperOf(drawing).older.restore();
 }
 
 export function discardDraft(): void {
   const drawing = frontDrawing();
-  if (drawing) keeperOf(drawing).discardOffer();
+  if (drawing) keeperOf(drawing).older.discard();
 }
 
 /** The person closes the window, and wants nothing of what isn't saved. */
@@ -82,4 +82,9 @@ function unsavedDrawings(): Drawing[] {
 /** For a drawing whose tab has closed without its changes, because the person said so. */
 export async function dropDrafts(drawing: Drawing): Promise<void> {
   await keeperOf(drawing).discard();
+}
+
+/** For any other drawing whose tab has closed: its drafts come back when it is opened again, in whichever window. */
+export function leaveDrafts(drawing: Drawing): void {
+  keeperOf(drawing).letGo();
 }

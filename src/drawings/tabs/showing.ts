@@ -18,6 +18,13 @@ export async function showActive(turn: Turn): Promise<boolean> {
     return false;
   }
   if (frontDrawing() === drawing) return true;
+  if (frontDrawing()) {
+    const giveUp = await adapter.prepareDrawing(drawing, turn);
+    if (activeDrawing() !== drawing) {
+      giveUp(); // the person went on
+      return showActive(turn);
+    }
+  }
   await adapter.leaveDrawing(turn);
   return adapter.showDrawing(drawing, turn).then(
     () => true,

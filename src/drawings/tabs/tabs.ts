@@ -8,7 +8,7 @@ import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab, viewerStore } fr
 import { saveMarkups } from "../exporting";
 import { openBytes } from "../opening/openBytes";
 import { dropPendingOpens } from "../opening/pendingOpens";
-import { dropDrafts } from "../save-state";
+import { dropDrafts, leaveDrafts } from "../save-state";
 import { activeDrawing, showActive } from "./showing";
 
 /**
@@ -58,16 +58,18 @@ export function close(id: string): Promise<boolean> {
   if (!closed) {
     closed = inTurn(async (turn) => {
       const tab = viewerStore.get().tabs.tabs.find((candidate) => candidate.id === id);
-      const isClosed = tab !== undefined && (await closeDrawing(tab.drawing, turn));
-      await showActive(turn);
-      return isClosed;
+      const fate = tab ? await closeDrawing(tab.drawing, turn) : "kept";
+      // Nobody looks at an empty window until the drafts are gone.
+      await Promise.all([showActive(turn), fate === "discarded" && dropDrafts(tab!.drawing)]);
+      return fate !== "kept";
     }).finally(() => closing.delete(id));
     closing.set(id, closed);
   }
   return closed;
 }
 
-async function closeDrawing(drawing: Drawing, turn: Turn): Promise<boolean> {
+/** Tells what became of its changes. The tab stays when they are kept. */
+async function closeDrawing(drawing: Drawing, turn: Turn): Promise<Fate> {
   const before = viewerStore.get().tabs.active;
   if (frontDrawing() === drawing) endTextEdit(); // what is being typed is a change like any other
   let fate = await fateOfChanges(drawing, turn);
@@ -76,21 +78,23 @@ async function closeDrawing(drawing: Drawing, turn: Turn): Promise<boolean> {
     // Leaving may bring further changes.
     if (fate === "none") fate = await fateOfChanges(drawing, turn);
   }
-  if (fate === "kept") return false;
+  if (fate === "kept") return fate;
   const { tabs } = viewerStore.get();
   const left = removeTab(tabs, drawing.id);
   // To be saved, a drawing from behind came to the front. The one of before returns.
   const returns = tabs.active === drawing.id && left.tabs.some(({ id }) => id === before);
   viewerStore.set({ tabs: returns ? { ...left, active: before } : left });
-  if (fate === "discarded") await dropDrafts(drawing);
-  return true;
+  if (fate !== "discarded") leaveDrafts(drawing);
+  return fate;
 }
 
 /**
- * What becomes of the drawing's changes when it is closed: there are none, or none any more; they stay as drafts, which
- * come back when it is opened again; they are given up; or they keep it open.
+ * What becomes of a drawing's changes when it is closed: there are none, or none any more; they stay as drafts, which come
+ * back when it is opened again; they are given up; or they keep it open.
  */
-async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<"none" | "drafts" | "discarded" | "kept"> {
+type Fate = "none" | "drafts" | "discarded" | "kept";
+
+async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<Fate> {
   await drawing.writing;
   if (!isUnsaved(drawing)) return "none";
   if (!viewerStore.get().settings.confirmCloseTab && draftsHoldAll(drawing)) return "drafts";

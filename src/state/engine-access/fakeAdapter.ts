@@ -52,6 +52,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
       setFrontDrawing(drawing, turn);
     },
     openAhead: later,
+    prepareDrawing: async () => nothing,
     dropFirstBytes: nothing,
     async leaveDrawing(turn) {
       setFrontDrawing(null, turn);

@@ -124,6 +124,8 @@ export function saveErrorMessage(target: string, error: unknown): string {
       return `${failed}. It ${MAYBE_OPEN_ELSEWHERE}, or read-only.`;
     case "EACCES":
       return `${failed}: you do not have permission to write to that folder.`;
+    case "EROFS":
+      return `${failed}: its disk is read-only.`;
     case "ENOSPC":
       return `${failed}: the disk is full.`;
     case "ENOENT":

@@ -114,8 +114,16 @@ function prepareProfile(profile: string): void {
   forgetHistory(profile);
   const settings = readSettings(file);
   const merge = (name: string, members: object) => ({ ...(settings[name] as object | undefined), ...members });
-  const browser = merge("browser", { enable_spellchecking: false });
-  writeFileSync(file, JSON.stringify({ ...settings, browser, history: merge("history", { saving_disabled: true }) }));
+  const ours = {
+    browser: merge("browser", { enable_spellchecking: false }),
+    history: merge("history", { saving_disabled: true }),
+    // The browser's own list of downloads would lie over the page, and name each by a number.
+    download_bubble: merge("download_bubble", { partial_view_enabled: false }),
+    // It would offer to keep the passwords of drawings and certificates, and keep what is typed.
+    credentials_enable_service: false,
+    autofill: merge("autofill", { profile_enabled: false, credit_card_enabled: false }),
+  };
+  writeFileSync(file, JSON.stringify({ ...settings, ...ours }));
 }
 
 function readSettings(file: string): { readonly [name: string]: unknown } {

@@ -16,6 +16,7 @@ const box: MessageBox = {
   message: "Save the markups on Größe.pdf?",
   buttons: ["Save", "Don't save", "Cancel"],
 };
+const anyFile = { title: "Attach", filters: [{ name: "All files", extensions: ["*"] }] };
 const open = { title: "Open drawing", filters: [{ name: "PDF drawings", extensions: ["pdf"] }], multiple: true };
 
 test("the dialogs of macOS: texts are arguments, and a failure is a cancel", async () => {
@@ -27,6 +28,10 @@ test("the dialogs of macOS: texts are arguments, and a failure is a cancel", asy
   expect(asked()).toMatchObject(["displayDialog", { defaultButton: "Save", cancelButton: "Cancel" }]);
   run.mockResolvedValueOnce({ code: 0, output: '["/plans/a.pdf","/plans/two\\nlines.pdf"]\n' });
   expect(await openFiles(open)).toEqual(["/plans/a.pdf", "/plans/two\nlines.pdf"]);
+  expect(asked()[1]).toMatchObject({ ofType: ["pdf"] });
+  run.mockResolvedValueOnce({ code: 0, output: '["/plans/LICENCE"]\n' });
+  expect(await openFiles(anyFile)).toEqual(["/plans/LICENCE"]);
+  expect(asked()[1]).not.toHaveProperty("ofType");
   run.mockResolvedValueOnce({ code: 0, output: '["/plans/b.pdf"]\n' });
   expect(await saveFile({ title: "Save", path: "/plans/a.pdf", filters: [] })).toBe("/plans/b.pdf");
   expect(asked()).toEqual(["chooseFileName", { withPrompt: "Save", folder: "/plans", defaultName: "a.pdf" }]);
@@ -79,6 +84,8 @@ test("a typed path opens drawings only, and replaces no file without a question"
     "There is no such f",
     "There is no such f",
   ]);
+  type(notes);
+  expect(await openFiles(anyFile)).toEqual([notes]);
   const save = () => saveFile({ title: "Save", path: plan, filters: [] });
   type(join(folder, "new.pdf"));
   expect(await save()).toBe(join(folder, "new.pdf"));

@@ -49,13 +49,15 @@ export function macDialogs(run: RunTool): Dialogs {
       const button = pressed === null ? -1 : buttons.indexOf(pressed);
       return button >= 0 ? button : cancelButton;
     },
-    openFiles: ({ title, folder = homedir(), filters, multiple = false }) =>
-      choose("chooseFile", {
+    openFiles({ title, folder = homedir(), filters, multiple = false }) {
+      const ofType = filters.flatMap(({ extensions }) => extensions);
+      return choose("chooseFile", {
         withPrompt: title,
         folder,
         multipleSelectionsAllowed: multiple,
-        ...(filters.length > 0 && { ofType: filters.flatMap(({ extensions }) => extensions) }),
-      }),
+        ...(ofType.length > 0 && !ofType.includes("*") && { ofType }),
+      });
+    },
     async saveFile({ title, path }) {
       // The dialog asks before it gives the name of a file that is there.
       const options = { withPrompt: title, folder: dirname(path), defaultName: basename(path) };

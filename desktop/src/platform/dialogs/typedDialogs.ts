@@ -47,7 +47,8 @@ export function typedDialogs(ask: AskInWindow): Dialogs {
 
 function kindProblem(path: string, filters: readonly FileFilter[]): string | null {
   const extension = extname(path).slice(1).toLowerCase();
-  const isWanted = filters.length === 0 || filters.some(({ extensions }) => extensions.includes(extension));
+  const wanted = filters.flatMap(({ extensions }) => extensions);
+  const isWanted = wanted.length === 0 || wanted.includes("*") || wanted.includes(extension);
   return isWanted ? null : `It must be one of these: ${filters.map(({ name }) => name).join(", ")}.`;
 }
 

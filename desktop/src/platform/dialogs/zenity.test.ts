@@ -44,5 +44,8 @@ test("several files come as a list, whatever their names hold", async () => {
   const { openFiles, calls } = dialogs({ code: 0, output: "/plans/a|b.pdf///plans/two\nlines.pdf\n" });
   expect(await openFiles(open)).toEqual(["/plans/a|b.pdf", "/plans/two\nlines.pdf"]);
   expect(calls[0]).toContain("--file-filter=PDF drawings | *.[pP][dD][fF]");
+  await openFiles({ ...open, filters: [{ name: "All files", extensions: ["*"] }] });
+  expect(calls[1]).toContain("--file-filter=All files | *"); // with "*.*" only those with a dot
+  expect(calls[1]).toContain("--filename=/plans/"); // where the last ones were
   expect(await dialogs({ code: 1, output: "" }).openFiles(open)).toEqual([]);
 });

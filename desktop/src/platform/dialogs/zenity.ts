@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Dialogs, FileFilter, MessageBox } from "../desktopHost";
 import type { RunTool } from "../system/tools";
 
@@ -22,9 +22,13 @@ export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
       undefined,
       until,
     );
+  /** Other dialogs remember by themselves where something was chosen last. */
+  let lastFolder = homedir();
   async function choose(args: string[]): Promise<string | null> {
     const { code, output } = await run(["--file-selection", ...args]);
-    return code === 0 ? output.replace(/\n$/, "") || null : null;
+    const chosen = code === 0 ? output.replace(/\n$/, "") : "";
+    if (chosen) lastFolder = dirname(splitPaths(chosen)[0]);
+    return chosen || null;
   }
   return {
     async showMessage(box) {
@@ -36,7 +40,7 @@ export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
     async openFiles({ title, folder, filters, multiple }) {
       const chosen = await choose([
         `--title=${title}`,
-        `--filename=${inside(folder ?? homedir())}`,
+        `--filename=${inside(folder ?? lastFolder)}`,
         ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
         ...filters.map(filterArgument),
       ]);
@@ -51,7 +55,7 @@ export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
         ...filters.map(filterArgument),
       ]),
     chooseFolder: ({ title, folder }) =>
-      choose(["--directory", `--title=${title}`, `--filename=${inside(folder ?? homedir())}`]),
+      choose(["--directory", `--title=${title}`, `--filename=${inside(folder ?? lastFolder)}`]),
   };
 }
 
@@ -90,7 +94,9 @@ function inside(folder: string): string {
 }
 
 function filterArgument({ name, extensions }: FileFilter): string {
-  const patterns = extensions.map((extension) => `*.${extension.replace(/[a-z]/gi, eitherCase)}`);
+  const patterns = extensions.map((extension) =>
+    extension === "*" ? "*" : `*.${extension.replace(/[a-z]/gi, eitherCase)}`,
+  );
   return `--file-filter=${name} | ${patterns.join(" ")}`;
 }
 

@@ -47,6 +47,12 @@ export interface LifecycleOperations {
    */
   openAhead(content: Pick<Drawing, "name" | "bytes" | "file">, turn: Turn): Promise<void>;
   /**
+   * Opens the drawing that is shown next, and draws its sheet, while the one before is still in front and can be worked on.
+   * Settles when it is there, or after a moment: whoever waits longer is told what for. Never fails. The answer gives it up,
+   * for when it isn't to be shown any more.
+   */
+  prepareDrawing(drawing: Drawing, turn: Turn): Promise<() => void>;
+  /**
    * Gives up what the renderer opened of the page's first drawing before the application was there, unless it has become
    * a drawing: nobody will open it any more.
    */
@@ -56,7 +62,8 @@ export interface LifecycleOperations {
 
   /**
    * Makes a new drawing of a file's bytes and shows it, after the one in front was left. Unlocks a protected file, asking
-   * for its password, and mends a damaged one. Fails with `needsPasswordText` when the person gave none.
+   * for its password, and mends a damaged one. Fails with `needsPasswordText` when the person gave none. The one in front
+   * is left once the other can be shown, so that it may still be there after a failure.
    */
   open(bytes: Uint8Array, name: string, turn: Turn, options?: OpenOptions): Promise<Drawing>;
   /**

@@ -1,0 +1,19 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { windowSwitches } from "./launchOptions";
+
+test("the browser keeps no passwords and nothing that is typed, and its other settings stay", async () => {
+  const profile = await mkdtemp(join(tmpdir(), "profile-"));
+  const file = join(profile, "Default", "Preferences");
+  await mkdir(join(profile, "Default"));
+  await writeFile(file, JSON.stringify({ autofill: { profile_enabled: true, version: 7 }, zoom: 1 }));
+  windowSwitches(profile, 1, { width: 800, height: 600 });
+  expect(JSON.parse(await readFile(file, "utf8"))).toMatchObject({
+    autofill: { profile_enabled: false, credit_card_enabled: false, version: 7 },
+    credentials_enable_service: false,
+    zoom: 1,
+  });
+  await rm(profile, { recursive: true });
+});

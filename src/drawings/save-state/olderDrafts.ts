@@ -1,0 +1,167 @@
+import { showToast } from "@app/state/app-store";
+import { type DraftPlace, type Drawing, isUnsaved, noteChange } from "@app/state/drawing";
+import { pageTextHooks, reportEngineFailure } from "@app/state/engine-access";
+import { messageOf } from "@quorvel/core/messageOf";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { comeBackUnasked, draftStorage, isSameBeside, type KeptWork, pageWay, readKeptWork } from "../drafts";
+import { type ChangeJournal, goOnFromSeq } from "./changeJournal";
+import { besideOf, besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
+import { clockTime } from "./saveBadge";
+import type { DrawingSaveState } from "./saveState";
+
+const REDACTION_LOST =
+  "The last redaction was not saved, so its text is in this drawing again. The marks are back: apply them again, and save.";
+
+interface DraftKeeping {
+  readonly journal: ChangeJournal;
+  readonly tell: (news: Partial<DrawingSaveState>) => void;
+  /** A copy of the drawing's file lies beside them. */
+  readonly foundCopy: (id: string) => void;
+  /** Writes whole drafts, and tells whether all is kept. */
+  readonly keep: () => Promise<boolean>;
+  readonly keepSoon: () => void;
+  readonly drop: (place: DraftPlace) => Promise<void>;
+}
+
+/** The drafts that a drawing was opened with, until they are laid over it or discarded. */
+export class OlderDrafts {
+  /** Only the journal goes there: a whole draft would replace them. Null once they are dealt with. */
+  #place: DraftPlace | null;
+  /** What waits there, once the person was asked about it. */
+  #offer: KeptWork | null = null;
+  #hindrance: string | null = null;
+  /** Markups that the person changed since the opening. These drafts leave them alone. */
+  readonly #touched = new Set<string>();
+
+  constructor(
+    private readonly drawing: Drawing,
+    private readonly keeping: DraftKeeping,
+  ) {
+    this.#place = drawing.drafts[0] ?? null;
+  }
+
+  get place(): DraftPlace | null {
+    return this.#place;
+  }
+
+  get areOffered(): boolean {
+    return this.#offer !== null;
+  }
+
+  /** Why no whole draft can be written there, once that is known. */
+  get hindrance(): string | null {
+    return this.#hindrance;
+  }
+
+  touched(ids: readonly string[]): void {
+    if (this.#place) for (const id of ids) this.#touched.add(id);
+  }
+
+  /**
+   * Lays them over the markups of the drawing's file, or offers them to the person where the file may be another one than
+   * they remember. Tells whether markups came back.
+   */
+  async layOver(): Promise<boolean> {
+    const place = this.#place;
+    if (!place || this.#offer) return false;
+    let work: KeptWork | null;
+    try {
+      work = await readWork(place.key);
+    } catch (error) {
+      // They may be there: nothing replaces them.
+      this.#hindrance = messageOf(error);
+      this.keeping.tell({ state: { kind: "error", message: this.#hindrance } });
+      return false;
+    }
+    if (this.#place !== place) return false;
+    if (goOnFromSeq(work?.lastSeq ?? 0)) this.keeping.journal.noteAgain(this.#touched);
+    const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
+    const isUnasked = comeBackUnasked(place.key, isKnownFile);
+    if (!work || !this.#isNews(work, place)) {
+      this.#answered();
+      if (isUnsaved(this.drawing)) this.keeping.keepSoon();
+      else if (work) void this.keeping.drop(place);
+      return false;
+    }
+    if (work.file) this.keeping.foundCopy(work.file);
+    if (!isUnasked) {
+      this.#offer = work;
+      this.#hindrance = "an older draft has to be restored or discarded first";
+      this.keeping.tell({ draft: { name: this.drawing.name, at: work.at } });
+      return false;
+    }
+    if (await this.#take(work, place)) {
+      showToast(
+        work.isUnredacted ? REDACTION_LOST : `Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`,
+      );
+    }
+    return true;
+  }
+
+  async restore(): Promise<void> {
+    const [place, work] = [this.#place, this.#offer];
+    if (place && work && (await this.#take(work, place)) && work.isUnredacted) showToast(REDACTION_LOST);
+  }
+
+  discard(): void {
+    const place = this.#place;
+    if (!place || !this.#offer) return;
+    this.#answered();
+    if (this.drawing.drafts.includes(place) && isUnsaved(this.drawing)) this.keeping.keepSoon();
+    else void this.keeping.drop(place);
+  }
+
+  /** Whole drafts go to every place from here on. */
+  #answered(): void {
+    this.#place = null;
+    this.#offer = null;
+    this.#hindrance = null;
+    this.#touched.clear();
+    this.keeping.tell({ draft: null });
+  }
+
+  #isNews(work: KeptWork, place: DraftPlace): boolean {
+    const { drawing } = this;
+    const way = pageWay(place.pageIds, drawing.pageIds);
+    const isOther = (beside: readonly XmlElement[]) => !isSameBeside(beside, besideOf(drawing));
+    const beside = besideWithWork(drawing, work, place);
+    if (work.typed) return true;
+    return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
+  }
+
+  /** False when only the markups are back, which the person is told. The older draft stays then. */
+  async #take(work: KeptWork, place: DraftPlace): Promise<boolean> {
+    const { drawing, keeping } = this;
+    const way = pageWay(place.pageIds, drawing.pageIds);
+    const markups = markupsWithWork(drawing, work, way, this.#touched);
+    const beside = besideWithWork(drawing, work, place);
+    for (const id of work.gone) if (!this.#touched.has(id)) drawing.heldIds.add(id);
+    if (markups) putMarkups(drawing, markups);
+    try {
+      if (beside && !isSameBeside(beside, besideOf(drawing))) await putBeside(drawing, beside);
+    } catch (error) {
+      this.#hindrance = messageOf(error);
+      noteChange(drawing);
+      reportEngineFailure("Restoring the scales", error);
+      return false;
+    }
+    this.#answered();
+    const typedPage = work.typed ? way(work.typed.page) : -1;
+    if (work.typed && typedPage >= 0) pageTextHooks.bringBack?.(drawing, { ...work.typed, page: typedPage });
+    noteChange(drawing);
+    const isKept = await keeping.keep();
+    if (isKept && !drawing.drafts.includes(place)) await keeping.drop(place);
+    return true;
+  }
+}
+
+/** A draft that can't be read any more still has its journal. */
+async function readWork(key: string): Promise<KeptWork | null> {
+  const stored = await draftStorage().read(key);
+  try {
+    return readKeptWork(stored);
+  } catch (error) {
+    console.warn("A draft could not be read:", error);
+    return readKeptWork({ ...stored, draft: null });
+  }
+}
