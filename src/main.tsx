@@ -5,8 +5,9 @@ import { hasLostDrawings } from "@app/drawings/lostNames";
 import { fileNameOfUrl } from "@app/state/app-store/names";
 import { browserStorage } from "@app/state/browserStorage";
 import { fetchFile } from "@app/state/fetchedFile";
+import { checkKeptSheet, keepSheet, showKeptSheet } from "@app/state/keptSheet";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
 import { startFirstWorker } from "@quorvel/viewer/document/opening/spareWorker";
 import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
 
@@ -19,19 +20,25 @@ const DRAWING_SHARE = 2;
 interface FirstFile {
   readonly bytes: Uint8Array;
   readonly name: string;
+  /** Set when the shell sent it. */
+  readonly opened?: OpenedFile;
 }
 
 // The drawing is on its way, and what opens and draws it starts, before the application's own code is read. Whatever
 // fails here is tried again by the first drawing, which tells what is wrong.
 const useFirstWorker = startFirstWorker();
-const renderer = loadRenderer();
-const opener = import("@app/adapter/documents/lifecycle/bytesAhead");
 const desktop = window.quorvelDesktop;
 const file = desktop ? shellFile(desktop) : servedFile();
+const isKeptShown = desktop?.keptSheet && !hasDrafts(desktop.keptSheet.name) ? showKeptSheet(desktop) : null;
+const renderer = Promise.resolve(isKeptShown).then(loadRenderer);
+const opener = Promise.resolve(isKeptShown).then(() => import("@app/adapter/documents/lifecycle/bytesAhead"));
 const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(([first, { openFirstBytes }]) =>
   first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name) : undefined,
 );
 shown.catch(() => {});
+void Promise.all([file, shown])
+  .then(([first, sheet]) => desktop && first?.opened && sheet && keepSheet(desktop, first.opened, sheet))
+  .catch(() => {}); // the next start draws it
 void Promise.allSettled([renderer, opener])
   .then(() => within(MOST_READING_MS, file))
   .then((first) => first && within(Math.max(MOST_DRAWING_MS, DRAWING_SHARE * performance.now()), shown))
@@ -45,7 +52,10 @@ async function startApplication(): Promise<void> {
 
 function shellFile(desktop: QuorvelDesktop): Promise<FirstFile | null> {
   return new Promise((resolve) => {
-    askForDrawings(desktop, resolve);
+    askForDrawings(desktop, (opened) => {
+      checkKeptSheet(opened);
+      resolve({ bytes: opened.bytes, name: opened.name, opened });
+    });
     if (!desktop.opensDrawing) resolve(null);
   });
 }

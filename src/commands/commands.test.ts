@@ -1,5 +1,6 @@
 import { writeToolSetFile } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
+import { inTurn } from "@app/state/drawing";
 import { ribbonHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
@@ -129,7 +130,7 @@ test("layers have names of their own", () => {
   expect(state().toast?.text).toBe('A layer called "electrical" already exists.');
 });
 
-test("of several searches the last one is answered", async () => {
+test("of several searches the last one is answered, and none for a drawing that was left", async () => {
   const answers: ((hits: readonly ReturnType<typeof hit>[]) => void)[] = [];
   adapter.search = () => new Promise((answer) => answers.push(answer));
   const searches = [searchText("be"), searchText("beam")];
@@ -139,6 +140,13 @@ test("of several searches the last one is answered", async () => {
   expect(state().search).toMatchObject({ query: "beam", busy: false, current: 0 });
   stepSearchHit(-1);
   expect(state().search.current).toBe(1);
+
+  await inTurn((turn) => adapter.open(new Uint8Array(1), "a.pdf", turn));
+  const late = searchText("beam");
+  await inTurn((turn) => adapter.leaveDrawing(turn));
+  answers[2]([hit(0)]);
+  await late;
+  expect(state().search.hits).toEqual([]);
 
   adapter.search = () => Promise.reject(new Error("the text engine is not ready"));
   await searchText("beam");

@@ -1,13 +1,17 @@
 import { runOnceOpen } from "@app/drawings/opening";
 import { appStore, type SearchState, type TextHit } from "@app/state/app-store";
+import { onFrontChange } from "@app/state/drawing";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { showRightPanel } from "@app/state/sidePanels";
 import { messageOf } from "@quorvel/core/messageOf";
 
 const MAX_QUICK_QUERY = 80;
 
-/** Counts the searches: only the last one is answered. */
+/** Counts the searches: only the last one is answered, while its drawing is there. */
 let searches = 0;
+onFrontChange(() => {
+  searches++;
+});
 
 /** Looks for a text in the drawing and shows the first hit. What was asked before is dropped. */
 export async function searchText(typed: string): Promise<void> {

@@ -28,6 +28,7 @@ export class FileReading<Items> {
   readonly store = new Store<ReadItems<Items>>({ items: null, isLarge: false, error: null });
   /** The drawing and its bytes or file that the store speaks of. It may close while nobody follows. */
   #shown: { readonly drawing: WeakRef<Drawing>; readonly content: WeakRef<object> | undefined } | null = null;
+  #latest: Promise<void> = Promise.resolve();
   #isPaused = false;
   /** The pages that the items speak of. */
   #pageIds: readonly string[] | null = null;
@@ -75,13 +76,18 @@ export class FileReading<Items> {
   }
 
   /** Reads the items where they have changed. Those of a large drawing are read only when `isAsked`. */
-  async readNow(isAsked = false): Promise<void> {
-    const { store } = this;
+  readNow(isAsked = false): Promise<void> {
     const drawing = frontDrawing();
-    if (!drawing) return; // it is being shown anew, or another one comes
+    const isWanted = !this.#isShown(drawing) || (isAsked && this.store.get().isLarge);
+    // Without a drawing, it is being shown anew, or another one comes.
+    if (drawing && isWanted) this.#latest = this.#read(drawing, isAsked);
+    return this.#latest;
+  }
+
+  async #read(drawing: Drawing, isAsked: boolean): Promise<void> {
+    const { store } = this;
     const content = drawing.bytes ?? drawing.file;
     const isSameDrawing = this.#shown?.drawing.deref() === drawing;
-    if (this.#isShown(drawing) && !(isAsked && store.get().isLarge)) return;
     if (!isSameDrawing) store.set({ items: null, isLarge: false, error: null });
     const reading = { drawing: new WeakRef(drawing), content: content ? new WeakRef(content) : undefined };
     const { pageIds } = drawing;

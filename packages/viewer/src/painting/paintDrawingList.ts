@@ -14,6 +14,7 @@ export function paintDrawingList(
   backdrop?: BackdropPainter | null,
 ): void {
   for (const item of items) {
+    if (item.kind === "text" && item.isHaloCopy) continue; // a canvas draws halos as lines round the letters
     drawApart(context, () => {
       if (item.kind === "path") paintPath(context, item, matrix, backdrop);
       else if (item.kind === "text") paintText(context, item, matrix);

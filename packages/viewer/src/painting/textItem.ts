@@ -25,7 +25,7 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   const { text, font, box } = item;
   const [a, b, c, d, e, f] = multiplyMatrices(boxFrame(box, item.rotation), viewMatrix);
   const scale = matrixScale([a, b, c, d, e, f]);
-  if (text === "" || item.isHaloCopy || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
+  if (text === "" || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
 
   const matrix: Matrix = [a / scale, b / scale, c / scale, d / scale, e, f];
   const width = rectWidth(box) * scale;
@@ -104,7 +104,8 @@ function canWidenBlanks(context: CanvasContext, words: string): boolean {
   return "wordSpacing" in context && !/^\s|\u00a0/.test(words);
 }
 
-const MAX_REMEMBERED = 512;
+/** A page of labels may have thousands of texts, and is painted again and again. */
+const MAX_REMEMBERED = 20_000;
 const renderings = new Map<string, CanvasTextRendering>();
 
 /** `auto` looks crisper. It is taken where it moves no letter: else text would shift against its box while zooming. */

@@ -1,3 +1,4 @@
+import type { SheetElements } from "@app/state/keptSheet";
 import { tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { endFirstSheet, showFirstSheet } from "./firstSheet";
@@ -19,10 +20,10 @@ export class BytesAhead {
   }
 
   /** Shows the first sheet before the application does. Settles when it is on the screen, or can't be. */
-  async showFirstSheet(isSmall: boolean): Promise<void> {
+  async showFirstSheet(isSmall: boolean): Promise<SheetElements | undefined> {
     const { backend } = await this.#opening;
     this.#end.signal.throwIfAborted();
-    await showFirstSheet(backend, isSmall);
+    return showFirstSheet(backend, isSmall);
   }
 
   take(): Promise<ShownFile> {
@@ -47,11 +48,11 @@ let first: { readonly bytes: Uint8Array; readonly ahead: BytesAhead } | null = n
 let isTooLate = false;
 
 /** Settles when its sheet is on the screen, or can't be before the application is there. */
-export async function openFirstBytes(bytes: Uint8Array, name: string): Promise<void> {
-  if (first || isTooLate || !looksReadable(bytes)) return;
+export async function openFirstBytes(bytes: Uint8Array, name: string): Promise<SheetElements | undefined> {
+  if (first || isTooLate || !looksReadable(bytes)) return undefined;
   const ahead = new BytesAhead(bytes, name);
   first = { bytes, ahead };
-  await ahead.showFirstSheet(bytes.length <= SMALL_BYTES).catch(() => {}); // the application tells what is wrong
+  return ahead.showFirstSheet(bytes.length <= SMALL_BYTES).catch(() => undefined); // the application tells what is wrong
 }
 
 /** Has the renderer open bytes that can probably be shown as they are; null for others. */

@@ -1,6 +1,7 @@
 import "@app/widgets/look";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { startAccessibility } from "@app/state/interface-options";
+import { endKeptSheet, type SheetElements } from "@app/state/keptSheet";
 import { startTheme } from "@app/state/theme";
 import type { Size } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
@@ -16,8 +17,8 @@ let shown: FirstSheet | null = null;
  * Shows the sheet of the page's first drawing where the application is going to show it, while the application's code is
  * still being read. Settles when it is on the screen, or when it can't be before the application shows it.
  */
-export function showFirstSheet(drawing: PdfDocument, isSmall: boolean): Promise<void> {
-  endFirstSheet();
+export function showFirstSheet(drawing: PdfDocument, isSmall: boolean): Promise<SheetElements | undefined> {
+  shown?.end();
   shown = new FirstSheet();
   return shown.show(drawing, isSmall);
 }
@@ -32,6 +33,7 @@ export function replaceFirstSheet(element: HTMLElement): void {
 export function endFirstSheet(): void {
   shown?.end();
   shown = null;
+  endKeptSheet();
 }
 
 class FirstSheet {
@@ -53,7 +55,7 @@ class FirstSheet {
   }
 
   /** The picture is drawn in any case: the application takes it when its window has the same size. */
-  async show(drawing: PdfDocument, isSmall: boolean): Promise<void> {
+  async show(drawing: PdfDocument, isSmall: boolean): Promise<SheetElements | undefined> {
     const { clientWidth: width, clientHeight: height } = this.#window;
     const { size, picture } = drawing.drawFirstPage({ width, height }, SHEET_MARGIN, isSmall && this.#isPlaceKnown);
     if (!this.#isPlaceKnown) return;
@@ -68,6 +70,8 @@ class FirstSheet {
     this.#window.append(paper);
     this.#box.style.visibility = "visible";
     await afterPaint();
+    endKeptSheet();
+    return { box: this.#box, paper, pixels };
   }
 
   readonly end = (): void => {
@@ -76,11 +80,11 @@ class FirstSheet {
   };
 }
 
-/** White paper in the middle of the window, to a fraction of a pixel where the viewer is going to lay it. */
-function paperIn({ clientWidth, clientHeight }: HTMLElement, { width, height }: Size): HTMLElement {
-  const [left, top] = [(clientWidth - width) / 2, (clientHeight - height) / 2];
+/** White paper at the top of the window, to a fraction of a pixel where the viewer is going to lay it. */
+function paperIn({ clientWidth }: HTMLElement, { width, height }: Size): HTMLElement {
+  const left = (clientWidth - width) / 2;
   const paper = document.createElement("div");
-  paper.style.cssText = `position:absolute;left:${left}px;top:${top}px;width:${width}px;height:${height}px;overflow:hidden;background:#fff`;
+  paper.style.cssText = `position:absolute;left:${left}px;top:${SHEET_MARGIN}px;width:${width}px;height:${height}px;overflow:hidden;background:#fff`;
   return paper;
 }
 

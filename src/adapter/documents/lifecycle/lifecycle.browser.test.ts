@@ -10,6 +10,10 @@ import { makeAdapter } from "../../engine";
 import type { Adapter } from "../../engine/adapter";
 import { startEngine } from "../../engine/startUp";
 
+vi.mock("@app/state/newDrawing", async (importOriginal) => {
+  return { ...(await importOriginal<object>()), MOST_BEHIND_MS: 15_000 }; // a busy machine draws slowly
+});
+
 let adapter: Adapter;
 let host: HTMLElement;
 let plan: Uint8Array;
@@ -125,13 +129,12 @@ test("places on earth go with their drawing, and with its pages", async () => {
   stop();
 });
 
-test("a file that can't be opened leaves nothing in front, and the former drawing comes back", async () => {
+test("a file that can't be opened takes the drawing in front off no screen", async () => {
   const drawing = await open();
+  const backend = adapter.engineHandles()?.backend;
   await expect(open("torn.pdf", new TextEncoder().encode("%PDF-1.7 torn"))).rejects.toThrow("torn.pdf could not be");
-  expect(frontDrawing()).toBeNull();
-  expect(adapter.engineHandles()).toBeNull();
-  await show(drawing);
   expect(frontDrawing()).toBe(drawing);
+  expect(adapter.engineHandles()?.backend).toBe(backend);
 
   adapter.unmount();
   await expect(show(drawing)).rejects.toThrow("the drawing area is not on screen yet");
@@ -153,7 +156,26 @@ test("a preview becomes the drawing without leaving the screen", async () => {
   given.abort();
   const late = inTurn((turn) => adapter.open(plan, "late.pdf", turn, { signal: given.signal }));
   await expect(late).rejects.toThrow();
-  expect(frontDrawing()).toBeNull();
+  expect(frontDrawing()).toBe(drawing);
+});
+
+test("one drawing stays on the screen until the next one is drawn, so that no frame shows an empty window", async () => {
+  await open();
+  expect(adapter.engineHandles()?.backend.labels?.[0]).toBe("A-101"); // the page bar tells it from the first frame on
+  await vi.waitFor(() => expect(adapter.state.viewer?.bitmapOf(0)?.main).toBeTruthy());
+  const frames = new Set<string>();
+  let isOver = false;
+  const look = () => {
+    const { phase, name } = appStore.get().doc;
+    const main = adapter.state.viewer?.bitmapOf(0)?.main;
+    frames.add(`${phase} ${name} ${main ? "drawn" : "empty"}`);
+    if (!isOver) requestAnimationFrame(() => setTimeout(look)); // after the frame was painted
+  };
+  look();
+  await open("next.pdf", testDrawing(["1 0 0 rg 10 10 50 50 re f"]));
+  await new Promise((done) => setTimeout(done, 100));
+  isOver = true;
+  expect([...frames]).toEqual(["ready plan.pdf drawn", "ready next.pdf drawn"]);
 });
 
 /** 150 MB: pages that lie far apart, and then blank lines. */

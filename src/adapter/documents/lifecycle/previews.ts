@@ -8,6 +8,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import type { OpenPreview } from "../../engine/openPreview";
 import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protectedOpening";
+import { leaveFor } from "./arriving";
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { assertWanted, bringToFront } from "./front";
 import { sheetRecords } from "./sheets";
@@ -28,7 +29,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
     async openFilePreview(file, name, turn, { signal } = {}) {
       adapter.requireEngine("core", "viewer");
       const viewer = viewerOf(adapter);
-      await adapter.leaveDrawing(turn);
+      await closePreview(adapter);
       let password: string | null = null;
       const onPassword = (typed: string) => {
         password = typed;
@@ -58,6 +59,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
         search: null,
         searchHits: [],
       };
+      await leaveFor(adapter, shown, turn, { signal });
       if (turn.isOver || signal?.aborted) await dropFile(adapter, opened);
       assertWanted(turn, signal);
       state.preview = opened;

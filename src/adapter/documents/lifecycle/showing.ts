@@ -4,16 +4,17 @@ import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
+import { beforeLeaving, drawFirst, leaveFor } from "./arriving";
 import { dropFirstBytes, openAhead } from "./bytesAhead";
 import { type ReadableBytes, readableBytes } from "./fileBytes";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropFile, takePreview } from "./previews";
 import { openShownFile, type ShownFile } from "./shownFile";
-import { ShownStill } from "./stills";
+import { ShownStill, stillFor } from "./stills";
 
 type ShowingOperations = Pick<
   LifecycleOperations,
-  "showDrawing" | "openAhead" | "dropFirstBytes" | "leaveDrawing" | "open" | "close"
+  "showDrawing" | "openAhead" | "prepareDrawing" | "dropFirstBytes" | "leaveDrawing" | "open" | "close"
 >;
 
 export function showingOperations(adapter: Adapter): ShowingOperations {
@@ -25,8 +26,9 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       if (!options.adoptPreview) {
         await adapter.leaveDrawing(turn);
         assertWanted(turn, signal);
-        const isOpen = adapter.state.ahead !== null && adapter.state.ahead.content === contentOf(drawing);
-        if (!isOpen) {
+        const { ahead } = adapter.state;
+        const isUnnoticed = ahead?.isSameDrawing && ahead.content === contentOf(drawing);
+        if (!isUnnoticed) {
           const { zoom } = drawing.view ?? appStore.get();
           appStore.set({ doc: { phase: "loading", name, error: null, pages: [] }, zoom });
           still = new ShownStill(adapter.state.viewer, drawing);
@@ -49,10 +51,23 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
         const content = contentOf(coming);
         const shown = await shownFile(adapter, content, coming.name, turn, {});
         if (turn.isOver) await dropFile(adapter, shown);
-        else adapter.state.ahead = { ...shown, content };
+        else adapter.state.ahead = { content, opening: Promise.resolve(shown), isSameDrawing: true };
       } catch {
         // Showing it tells why.
       }
+    },
+
+    async prepareDrawing(drawing, turn) {
+      try {
+        const content = contentOf(drawing);
+        const opening = shownFile(adapter, content, drawing.name, turn, {});
+        adapter.state.ahead = { content, opening, isSameDrawing: false };
+        const isPictured = stillFor(drawing) !== null;
+        await beforeLeaving(isPictured ? opening : opening.then((shown) => drawFirst(adapter, shown, drawing)));
+      } catch {
+        // Showing it tells why.
+      }
+      return () => dropAhead(adapter);
     },
 
     dropFirstBytes,
@@ -63,8 +78,9 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       const previewed = adoptPreview ? viewer : null;
       const page = options.page ?? (previewed ? previewed.currentPage + 1 : 1);
       const view = options.view ?? previewed?.view;
-      if (!adoptPreview) await adapter.leaveDrawing(turn);
+      if (!adoptPreview && !adapter.state.doc) await adapter.leaveDrawing(turn); // a preview may be there
       const { readable, shown } = await shownBytes(adapter, given, name, turn, options);
+      await leaveFor(adapter, shown, turn, { page, view, signal });
       const { isCutOff, isRebuilt, ...file } = readable;
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
@@ -77,8 +93,9 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
     },
 
     async leaveDrawing(turn) {
+      const { preview } = adapter.state;
       await leaveFront(adapter, turn);
-      if (!turn.isOver) await closePreview(adapter);
+      if (!turn.isOver && preview === adapter.state.preview) await closePreview(adapter);
     },
     close: (turn) => adapter.leaveDrawing(turn),
   };
@@ -129,9 +146,11 @@ async function shownFile(
 ): Promise<ShownFile> {
   assertShowable(adapter, turn, signal);
   const { ahead } = adapter.state;
-  adapter.state.ahead = null;
-  if (ahead?.content === content) return ahead;
-  if (ahead) await dropFile(adapter, ahead);
+  if (ahead?.content === content) {
+    adapter.state.ahead = null;
+    return ahead.opening;
+  }
+  dropAhead(adapter);
   const preview = adoptPreview ? takePreview(adapter) : null;
   if (preview) {
     const isSame = content instanceof Uint8Array ? await preview.backend.adoptBytes(content) : content === preview.file;
@@ -140,4 +159,10 @@ async function shownFile(
     assertWanted(turn, signal);
   }
   return openShownFile(content, { name, signal });
+}
+
+function dropAhead(adapter: Adapter): void {
+  const { ahead } = adapter.state;
+  adapter.state.ahead = null;
+  ahead?.opening.then((file) => dropFile(adapter, file)).catch(() => {}); // it wasn't opened at all
 }

@@ -23,9 +23,12 @@ export interface ShownFile {
   readonly releaseRanges: () => void;
 }
 
-/** A file that was opened before it is to be shown. */
-export interface FileAhead extends ShownFile {
+/** A file that is opened before it is to be shown. */
+export interface FileAhead {
   readonly content: Uint8Array | BlobLike;
+  readonly opening: Promise<ShownFile>;
+  /** It is what the drawing in front will hold, and takes its place unnoticed. */
+  readonly isSameDrawing: boolean;
 }
 
 export interface OpenFileOptions {

@@ -2,24 +2,26 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import { LONGEST_COVER_MS, snapshotView } from "@app/widgets/view-aids/viewCover";
 import { rectHeight, rectUnionAll, rectWidth, type Size } from "@quorvel/core/geometry";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { isContinuousMode } from "@quorvel/viewer/layout/viewModes";
+import type { FitKind, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { SHEET_MARGIN } from "./firstSheet";
 
 /** What the window showed of a drawing when it was left. */
 interface Still {
   readonly picture: HTMLCanvasElement;
-  readonly width: number;
-  readonly height: number;
-  /** The sheets that were fitted to the window. */
-  readonly fitted: Size | null;
-  /** Whether the window's top stays in place when its height changes, and not its middle. */
+  readonly room: Size;
+  /** The sheets that are looked at: those side by side. */
+  readonly sheets: Size;
+  readonly fit: FitKind | null;
+  /** What stays in place when the window gets another size: its middle, or the sheets' start. */
   readonly isFromTop: boolean;
+  readonly isFromLeft: boolean;
   /** The drawing's changes until then: later ones aren't in the picture. */
   readonly changes: number;
 }
 
-/** Each takes as much memory as the screen, so only the drawings left last have one. */
-const MOST_STILLS = 4;
+/** Of all stills: each has as many as the window, so on big screens only the drawings left last have one. */
+const MOST_PIXELS = 36_000_000;
 /** Whoever waits longer for a drawing is told what for. */
 const LONGEST_OPENING_MS = 1500;
 
@@ -33,11 +35,21 @@ export function keepStill(viewer: PdfViewer, { id, changes }: Drawing): void {
   for (const other of stills.keys()) if (!open.has(other)) stills.delete(other);
   const picture = snapshotView(element);
   if (!picture || !view) return;
-  const fitted = view.fit === "page" ? rowSize(viewer, view.fittedPage) : null;
-  const isFromTop = !fitted && !view.point;
-  const { clientWidth: width, clientHeight: height } = element;
-  stills.set(id, { picture, width, height, fitted, isFromTop, changes });
-  for (const oldest of [...stills.keys()].slice(0, -MOST_STILLS)) stills.delete(oldest);
+  const { fit, point } = view;
+  const sheets = rowSize(viewer, fit ? view.fittedPage : view.page);
+  if (!sheets) return;
+  const isFromTop = !point && (fit !== "page" || isContinuousMode(viewer.mode));
+  const room = { width: element.clientWidth, height: element.clientHeight };
+  stills.set(id, { picture, room, sheets, fit, isFromTop, isFromLeft: !point && !fit, changes });
+  dropOldest();
+}
+
+function dropOldest(): void {
+  let pixels = 0;
+  for (const [id, { picture }] of [...stills].reverse()) {
+    pixels += picture.width * picture.height;
+    if (pixels > MOST_PIXELS) stills.delete(id);
+  }
 }
 
 function rowSize({ layout }: PdfViewer, page: number): Size | null {
@@ -47,12 +59,26 @@ function rowSize({ layout }: PdfViewer, page: number): Size | null {
   return { width: rectWidth(bounds), height: rectHeight(bounds) };
 }
 
-/** Lays the picture where the drawing will stand. Bars above the window may have come or gone since. */
-function placePicture({ picture, width, height, fitted, isFromTop }: Still, room: Size): void {
+/** Lays the picture where the drawing will stand. Bars and panels beside the window may have come or gone since. */
+function placePicture({ picture, room: before, sheets, fit, isFromTop, isFromLeft }: Still, room: Size): void {
+  const { width, height } = before;
   const margins = 2 * SHEET_MARGIN;
-  const scale = fitted ? Math.min((room.width - margins) / fitted.width, (room.height - margins) / fitted.height) : 1;
+  const wider = (room.width - margins) / sheets.width;
+  const scale = fit === "page" ? Math.min(wider, (room.height - margins) / sheets.height) : fit ? wider : 1;
   const top = isFromTop ? 0 : (room.height - height) / 2;
-  picture.style.cssText = `position:absolute;left:0;top:${top}px;width:${width}px;height:${height}px;scale:${scale}`;
+  const sheetsLeft = (window: Size) => Math.max((window.width - sheets.width) / 2, SHEET_MARGIN);
+  const left = isFromLeft ? sheetsLeft(room) - sheetsLeft(before) : (room.width - width) / 2;
+  picture.style.cssText = `position:absolute;left:${left}px;top:${top}px;width:${width}px;height:${height}px;scale:${scale}`;
+  if (isFromTop) picture.style.transformOrigin = `50% ${SHEET_MARGIN}px`;
+}
+
+/** What can be shown of a drawing, which is about to come to the front. */
+export function stillFor({ id, changes }: Drawing): Still | null {
+  const still = stills.get(id);
+  if (still?.changes !== changes) return null;
+  stills.delete(id);
+  stills.set(id, still); // the one that is left for it doesn't take its place
+  return still;
 }
 
 /** Shows a drawing as it was left, over the empty window, until it is there again. */
@@ -60,10 +86,10 @@ export class ShownStill {
   readonly #cover: HTMLElement | null = null;
   readonly #offs: (() => void)[] = [];
 
-  constructor(viewer: PdfViewer | null, { id, changes }: Drawing) {
-    const still = stills.get(id);
+  constructor(viewer: PdfViewer | null, drawing: Drawing) {
+    const still = stillFor(drawing);
     const room = viewer?.element;
-    if (!room || still?.changes !== changes || still.width !== room.clientWidth) return;
+    if (!room || !still) return;
     const { clientWidth: width, clientHeight: height } = room;
     placePicture(still, { width, height });
     this.#cover = document.createElement("div");
@@ -75,7 +101,8 @@ export class ShownStill {
   }
 
   /** The pages lie under it now: it scrolls along, until they are drawn or zoomed, or somebody works on them. */
-  layOnPages({ element, events, whenFirstPainted }: PdfViewer): void {
+  layOnPages(viewer: PdfViewer): void {
+    const { element, events } = viewer;
     const cover = this.#cover;
     if (!cover?.isConnected) return;
     cover.style.left = `${element.scrollLeft}px`;
@@ -90,7 +117,12 @@ export class ShownStill {
       events.on("layout-changed", end),
       events.on("document-closed", end),
     );
-    whenFirstPainted.then(end);
+    // Another page in sight may be drawn sooner than the one that is looked at.
+    const look = () => {
+      if (viewer.bitmapOf(viewer.currentPage)?.main) end();
+      else if (cover.isConnected) requestAnimationFrame(look);
+    };
+    viewer.whenFirstPainted.then(look);
   }
 
   end(): void {

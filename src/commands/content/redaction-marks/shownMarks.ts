@@ -18,7 +18,9 @@ export function syncRedactionMarks(): void {
   pageEditStore.set({ marks });
   showRedactionPreview(marks);
   for (const mark of marks) {
-    if (redactionStyleOf(mark).kind === "text" && !pageEditStore.get().previews.has(mark.id)) void readPreview(mark);
+    const { kind, preview } = redactionStyleOf(mark);
+    const isUnread = kind === "text" || (kind === "search" && preview === ""); // as it comes back from a draft
+    if (isUnread && !pageEditStore.get().previews.has(mark.id)) void readPreview(mark);
   }
 }
 

@@ -45,6 +45,12 @@ export async function refreshFacts(): Promise<void> {
   }
 }
 
+/** What the drawing's own pages are called, if that was read when it was opened. */
+function factsAtOpening(): KnownFacts | null {
+  const { labels = null, pageCount = 0 } = sess().engineHandles()?.backend ?? {};
+  return labels && { labels: labels.length === pageCount ? labels : pageLabels(pageCount, []) };
+}
+
 function showFacts(facts: KnownFacts): void {
   const { labels } = facts;
   const { doc } = appStore.get();
@@ -92,7 +98,7 @@ export function watchDocument(): () => void {
         ...{ facts: null, knowsLabels: false, factsError: null },
       }));
       const content = contentOf(drawing);
-      const before = content && readBefore.get(content);
+      const before = (content && readBefore.get(content)) ?? factsAtOpening();
       if (before) showFacts(before);
     } else if (drawing.pageIds !== pageIds) followPages(pageIds, drawing.pageIds);
     pageIds = drawing.pageIds;

@@ -1,6 +1,7 @@
 import { installRovingTabIndex } from "@app/widgets/view-aids";
 import "@app/widgets/look";
 import { appStore, showToast } from "@app/state/app-store";
+import { typeAhead } from "@app/state/typeAhead";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import {
@@ -53,7 +54,7 @@ test("a toolbar is one tab stop with arrow keys inside, and what opens from it k
   await userEvent.keyboard("{ArrowRight}");
   expect(focused()).toBe("One");
   await userEvent.keyboard("{Escape}");
-  await vi.waitFor(() => expect(document.activeElement!.className).toBe("stage"));
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
 });
 
 test("when what has the focus goes or hides, those who work by keyboard are not lost", async () => {
@@ -88,6 +89,17 @@ test("a shape that is drawn from corner to corner is held between its two points
   expect(sent).toEqual(["down", "up"]);
   await userEvent.keyboard(" {Escape}");
   expect(sent.slice(2)).toEqual(["down", "cancel"]);
+});
+
+test("a Space that is typed before the field shows is text, not the start of drawing", async () => {
+  appStore.set({ tool: "freeText" });
+  await userEvent.keyboard("{F6}");
+  typeAhead(".late");
+  await userEvent.keyboard("Fire door ");
+  const field = document.createElement("input");
+  field.className = "late";
+  host.append(field);
+  await vi.waitFor(() => expect(field.value).toBe("Fire door "));
 });
 
 test("points are placed by keys", async () => {

@@ -3,6 +3,7 @@ import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { drawingPlace } from "./drawingPlace";
 
 const MAX_REMEMBERED = 16;
+const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 
 /**
  * When what has the focus goes or hides, the focus goes to what had it before, or else to the drawing. Texts never get it
@@ -13,16 +14,18 @@ const MAX_REMEMBERED = 16;
 export function installFocusKeeper(): () => void {
   let recent: HTMLElement[] = [];
   let isByKey = false;
+  let isPressed = false;
   const updates = oncePerFrame(() => {
     const last = recent.at(-1);
     const { activeElement } = document;
     const isKept = activeElement && activeElement !== document.body && isShown(activeElement);
-    if (!last || isKept) return;
+    if (!last || isKept || isPressed) return; // who presses may be about to select text
     const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
     if (isShown(last)) {
       const isReadingText = getSelection()?.isCollapsed === false;
-      if (!dialog && !isReadingText) mainPlace()?.focus(options);
+      // In the home area the keys go on to scroll what was pressed.
+      if (!dialog && !isReadingText) shownDrawing()?.focus(options);
       return;
     }
     const canTake = (element: HTMLElement) =>
@@ -43,7 +46,12 @@ export function installFocusKeeper(): () => void {
   const onPress = ({ isTrusted }: PointerEvent) => {
     if (!isTrusted) return; // drawing by keyboard sends presses, too
     isByKey = false;
+    isPressed = true;
     document.documentElement.removeAttribute("data-by-key");
+  };
+  const onPressEnd = () => {
+    isPressed = false;
+    updates.ask();
   };
   const changes = new MutationObserver(updates.ask);
   changes.observe(document.body, { childList: true, subtree: true });
@@ -51,6 +59,7 @@ export function installFocusKeeper(): () => void {
   document.addEventListener("focusout", updates.ask);
   window.addEventListener("keydown", onKey, true);
   window.addEventListener("pointerdown", onPress, true);
+  for (const end of PRESS_ENDS) window.addEventListener(end, onPressEnd, true);
   return () => {
     updates.stop();
     changes.disconnect();
@@ -58,13 +67,18 @@ export function installFocusKeeper(): () => void {
     document.removeEventListener("focusout", updates.ask);
     window.removeEventListener("keydown", onKey, true);
     window.removeEventListener("pointerdown", onPress, true);
+    for (const end of PRESS_ENDS) window.removeEventListener(end, onPressEnd, true);
   };
 }
 
 /** The drawing, or the chosen section of the home area that hides it. */
 function mainPlace(): HTMLElement | null {
+  return shownDrawing() ?? document.querySelector<HTMLElement>("nav [aria-current='page']");
+}
+
+function shownDrawing(): HTMLElement | null {
   const input = drawingPlace()?.input;
-  return input && isShown(input) ? input : document.querySelector<HTMLElement>("nav [aria-current='page']");
+  return input && isShown(input) ? input : null;
 }
 
 function isShown(element: Element): boolean {

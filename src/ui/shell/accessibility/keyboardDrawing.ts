@@ -1,6 +1,7 @@
 import { isTextEntryTarget } from "@app/model/shortcuts";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
+import { isTypedAhead } from "@app/state/typeAhead";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
 import { announceLive } from "./liveRegion";
@@ -105,7 +106,7 @@ class KeyboardDrawing {
 
   takeKey(event: KeyboardEvent): void {
     const { key, altKey, metaKey, ctrlKey, shiftKey, defaultPrevented } = event;
-    if (altKey || metaKey || defaultPrevented) return;
+    if (altKey || metaKey || defaultPrevented || isTypedAhead()) return;
     if (key === "Escape") {
       if (this.#cross) this.#end(); // the tool gives up its shape, too
       return;

@@ -44,12 +44,14 @@ function isOnBar(target: EventTarget | null): boolean {
   return Boolean(control?.closest(BARS));
 }
 
-/** Whether the drawing's place has the focus now. */
+/** Whether the drawing has the focus now: what takes its keys, or its place while there is nothing yet. */
 export function focusDrawing(): boolean {
-  const stage = drawingPlace()?.stage;
-  if (!stage) return false;
+  const place = drawingPlace();
+  if (!place) return false;
+  const { stage, input } = place;
   if (!stage.hasAttribute("tabindex")) stage.tabIndex = -1;
   if (!stage.ariaLabel) stage.ariaLabel = "Drawing";
   stage.focus({ preventScroll: true });
-  return document.activeElement === stage;
+  input.focus({ preventScroll: true });
+  return stage.contains(document.activeElement);
 }

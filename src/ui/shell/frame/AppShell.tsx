@@ -1,5 +1,4 @@
 import "./frame.css";
-import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
 import { Stage } from "@app/ui/sheet/stage";
@@ -13,7 +12,6 @@ import { useFrameServices } from "./useFrameServices";
 /** The window: bars above, the drawing between its panels, and everything that floats over them. */
 export function AppShell() {
   useFrameServices();
-  const isWide = useAppStore(({ panels }) => panels.right === "notes" && panels.notesWide);
   return (
     <div className="frame">
       <Guarded>
@@ -29,7 +27,7 @@ export function AppShell() {
         <TabsBar />
       </Guarded>
       <EngineBanner />
-      <div className="workspace" data-wide-list={isWide || undefined}>
+      <div className="workspace">
         <Guarded>
           <LeftSlot />
         </Guarded>

@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { testForm } from "@quorvel/forms/fields/testForm";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -45,14 +46,14 @@ test("compares the drawing in front with another one, and leaves it as it was", 
     .element(page.getByRole("menuitem", { name: "Find..." }))
     .toHaveAttribute("title", "Close the comparison first");
   await userEvent.keyboard("{Escape}{Escape}");
-  const sheetTops = () =>
+  const sheetBottoms = () =>
     [...document.querySelectorAll(".compare-pane .page[data-page='0']")].map(
-      (sheet) => sheet.getBoundingClientRect().top,
+      (sheet) => sheet.getBoundingClientRect().bottom,
     );
-  const [top] = sheetTops();
+  const [bottom] = sheetBottoms();
   await userEvent.keyboard("{F1}");
-  await soon(() => expect(sheetTops()[0]).not.toBe(top));
-  await soon(() => expect(sheetTops()[1]).toBeCloseTo(sheetTops()[0], 0));
+  await soon(() => expect(sheetBottoms()[0]).not.toBe(bottom));
+  await soon(() => expect(sheetBottoms()[1]).toBeCloseTo(sheetBottoms()[0], 0));
   await userEvent.click(page.getByRole("button", { name: "Close help" }));
   await userEvent.click(page.getByRole("radio", { name: "Overlay" }));
   await expect.element(page.getByRole("img", { name: "Changes on sheet 1" })).toBeVisible();
@@ -69,6 +70,20 @@ test("compares the drawing in front with another one, and leaves it as it was", 
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "P2.pdf" });
   expect(currentAdapter().engineHandles()?.backend.pageCount).toBe(2);
   expect([store.size, opened!.changes]).toEqual([1, changes]);
+});
+
+test("what is filled into a form is compared, typed a moment ago or not", async () => {
+  const priced = (price: string) => testForm({ price: { entries: `/FT /Tx /V (${price})` } });
+  await openBytes(priced("12.50"), "offer.pdf");
+  const changes = async (other: string) => {
+    await startComparison(priced(other), "contract.pdf", { chosenRevised: true });
+    await soon(() => expect(comparison().busy).toBe(false));
+    return comparison().changes.flatMap(({ kind, before, after }) => (kind === "drawing" ? [] : [[before, after]]));
+  };
+  expect(await changes("99.50")).toEqual([["12.50", "99.50"]]);
+  viewerStore.set({ compare: null });
+  await userEvent.fill(page.getByRole("textbox", { name: "price" }), "99.50");
+  expect(await changes("99.50")).toEqual([]);
 });
 
 test("ends with the drawing that it compares", async () => {

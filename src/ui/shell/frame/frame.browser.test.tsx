@@ -76,7 +76,8 @@ function press(keys: string, target: EventTarget = window, more: KeyboardEventIn
 }
 
 test("keys of the whole window", async () => {
-  expect(["Control+o", "Control+s", "Delete", "r"].map((keys) => press(keys))).toEqual(["openPdfDialog!", "", "", ""]);
+  expect(["Control+o", "Delete", "r"].map((keys) => press(keys))).toEqual(["openPdfDialog!", "", ""]);
+  expect(["Control+s", "Control+a"].map((keys) => press(keys))).toEqual(["!", "!"]); // not the browser's own either
 
   appStore.set({ doc: READY, page: 2 });
   const cases: Record<string, string> = {

@@ -22,6 +22,8 @@ interface KeyAction {
   readonly leavesDefault?: true;
 }
 
+const NOTHING: KeyAction = { run() {} };
+
 /** The keys of the whole window, for what no focused control has taken. */
 export function onFrameKey(event: KeyboardEvent): void {
   const isInHub = !showsDrawing(hubStore.get().route);
@@ -49,11 +51,12 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   const hasMod = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
   if (hasMod && key === "o") return command("open");
-  if (appStore.get().doc.phase !== "ready") return null;
+  // The browser would save the window as a web page, or select all its words.
+  const isNeverBrowsers = hasMod && (key === "s" || (key === "a" && !isFieldsOwn(event, false)));
+  if (appStore.get().doc.phase !== "ready") return isNeverBrowsers ? NOTHING : null;
   if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
   if (hasMod && key === "f") return viewerStore.get().compare ? { run: findChange } : command("search");
-  // Nobody sees what the others would change. All the window's words are never wanted.
-  if (viewerStore.get().compare) return hasMod && key === "a" && !isFieldsOwn(event, false) ? { run() {} } : null;
+  if (viewerStore.get().compare) return isNeverBrowsers ? NOTHING : null; // nobody sees what the others would change
   // In a field, too, the browser would else enlarge the whole page.
   const isZoom = ZOOM_COMMANDS.has(key) && !canMeanText(event);
   if (!isZoom && isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;

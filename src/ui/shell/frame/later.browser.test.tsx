@@ -67,7 +67,7 @@ const Next = later(async () => {
 });
 
 function Place({ wanted }: { readonly wanted: "first" | "next" }) {
-  const shown = useOnceReady(wanted, wanted === "next" ? Next : null);
+  const shown = useOnceReady(wanted, wanted === "next" ? [Next] : []);
   return shown === "next" ? <Next /> : <p>First</p>;
 }
 

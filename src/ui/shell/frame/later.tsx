@@ -1,4 +1,5 @@
-import { type ComponentType, useEffect, useState } from "react";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
+import { type ComponentType, useEffect, useEffectEvent, useState } from "react";
 import { firstPictureShown } from "./firstPicture";
 import { Guarded } from "./Guarded";
 
@@ -16,10 +17,15 @@ export interface Preparation {
 /** Whoever waits longer for what is read sees the view, which says what for. */
 const MOST_READING_MS = 300;
 
-/** What a view needs that is read out of a drawing. */
-export function soon({ isReady, prepare }: Preparation): Preparation {
+/** What a view shows that has to be read first, by code that is fetched when it is used. */
+export function readFirst(load: () => Promise<Preparation>): Preparation {
+  let reading: Preparation | null = null;
+  const prepare = async () => {
+    reading ??= await load();
+    await reading.prepare();
+  };
   const tooLate = () => new Promise((resolve) => setTimeout(resolve, MOST_READING_MS));
-  return { isReady, prepare: () => Promise.race([prepare(), tooLate()]) };
+  return { isReady: () => reading?.isReady() ?? false, prepare: () => Promise.race([prepare(), tooLate()]) };
 }
 
 /** Views whose code nobody has asked for yet. */
@@ -36,12 +42,21 @@ export function later<Props extends object>(
   { isUrgent = false }: LaterOptions = {},
 ): ComponentType<Props> & Preparation {
   let View: ComponentType<Props> | null = null;
-  const code: Preparation = {
-    isReady: () => View !== null,
-    async prepare() {
-      unfetched.delete(code);
+  let fetching: Promise<void> | null = null;
+  const fetchView = async () => {
+    try {
       if (!isUrgent) await firstPictureShown();
       View = await load();
+    } finally {
+      fetching = null;
+    }
+  };
+  const code: Preparation = {
+    isReady: () => View !== null,
+    prepare() {
+      unfetched.delete(code);
+      fetching ??= fetchView();
+      return fetching;
     },
   };
   if (!isUrgent) unfetched.add(code);
@@ -79,7 +94,7 @@ export function later<Props extends object>(
  */
 export async function fetchViewsWhenIdle(first: readonly Preparation[]): Promise<void> {
   for (;;) {
-    await new Promise((resolve) => requestIdleCallback(resolve));
+    await idleMoment();
     // The code of one view may bring others.
     const next = first.find((view) => unfetched.has(view)) ?? [...unfetched][0];
     if (!next) return;
@@ -87,20 +102,21 @@ export async function fetchViewsWhenIdle(first: readonly Preparation[]): Promise
   }
 }
 
-/** Takes the name of what is to be shown, and gives that of what is: what was there stays until the next is ready. */
-export function useOnceReady<Name extends string | null>(next: Name, needed: Preparation | null | undefined): Name {
-  const [shown, setShown] = useState(next);
-  const isReady = shown === next || !needed || needed.isReady();
+/** Takes what is to be shown, and gives what is: what was there before stays until all is ready that the next one needs. */
+export function useOnceReady<Shown>(next: Shown, needed: readonly Preparation[], before = next): Shown {
+  const [shown, setShown] = useState(before);
+  const isReady = shown === next || needed.every((need) => need.isReady());
   if (isReady && shown !== next) setShown(next);
+  const prepare = useEffectEvent(() => Promise.all(needed.map((need) => need.prepare())));
   useEffect(() => {
     if (isReady) return;
     let isNext = true;
     // A view that can't be prepared is shown all the same: it tells what is wrong.
     const show = () => isNext && setShown(next);
-    needed.prepare().then(show, show);
+    prepare().then(show, show);
     return () => {
       isNext = false;
     };
-  }, [isReady, next, needed]);
+  }, [isReady, next]);
   return isReady ? next : shown;
 }

@@ -1,64 +1,74 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useIsInSession } from "@app/collab/session/client/forPanels";
 import { signatureChecking } from "@app/forms/signing-client/checking";
+import type { LeftPanel, RightPanel } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
-import { type Preparation, soon, useOnceReady } from "./later";
+import { type Preparation, readFirst, useOnceReady } from "./later";
 import * as slots from "./slots";
 
-/** Where the comments stand. The wide list is always on the right. */
-function useCommentsSide(): "left" | "right" {
-  const isLeft = useViewerStore(({ settings }) => settings.commentsLeft);
-  const isWide = useAppStore(({ panels }) => panels.notesWide);
-  return isLeft && !isWide ? "left" : "right";
-}
+type SidePanel = LeftPanel | RightPanel | "list";
 
-export function LeftSlot() {
-  const { left, right } = useAppStore(({ panels }) => panels);
-  const holdsComments = useCommentsSide() === "left" && right === "notes";
-  const hasStyle = useStyleTarget();
-  // The style panel is gone while there is nothing to style.
-  const isOpen = left !== null && (left !== "style" || hasStyle);
-  const wanted = holdsComments ? "comments" : isOpen ? "panel" : null;
-  const shown = useOnceReady(wanted, wanted && LEFT_VIEWS[wanted]);
-  const View = shown && LEFT_VIEWS[shown];
-  return (
-    View && (
-      <div className="beside left">
-        <View side="left" />
-      </div>
-    )
-  );
-}
-
-const LEFT_VIEWS = { comments: slots.CommentsPanel, panel: slots.LeftSidePanel };
-
-/** The notes have two forms and two sides. */
-const RIGHT_VIEWS = {
+/** The others are all in the left panel. */
+const VIEWS = {
   ...{ notes: slots.CommentsPanel, list: slots.MarkupListPanel },
   ...{ search: slots.SearchPanel, forms: slots.FieldPanel, quantities: slots.QuantitiesPanel },
   ...{ redaction: slots.RedactionPanel, signatures: slots.SignaturesPanel },
 };
 
-const CHECKED_SIGNATURES: Preparation = {
-  isReady: () => slots.SignaturesPanel.isReady() && signatureChecking.isReady(),
-  prepare: () => Promise.all([slots.SignaturesPanel.prepare(), soon(signatureChecking).prepare()]),
+/** What panels show out of the drawing's file. */
+const READINGS: { readonly [panel in SidePanel]?: Preparation } = {
+  bookmarks: readFirst(async () => (await import("@app/commands/pages/bookmarks")).outlineReading),
+  attachments: readFirst(async () => (await import("@app/commands/pages/attachments")).carriedFilesReading),
+  objects: readFirst(async () => (await import("@app/measure/geo/objectData")).objectDataReading),
+  signatures: readFirst(async () => signatureChecking),
 };
 
-export function RightSlot() {
-  const { right, notesWide } = useAppStore(({ panels }) => panels);
-  const isOnLeft = useCommentsSide() === "left" && right === "notes";
-  const wanted = isOnLeft ? null : right === "notes" && notesWide ? "list" : right;
-  const needed = wanted === "signatures" ? CHECKED_SIGNATURES : wanted && RIGHT_VIEWS[wanted];
-  const shown = useOnceReady(wanted, needed);
-  const View = shown && RIGHT_VIEWS[shown];
+function neededBy(panel: SidePanel): readonly Preparation[] {
+  const view = panel in VIEWS ? VIEWS[panel as keyof typeof VIEWS] : slots.LeftSidePanel;
+  const reading = READINGS[panel];
+  return reading ? [view, reading] : [view];
+}
+
+/** What the person wants on both sides. Only narrow comments can be on the left. */
+function useWantedPanels(): { readonly left: LeftPanel | "notes" | null; readonly right: RightPanel | "list" | null } {
+  const { left, right, notesWide } = useAppStore(({ panels }) => panels);
+  const areCommentsLeft = useViewerStore(({ settings }) => settings.commentsLeft);
+  const hasStyle = useStyleTarget();
+  if (right === "notes" && areCommentsLeft && !notesWide) return { left: "notes", right: null };
+  return {
+    left: left === "style" && !hasStyle ? null : left, // there is nothing to style
+    right: right === "notes" && notesWide ? "list" : right,
+  };
+}
+
+/** A panel that gives way to one on the other side stays until that one is ready, too. */
+function useShownPanel<Panel extends SidePanel>(wanted: Panel | null, other: SidePanel | null): Panel | null {
+  const next = wanted ?? other;
+  return useOnceReady(wanted, next ? neededBy(next) : []);
+}
+
+export function LeftSlot() {
+  const { left, right } = useWantedPanels();
+  const panel = useShownPanel(left, right);
+  if (panel === null) return null;
   return (
-    View && (
-      <div className={`beside ${shown === "list" ? "list" : "right"}`}>
-        <View side="right" />
-      </div>
-    )
+    <div className="beside left">
+      {panel === "notes" ? <slots.CommentsPanel side="left" /> : <slots.LeftSidePanel panel={panel} />}
+    </div>
+  );
+}
+
+export function RightSlot() {
+  const { left, right } = useWantedPanels();
+  const panel = useShownPanel(right, left);
+  if (panel === null) return null;
+  const View = VIEWS[panel];
+  return (
+    <div className={panel === "list" ? "beside list" : "beside right"}>
+      <View side="right" />
+    </div>
   );
 }
 
@@ -73,13 +83,16 @@ export function SessionSlot() {
   );
 }
 
+const HOME = [slots.HubRoot, readFirst(async () => (await import("@app/collab/hub/home")).homeReading)];
+
 /**
- * The home area and its dialogs, whose code is fetched when the person first goes there. The dialogs' place is there from
- * then on, so that the first one, too, opens at once.
+ * The home area, which opens with its lists, and its dialogs. Their place is there as long as the home area is wanted, so
+ * that the first one, too, opens at once.
  */
 export function HubSlots() {
   const hasDialog = useHubStore(({ dialog }) => dialog !== null);
-  const isOpen = useHubStore(({ route }) => route.view !== "viewer");
+  const isWanted = useHubStore(({ route }) => route.view !== "viewer");
+  const isOpen = useOnceReady(isWanted, isWanted ? HOME : [], false);
   return (
     <>
       {(isOpen || hasDialog) && <slots.HubDialogs />}

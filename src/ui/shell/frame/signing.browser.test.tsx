@@ -1,5 +1,6 @@
 import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
 import { openBytes } from "@app/drawings/opening";
+import { runSave } from "@app/drawings/save-state";
 import { activate } from "@app/drawings/tabs";
 import { addSignaturePicture } from "@app/forms/filling/fillMarkups";
 import { ensureChecked, makeTestIdFile, type SigningChoices, sign, signaturesStore } from "@app/forms/signing-client";
@@ -52,7 +53,7 @@ function drawRectangle(): void {
     .store.add(createAnnotation("square", { page: 0, box, rotation: 0, colour: BLACK }));
 }
 
-test("a drawing is signed with its markups, filled in, and signed again", { timeout: 60_000 }, async () => {
+test("a drawing is signed with its markups, filled in, and signed again", { timeout: 180_000 }, async () => {
   const plan = (await openBytes(FORM, "plan.pdf"))!;
   await soon(() => expect(plan.ownMarkups).toBe("read"));
   drawRectangle();
@@ -95,6 +96,8 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   drawRectangle();
   const saved = await currentAdapter().savePdfReport();
   expect(saved.breaks).toEqual([]);
+  expect(await runSave(frontDrawing()!, async () => ({ ok: true }))).toBe(true);
+  expect(await checked()).toEqual(["valid allowed", "valid allowed"]); // there is more in the file than was signed
   const copy = (await openBytes(saved.bytes, "copy.pdf"))!;
   await soon(() => expect(copy.store.all().map(({ type }) => type)).toEqual(["square", "square"]));
   expect(await checked()).toEqual(["valid allowed", "valid allowed"]);

@@ -90,8 +90,8 @@ export const CompareStartDialog = later(
 export const HubDialogs = later(async () => (await import("@app/collab/hub/home")).HubDialogs);
 /** The home area, which lies over all but the application bar. It also acts on join links. */
 export const HubRoot = later(async () => {
-  const { fetchSessionViews, HubRoot, readListsAhead } = await import("@app/collab/hub/home");
-  await Promise.all([readListsAhead(), fetchSessionViews().catch(() => {})]); // that is asked for again when it is used
+  const { fetchSessionViews, HubRoot } = await import("@app/collab/hub/home");
+  await fetchSessionViews().catch(() => {}); // they are asked for again when they are used
   return HubRoot;
 });
 /** Asks for a drawing's password, or for a digital ID. */

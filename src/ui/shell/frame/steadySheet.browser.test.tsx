@@ -83,6 +83,11 @@ test.each([
 
 test("shows the same place again after another drawing, and after a presentation", async () => {
   await open(null);
+  let hadStill = false;
+  const watcher = new MutationObserver(() => {
+    hadStill ||= find(".still") !== null; // it may be there for a single frame
+  });
+  watcher.observe(document.body, { childList: true, subtree: true });
   const { viewer } = currentAdapter().engineHandles()!;
   const [{ id }] = viewerStore.get().tabs.tabs;
   for (const zoom of [2, null]) {
@@ -92,9 +97,9 @@ test("shows the same place again after another drawing, and after a presentation
     await twoFrames();
     const before = sheetPlace();
     await open(null);
-    const isBack = activate(id);
-    await soon(() => expect(find(".viewport > .still"), "the sheet as it was left").not.toBeNull());
-    await isBack;
+    hadStill = false;
+    await activate(id);
+    expect(hadStill, "the sheet as it was left").toBe(true);
     await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
     await twoFrames();
     expect(find(".still")).toBeNull();
@@ -105,6 +110,7 @@ test("shows the same place again after another drawing, and after a presentation
     setPresentation(false);
     await soon(() => expect(distance(sheetPlace(), withTabs)).toBeLessThanOrEqual(1));
   }
+  watcher.disconnect();
 });
 
 test("a sheet fitted to the screen stays under bars, and is fitted anew beside panels in one step", async () => {

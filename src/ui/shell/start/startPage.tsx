@@ -12,6 +12,7 @@ import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
+import { fileNameOfUrl } from "@app/state/app-store/names";
 import { currentAdapter, goTo, hiddenMarkupHooks, type PageActions, setPageActions } from "@app/state/engine-access";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { startAccessibility } from "@app/state/interface-options";
@@ -96,7 +97,7 @@ async function fetchEngineRest(): Promise<void> {
   await Promise.all(parts).catch(() => {}); // whoever needs them asks again, and tells what is wrong
 }
 
-/** Those that the desktop shell has. In a browser those that this window had before, or else the one that is served. */
+/** Those that the desktop shell has. In a browser those that this window had before, and the one that is served. */
 async function openFirstDrawings(engine: Promise<void>): Promise<void> {
   const desktop = window.quorvelDesktop;
   if (desktop) {
@@ -106,6 +107,7 @@ async function openFirstDrawings(engine: Promise<void>): Promise<void> {
   await engine;
   await bringBackLostDrawings();
   const served = servedDrawing();
-  if (served && viewerStore.get().tabs.tabs.length === 0) await openPdfUrl(served);
+  const isBack = served && viewerStore.get().tabs.tabs.some(({ name }) => name === fileNameOfUrl(new URL(served)));
+  if (served && !isBack) await openPdfUrl(served);
   currentAdapter().dropFirstBytes();
 }

@@ -1,4 +1,5 @@
 import { Emitter } from "@quorvel/core/events/emitter";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { normaliseRotation, type PageGeometry, type PageRotation } from "@quorvel/core/geometry";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { DocumentFile } from "../opening/documentFile";
@@ -90,7 +91,7 @@ export class PageList {
   /** Reads what opening left out, a few pages whenever the browser is idle. */
   async readInBackground(): Promise<void> {
     for (let source = this.openReads; source < this.#document.numPages; ) {
-      await idleMoment();
+      await idleMoment(500);
       if (this.#isClosed) return;
       const reads: Promise<unknown>[] = [];
       for (; source < this.#document.numPages && reads.length < BACKGROUND_READS_AT_ONCE; source++) {
@@ -226,11 +227,4 @@ export class PageList {
     this.#events.emit("geometry", [page]);
     return rendererPage;
   }
-}
-
-function idleMoment(): Promise<unknown> {
-  return new Promise((resolve) => {
-    if (typeof requestIdleCallback === "function") requestIdleCallback(resolve, { timeout: 500 });
-    else setTimeout(resolve, 16);
-  });
 }

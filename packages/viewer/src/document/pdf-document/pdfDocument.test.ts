@@ -30,6 +30,7 @@ async function open({ pageCount, pages = {}, delay = async () => {} }: FakeRende
   const destroy = vi.fn(async () => {});
   const renderer = {
     numPages: pageCount,
+    getPageLabels: async () => null,
     loadingTask: { destroy },
     getDownloadInfo: () => new Promise(() => {}),
     async getPage(number: number) {

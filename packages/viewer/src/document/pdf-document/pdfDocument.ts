@@ -69,9 +69,12 @@ export interface FirstPage {
 /** An open drawing, as the rest of the system sees it. Pages are counted from 0, in their present order. */
 export class PdfDocument {
   readonly #state: DocumentState;
+  /** What the file calls its pages, as it was opened. Empty where it doesn't say, null where that takes long to read. */
+  readonly labels: readonly string[] | null;
 
-  private constructor(state: DocumentState) {
+  private constructor(state: DocumentState, labels: readonly string[] | null) {
     this.#state = state;
+    this.labels = labels;
   }
 
   /** Owns the renderer's document from then on. */
@@ -80,8 +83,13 @@ export class PdfDocument {
     const bytes = options.bytes ?? (await readWholeBytes(rendererDocument, options));
     const reader = bytes && PdfObjects.open(bytes, { password });
     const objects = reader?.trailer ? reader : null;
-    const [firstPages] = await Promise.all([
+    const [firstPages, labels] = await Promise.all([
       readFirstPages(rendererDocument, objects, options),
+      objects &&
+        rendererDocument.getPageLabels().then(
+          (names) => names ?? [],
+          () => null,
+        ),
       objects && cMapUrl && loadDocumentCMaps(objects, cMapLoader(cMapUrl)),
     ]);
     const file = new DocumentFile(objects, bytes, options);
@@ -90,7 +98,7 @@ export class PdfDocument {
     if (size !== undefined) state.held.limitTo(heldPagesLimit(size));
     else void limitHeldPagesLater(state);
     if (!options.staysRanged) void state.pages.readInBackground();
-    return new PdfDocument(state);
+    return new PdfDocument(state, labels);
   }
 
   /** For what only the renderer itself can tell. */

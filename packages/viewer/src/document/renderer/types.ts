@@ -87,6 +87,8 @@ export interface RendererDocument {
   getPageIndex(reference: ObjectReference): Promise<number>;
   /** Null for a file without bookmarks. */
   getOutline(): Promise<readonly RendererBookmark[] | null>;
+  /** Null for a file that doesn't name its pages. */
+  getPageLabels(): Promise<readonly string[] | null>;
   getFieldObjects(): Promise<ReadonlyMap<string, readonly FieldObject[]> | null>;
   getCalculationOrderIds(): Promise<readonly string[] | null>;
   getOptionalContentConfig(options?: { readonly intent?: string }): Promise<OptionalContentConfig>;

@@ -2,6 +2,7 @@ import {
   type DrawingItem,
   type DrawingListOptions,
   markupDrawingList,
+  type TextItem,
 } from "@quorvel/annotations/drawing/drawing-lists";
 import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -17,6 +18,7 @@ import {
   type Rect,
   rectContainsRect,
   rectHeight,
+  rectsIntersect,
   rectWidth,
   transformRect,
   viewSize,
@@ -333,10 +335,11 @@ export class MarkupCanvasLayer extends PageOverlays {
     });
   }
 
-  #paintOverlay({ context, matrix, shown, backdrop }: Paint, page: number): void {
+  #paintOverlay({ context, matrix, shown, backdrop, area }: Paint, page: number): void {
     try {
-      const overlay = this.#source.overlayOn?.(page, shown.unitsPerPixel);
-      if (overlay) paintDrawingList(context, overlay, matrix, this.#images, backdrop);
+      const overlay = this.#source.overlayOn?.(page, shown.unitsPerPixel) ?? [];
+      const near = overlay.filter((item) => item.kind !== "text" || mayReach(item, area));
+      paintDrawingList(context, near, matrix, this.#images, backdrop);
     } catch (error) {
       this.reportError(error);
     }
@@ -576,6 +579,12 @@ function textBeyondBox(markup: Annotation): number {
   const lineLength = Math.max(1, (2 * Math.min(rectWidth(rect), rectHeight(rect))) / font.size);
   const lines = contents.length / lineLength + contents.split("\n").length;
   return Math.max(0, lines * FREE_TEXT_LINE_HEIGHT * font.size - rectHeight(rect));
+}
+
+/** No letter is wider than twice its size. */
+function mayReach({ box, text, font }: TextItem, area: Rect): boolean {
+  const reach = rectWidth(box) + rectHeight(box) + 2 * text.length * font.size;
+  return rectsIntersect(inflateRect(box, reach), area);
 }
 
 function wholeCanvas({ width, height }: HTMLCanvasElement): Rect {

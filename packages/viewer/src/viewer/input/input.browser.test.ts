@@ -63,6 +63,17 @@ test("keys tell where they were pressed, and nothing is told without a drawing",
   expect(keys).toHaveLength(2);
 });
 
+test("the browser selects and drags nothing of the pages, but words in fields", async () => {
+  const viewer = await viewerOn(1);
+  const field = document.createElement("input");
+  viewer.element.append(field);
+  const isLeftToBrowser = (target: HTMLElement, type: string) =>
+    target.dispatchEvent(new Event(type, { bubbles: true, cancelable: true }));
+  const types = ["selectstart", "dragstart"];
+  expect(types.map((type) => isLeftToBrowser(viewer.element, type))).toEqual([false, false]);
+  expect(types.map((type) => isLeftToBrowser(field, type))).toEqual([true, true]);
+});
+
 test("a drag into the window's edge scrolls it, faster the closer the page, until the pointer leaves the edge", async () => {
   const viewer = await viewerOn(30, { zoom: 0.5, scheduleFrame });
   const { element } = viewer;

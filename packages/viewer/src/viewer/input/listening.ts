@@ -39,9 +39,12 @@ export function listenToInput(state: PdfViewerState): () => void {
     if (events.listenerCount("context-menu") > 0) event.preventDefault();
     events.emit("context-menu", toViewerPointer(state, event, "down"));
   });
-  on("selectstart", (event) => {
-    if (!isEditable(event.target)) event.preventDefault();
-  });
+  // Words that were selected beside the pages would be dragged in place of what a tool does, and end that.
+  for (const name of ["selectstart", "dragstart"] as const) {
+    on(name, (event) => {
+      if (!isEditable(event.target)) event.preventDefault();
+    });
+  }
   on("keydown", (event) => takeKey(state, event, "down"));
   on("keyup", (event) => takeKey(state, event, "up"));
   on("wheel", (event) => zoomByWheel(state, event), { passive: false });

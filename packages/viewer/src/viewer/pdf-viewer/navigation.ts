@@ -13,7 +13,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
-import { emitLayout, emitPageChange, relayoutAt, spareHeight, zoomToFit } from "./relayout";
+import { emitLayout, emitPageChange, relayoutAt, roomAbove, zoomToFit } from "./relayout";
 import { scheduleUpdate, update } from "./updatePass";
 import type { PdfViewerState } from "./viewerState";
 
@@ -39,12 +39,13 @@ export function noteStart(state: PdfViewerState): void {
   state.startShown = { page: state.currentPage, place: { x: x1, y: y1 } };
 }
 
-/** Where a fitted row stands in the middle; else the current page's top, with no more movement sideways than it needs. */
-export function startOf({ layout, viewport, currentPage, fitKind }: PdfViewerState): Point {
+/** The top of a fitted row, which is centred; else that of the current page, as little to the side as it needs. */
+export function startOf(state: PdfViewerState): Point {
+  const { layout, viewport, currentPage, fitKind } = state;
   const { row, bounds } = layout!.page(currentPage)!;
   if (fitKind === "page") {
     const { pages, top } = layout!.rows[row];
-    const y = top - spareHeight(viewport, layout!.rows[row]) / 2;
+    const y = top - roomAbove(state, layout!.rows[row]);
     const { x1, x2 } = rectUnionAll(pages.map((page) => layout!.page(page)!.bounds));
     return { x: (x1 + x2 - rectWidth(viewport)) / 2, y };
   }

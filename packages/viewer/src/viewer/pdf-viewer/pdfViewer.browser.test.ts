@@ -176,29 +176,27 @@ test("shows a fitted page in the middle, however wide the others are", async () 
   expect(middle()).toBeCloseTo(viewer.element.clientWidth / 2, -0.5);
 });
 
-test("a page that is fitted stands in the middle, and stays there when a bar takes room above it", async () => {
+test("a fitted page stands at the top of whatever room there is, and in the middle where it is shown alone", async () => {
   const viewer = await viewerOn(3);
   await viewer.whenFirstPainted;
-  const place = () => {
+  const ground = () => {
     const { bounds } = viewer.layout!.page(viewer.currentPage)!;
-    const top = viewer.element.getBoundingClientRect().top - viewer.element.scrollTop;
-    return [bounds.y1 + top, bounds.y2 + top];
+    const { scrollTop, clientHeight } = viewer.element;
+    return [bounds.y1 - scrollTop, scrollTop + clientHeight - bounds.y2];
   };
-  host().style.width = "400px";
-  await vi.waitFor(() => expect(viewer.zoom).toBeLessThan(0.7));
   for (const page of [0, 1, 2]) {
     viewer.goToPage(page);
-    const [top, bottom] = place();
-    expect((top + bottom) / 2).toBeCloseTo(viewer.element.clientHeight / 2, -0.5);
+    for (const shape of [{ width: "1000px" }, { width: "400px" }, { top: "60px", height: "700px" }, { top: "0" }]) {
+      Object.assign(host().style, shape);
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      expect(ground()[0], `${page} ${JSON.stringify(shape)}`).toBeCloseTo(10, -0.5);
+    }
+    expect(viewer.zoom).toBeLessThan(0.7);
   }
-  const before = place();
-  Object.assign(host().style, { top: "60px", height: "740px" });
-  await vi.waitFor(() => expect(viewer.element.clientHeight).toBeLessThan(741));
-  await new Promise((done) => setTimeout(done, 100));
-  expect(place()[0]).toBeCloseTo(before[0], -0.5);
-  // The next page has the room that there is now.
-  viewer.goToPage(0);
-  expect(place()[0]).toBeCloseTo(before[0] + 30, -0.5);
+  viewer.setMode("single");
+  const [above, below] = ground();
+  expect(above).toBeGreaterThan(20);
+  expect(Math.abs(above - below)).toBeLessThan(25); // the place of the scroll bar lies below
 });
 
 describe("whoever reads on in fitted pages finds the same place while panels come and go", () => {

@@ -55,16 +55,18 @@ export function relayout(state: PdfViewerState, reach?: Rect): void {
   destroyPages(state, ({ index }) => !layout.page(index));
 }
 
-/** Lets the first and the last row stand in the middle of the window too while pages are fitted to it. */
-function spareRoom({ fitKind, viewport }: PdfViewerState, { rows, height }: PageLayout): Rect | null {
-  if (fitKind !== "page" || rows.length === 0) return null;
-  const [above, below] = [rows[0], rows[rows.length - 1]].map((row) => spareHeight(viewport, row) / 2);
-  return above + below > 0 ? { x1: 0, y1: -above, x2: 0, y2: height + below } : null;
+/** Lets every row stand where a fitted one does, the last one too. */
+function spareRoom(state: PdfViewerState, { rows, height }: PageLayout): Rect | null {
+  if (state.fitKind !== "page" || rows.length === 0) return null;
+  const row = rows[rows.length - 1];
+  const spare = Math.max(rectHeight(state.viewport) - row.height, 0);
+  const above = roomAbove(state, row);
+  return spare > 0 ? { x1: 0, y1: -above, x2: 0, y2: height + spare - above } : null;
 }
 
-/** How much higher the window is than the row. */
-export function spareHeight(viewport: Rect, row: LayoutRow): number {
-  return Math.max(rectHeight(viewport) - row.height, 0);
+/** A fitted row stands at the top of the window, with the next one in sight; one that is shown alone in the middle. */
+export function roomAbove({ mode, viewport }: PdfViewerState, row: LayoutRow): number {
+  return isContinuousMode(mode) ? 0 : Math.max(rectHeight(viewport) - row.height, 0) / 2;
 }
 
 /** Lays out at another zoom, which may be that of a fitted page, and tells of it. */

@@ -31,13 +31,13 @@ export function followResize(state: PdfViewerState): void {
   const isLookedAt = hasPicture && before !== null && isSameBrowserWindow(before, standing);
   const moved = isLookedAt ? subtractPoints(standing, before) : null;
   const start = isAtStart(state, shown) ? startShown : null;
-  if (moved && staysStill(state, layout, shown, moved)) {
+  if (fitKind && start) {
+    relayoutAt(state, zoomToFit(state, fitKind, fittedPage), fittedPage);
+    goToPage(state, start.page);
+  } else if (moved && staysStill(state, layout, shown, moved)) {
     keepOnScreen(state, layout, { x: shown.x1 + moved.x, y: shown.y1 + moved.y });
     state.isFitLoose = fitKind !== null;
     if (start) state.startShown = { ...start, place: cornerOf(state.viewport) };
-  } else if (fitKind && start) {
-    relayoutAt(state, zoomToFit(state, fitKind, fittedPage), fittedPage);
-    goToPage(state, start.page);
   } else if (fitKind === "page" && !hasPicture) {
     fitPages(state, fitKind);
   } else {

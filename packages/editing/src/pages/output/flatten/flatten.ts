@@ -35,8 +35,8 @@ import { FieldPainter } from "./fieldPainter";
 import { noRotateMatrix, placedNumbers, placementMatrix } from "./placement";
 
 export interface FlattenOptions {
-  /** Everything that is no form field. */
-  readonly markups?: boolean;
+  /** Everything that is no form field, or of that only what was typed onto the pages. */
+  readonly markups?: boolean | "texts";
   readonly fields?: boolean;
   /** Counted from 0; every page without them. */
   readonly pages?: readonly number[];
@@ -144,7 +144,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   const isField = subtype === "Widget";
   if (subtype === "Link" || (!forPrint && MEDIA.includes(subtype))) return "stays";
   if (isField && isSignatureField(annotation) && inheritedEntry(annotation, "V") instanceof PDFDict) return "signature";
-  if (isField ? !fields : !markups) return "stays";
+  if (isField ? !fields : !markups || (markups === "texts" && subtype !== "FreeText")) return "stays";
   if (subtype === "Popup") return "popup";
   const flags = numberEntry(annotation, "F") ?? 0;
   const isSeen = (flags & (HIDDEN | NO_VIEW)) === 0;

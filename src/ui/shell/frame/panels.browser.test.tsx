@@ -1,0 +1,28 @@
+import { openBytes } from "@app/drawings/opening";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { beforeEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { showFrame, soon } from "./testFrame";
+
+beforeEach(showFrame);
+
+const sides = () => [...document.querySelectorAll(".beside")].map(({ className }) => className).join();
+
+test("in a narrow window a panel stays until the one on the other side is ready", async () => {
+  await page.viewport(900, 700);
+  await openBytes(testDrawing([""]), "plan.pdf");
+  showRightPanel("notes");
+  await soon(() => expect(document.querySelector(".beside.right .panel")).not.toBeNull());
+  const seen = new Set<string>();
+  let frame = requestAnimationFrame(function look() {
+    seen.add(sides());
+    frame = requestAnimationFrame(look);
+  });
+  showLeftPanel("bookmarks");
+  await soon(() => expect(document.querySelector(".beside.left .panel")).not.toBeNull());
+  showRightPanel("search");
+  await soon(() => expect(document.querySelector(".beside.right .panel")).not.toBeNull());
+  cancelAnimationFrame(frame);
+  expect([...seen].sort()).toEqual(["beside left", "beside right"]);
+});
