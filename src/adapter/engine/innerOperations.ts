@@ -157,6 +157,8 @@ export interface CreationOperations {
   afterAdd(markup: Annotation): void;
   /** True when a free text was opened for typing. */
   editTextAt(pointer: ViewerPointer): boolean;
+  /** The same for the only markup that is selected. */
+  editSelectedText(): boolean;
   /** Keeps a text that is being typed. */
   endTextEdit(): void;
 }

@@ -116,6 +116,25 @@ test("a text is typed as soon as it is placed, and its making and typing are one
   expect(drawing.store.size).toBe(before);
 });
 
+test("Enter opens the selected text, and nothing else", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  choose("freeText");
+  drag([at(100, 400), at(150, 350), at(260, 340)]);
+  const id = textEditState().id!;
+  drawing.store.update(id, { contents: "Door 12" });
+  endTextEdit();
+  const openByEnter = (ids: readonly string[]) => {
+    adapter.select(ids);
+    const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    adapter.state.viewer!.element.dispatchEvent(event);
+    return [textEditState().id, event.defaultPrevented];
+  };
+  choose("select");
+  expect(openByEnter([])).toEqual([null, false]);
+  expect(openByEnter([id])).toEqual([id, true]);
+});
+
 test("a text box that goes away again leaves a saved drawing saved, unless something else has changed", async () => {
   const drawing = await open();
   await adapter.settleBackgroundWork("reading");

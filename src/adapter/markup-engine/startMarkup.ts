@@ -17,7 +17,7 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
 import { shownScaleText } from "../markups/rows/scaleTexts";
-import { ToolController } from "../measuring/tool-controller";
+import { holdsMeasurements, ToolController } from "../measuring/tool-controller";
 import { setStoreUser } from "../models/subjects";
 import {
   preloadTextOf,
@@ -62,10 +62,12 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
     isInFront: () => adapter.state.doc === open,
     flushHistory: () => history.flush(),
     invalidate: (page) => viewer.markup.invalidate(page),
+    overlayChanged: (page) => viewer.markup.overlayChanged(page),
     setCursor: (cursor) => viewer.setCursor(cursor),
     geometry: (page) => context.page(page),
     shownRotation: (page) => viewer.pageView(page)?.rotation,
     drawable: (page) => adapter.withoutOwnLooks(adapter.onSheet(page)),
+    hasMeasurements: (page) => holdsMeasurements(adapter.onSheet(page)),
     pageLines: (page) => pageLinesOf(snap, page),
     selectedIds: () => selection.ids,
     activeTool: () => tools.active?.name ?? null,

@@ -3,7 +3,7 @@ import { viewInputHooks } from "@app/state/engine-access";
 import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store";
 import type { Point } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 
@@ -40,7 +40,7 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
 
   let isKeyUsed = false;
   events.on("key", (key) => {
-    isKeyUsed = engine()?.tools.handleKey(key) ?? false;
+    isKeyUsed = (engine()?.tools.handleKey(key) ?? false) || (isPlainEnter(key) && adapter.editSelectedText());
     if (isKeyUsed && key.phase === "down") state.lastHandledKey = { key: key.key, time: performance.now() };
   });
   // After the viewer's own listener: a key that moved a markup must not scroll the page too.
@@ -53,6 +53,10 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
     adapter.warmSnap(page);
     adapter.refreshActiveMeasureTool();
   });
+}
+
+function isPlainEnter({ key, phase, repeat, inEditable, ctrl, alt, meta, shift }: ViewerKey): boolean {
+  return key === "Enter" && phase === "down" && !(repeat || inEditable || ctrl || alt || meta || shift);
 }
 
 /** Calls with the latest value alone, once a frame. */

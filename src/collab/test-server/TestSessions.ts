@@ -91,7 +91,10 @@ export class TestSessions {
       },
       close: () => {
         this.#lines.delete(line);
-        const attendee = line.session?.attendees.get(line.email);
+        const isElsewhere = [...this.#lines].some(
+          ({ session, email }) => session === line.session && email === line.email,
+        );
+        const attendee = isElsewhere ? undefined : line.session?.attendees.get(line.email);
         if (attendee) this.#changed(line.session!, attendee, { online: false });
       },
     };

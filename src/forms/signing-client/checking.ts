@@ -1,5 +1,7 @@
+import { onSaved } from "@app/drawings/save-state";
 import { type Drawing, frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { checkFile } from "./checkInWorker";
 import type { FileToCheck } from "./lookAtSignatures";
@@ -23,13 +25,14 @@ export function installSignatures(): () => void {
   const follow = (drawing: Drawing | null) => {
     latest = null;
     signaturesStore.set({ ...NOTHING_FOUND, stamped: [] });
-    if (!drawing) return;
-    whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
+    if (drawing) void checkIfSigned(drawing);
   };
   follow(frontDrawing());
   const offs = [
     onFrontChange(({ drawing }) => follow(drawing)),
     onOtherDrawing(() => signaturesStore.set({ signing: null })),
+    // What was added since is a change after signing now.
+    onSaved((drawing) => frontDrawing() === drawing && signaturesStore.get().signatures.length > 0 && recheck()),
   ];
   return () => {
     for (const off of offs) off();
@@ -37,10 +40,9 @@ export function installSignatures(): () => void {
   };
 }
 
-/** The first picture of the drawing comes first. */
-function whenIdle(work: () => unknown): void {
-  if (typeof requestIdleCallback === "function") requestIdleCallback(work, { timeout: 1000 });
-  else setTimeout(work);
+async function checkIfSigned(drawing: Drawing): Promise<void> {
+  await idleMoment(1000); // the first picture of the drawing comes first
+  if (frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes)) await ensureChecked();
 }
 
 /** Settles when all is known of the drawing in front as it is now. Never fails: what went wrong stands in the state. */
@@ -81,7 +83,7 @@ async function run(check: Check): Promise<void> {
   };
   signaturesStore.set({ checking: true, percent: null, error: null });
   try {
-    const file = await fileToCheck();
+    const file = await fileToCheck(check.drawing);
     if (file) tell({ ...NOTHING_FOUND, ...(await checkFile(file, (percent) => tell({ checking: true, percent }))) });
     else tell(NOTHING_FOUND);
   } catch (error) {
@@ -94,13 +96,16 @@ async function run(check: Check): Promise<void> {
   }
 }
 
-/** With page edits as a revision behind the signed bytes, as a save would write them. */
-async function fileToCheck(): Promise<FileToCheck | null> {
+/** With all edits as a revision behind the signed bytes, as a save would write them; with the markups once they are saved. */
+async function fileToCheck(drawing: Drawing): Promise<FileToCheck | null> {
   const adapter = currentAdapter();
   const { online, relay } = signaturesStore.get();
   const rules = { trust: trustStore.toJSON(), relay: online ? relay : null };
+  const saved = drawing.bytes && drawing.savedChanges > 0 ? (await adapter.savePdfReport()).bytes : null;
   const [encrypted, lock] = [adapter.signedBytes(), adapter.protection()];
-  if (encrypted && lock) return { ...rules, bytes: encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
-  const bytes = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
+  if (encrypted && lock) {
+    return { ...rules, bytes: saved ?? encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
+  }
+  const bytes = saved ?? (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
   return bytes && { ...rules, bytes };
 }

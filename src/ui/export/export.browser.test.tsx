@@ -5,6 +5,7 @@ import { appStore } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing";
 import { setSessionPermissions } from "@app/state/engine-access";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { BLACK } from "@quorvel/core/geometry";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";
@@ -89,6 +90,32 @@ test("what a hidden layer holds is in no copy", async () => {
   expect(await cornerOf()).toBe(255);
   await exportDrawing("txt", { signal: new AbortController().signal, onProgress: () => {} });
   expect(await downloads.get("plan.txt")!.text()).toBe("Walls");
+});
+
+test("what was filled in and typed onto a sheet is in its text", async () => {
+  await end();
+  const file = new TestFile();
+  file.object(
+    1,
+    "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] /DA (/Helv 10 Tf) /NeedAppearances true >> >>",
+  );
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 200 100] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>");
+  const field = "/Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (Smith Ltd)";
+  file.object(4, `<< ${field} /P 3 0 R /F 4 /Rect [10 70 190 90] >>`);
+  ({ drawing, end } = await openForCommands(file.table([...file.offsets.keys()], "/Root 1 0 R").bytes()));
+  const typed = createAnnotation("freetext", {
+    ...{
+      page: 0,
+      box: { x1: 10, y1: 10, x2: 190, y2: 40 },
+      rotation: 0,
+      font: { family: "Helvetica", size: 10, colour: BLACK },
+    },
+    ...{ kind: "plain", callout: null, align: "left", verticalAlign: "top", autoSize: "none" },
+  });
+  drawing.store.add([{ ...typed, contents: "Agreed" }]);
+  await exportDrawing("txt", { signal: new AbortController().signal, onProgress: () => {} });
+  expect((await downloads.get("plan.txt")!.text()).split(/\s*\n\s*/)).toEqual(["Smith Ltd", "Agreed"]);
 });
 
 test("several pictures come in one zip", async () => {

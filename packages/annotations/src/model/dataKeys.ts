@@ -71,6 +71,9 @@ export const columnValuesKey = "quorvel.columns";
 /** The markup's status records, oldest first. */
 export const statusRecordsKey = "quorvel.statuses";
 
+/** Where a shared markup lies among the others, if not by the time at which it was drawn: a later time is higher. */
+export const HEIGHT_KEY = "quorvel.height";
+
 /** What the application keeps of every markup: review, columns, where it came from and how it is measured. */
 export const MARKUP_DATA_KEYS = {
   /** The review status. */

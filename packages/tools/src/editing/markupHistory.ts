@@ -215,7 +215,7 @@ export class MarkupHistory {
   ): MarkupChange[] {
     const apply = () => {
       const applied = applyChanges(this.#store, changes);
-      if (stacking && applied.length > 0) restack(this.#store, stacking);
+      if (stacking && applied.length > 0) this.#store.restack(stacking);
       return applied;
     };
     // An origin of their own keeps these changes from becoming steps.
@@ -275,16 +275,6 @@ export class MarkupHistory {
 
 function reversed({ before, after }: MarkupChange): MarkupChange {
   return { before: after, after: before };
-}
-
-/** Puts the store's markups in the order of these ids; those that aren't among them stay on top. */
-export function restack(store: AnnotationStore, ids: readonly string[]): void {
-  const places = new Map(ids.map((id, place) => [id, place]));
-  const placeOf = ({ id }: Annotation) => places.get(id) ?? ids.length;
-  const markups = store.all().toSorted((a, b) => placeOf(a) - placeOf(b));
-  // Records that come back as they were within one transaction are no change to anyone.
-  store.clear();
-  store.put(markups);
 }
 
 function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryStep | null {

@@ -9,6 +9,7 @@ import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
 import { canEditMarkup, groupMarkups, isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { CreationOperations } from "../../engine/innerOperations";
+import type { MarkupEngine } from "../../engine/openDrawing";
 import { isGroundPoint } from "../rows/markupKind";
 import { beforeAdd } from "./beforeAdd";
 import { watchNewMarkup } from "./watchNewMarkup";
@@ -33,6 +34,16 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       other.subject === marker.subject;
     const sibling = state.doc?.rawOnPage?.(marker.page).find(isSibling);
     if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
+  }
+
+  /** False for what isn't a free text that this person may change. */
+  function openText(mk: MarkupEngine, markup: Annotation | undefined): boolean {
+    const { store, selection, history } = mk;
+    if (markup?.type !== "freetext" || !canEditMarkup(markup, { user: store.currentUser })) return false;
+    selection.set([markup.id]);
+    history.flush();
+    startTextEdit(markup.id, false, () => history.hold());
+    return true;
   }
 
   return {
@@ -73,7 +84,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
     editTextAt({ page, pdf, view }) {
       const mk = state.doc?.mk;
       if (!mk || state.toolId !== "select" || page === null || !pdf) return false;
-      const { store, selection, history } = mk;
+      const { store, selection } = mk;
       const unitsPerPixel = 1 / (view?.zoom || 1);
       const [top] = hitMarkups(store.onPage(page), page, pdf, {
         tolerance: NEAR_TEXT * unitsPerPixel,
@@ -81,11 +92,13 @@ export function creationOperations(adapter: Adapter): CreationOperations {
         unitsPerPixel,
         viewRotation: view?.rotation,
       });
-      if (top?.type !== "freetext" || !canEditMarkup(top, { user: store.currentUser })) return false;
-      selection.set([top.id]);
-      history.flush();
-      startTextEdit(top.id, false, () => history.hold());
-      return true;
+      return openText(mk, top);
+    },
+
+    editSelectedText() {
+      const mk = state.doc?.mk;
+      if (!mk || state.toolId !== "select" || mk.selection.size !== 1) return false;
+      return openText(mk, mk.store.get(mk.selection.ids[0]!));
     },
 
     endTextEdit() {

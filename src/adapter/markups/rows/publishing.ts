@@ -181,7 +181,7 @@ function listed(markups: readonly Annotation[]): Listed[] {
   return rows.map((markup) => ({
     markup,
     belongings: {
-      replies: replies.get(markup.id) ?? [],
+      replies: inTheirOrder(replies.get(markup.id) ?? []),
       reactions: reactions.get(markup.id) ?? [],
       headsReplacement: replaced.has(markup.id),
     },
@@ -192,6 +192,14 @@ function addTo<Entry>(lists: Map<string, Entry[]>, id: string, entry: Entry, lim
   const list = lists.get(id) ?? [];
   if (list.length < limit) list.push(entry);
   lists.set(id, list);
+}
+
+/** As they were written: what people wrote apart from each other arrives at each of them in another order. */
+function inTheirOrder(replies: MarkupReply[]): MarkupReply[] {
+  const second = ({ date }: MarkupReply) => Math.floor(Date.parse(date) / 1000); // files and messages tell no more
+  return replies.every((reply) => !Number.isNaN(second(reply)))
+    ? replies.sort((a, b) => second(a) - second(b))
+    : replies;
 }
 
 function replyOf({ id, author, createdAt, contents, richContents }: Annotation): MarkupReply {

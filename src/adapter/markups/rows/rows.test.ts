@@ -59,6 +59,17 @@ test("a markup becomes a row with what answers it", () => {
   expect(appStore.get().markups.map(({ id }) => id)).toEqual(["a", "orphan"]);
 });
 
+test("replies stand in the order in which they were written, in whichever they arrived", () => {
+  const head = square("a");
+  const reply = (id: string, createdAt: number) =>
+    makeReply(head, { contents: id, author: id }, { idGenerator: () => id, clock: () => createdAt });
+  const orderOf = (...replies: Annotation[]) =>
+    testDrawing(head, ...replies)
+      .row("a")
+      ?.replies.map(({ id }) => id);
+  expect(orderOf(reply("late", 9000), reply("early", 1000), reply("same", 9000))).toEqual(["early", "late", "same"]);
+});
+
 test.each<[string, Annotation, object]>([
   ["a point on the ground", note("x", "Quorvel point", { contents: "TQ 1" }), { kind: "point", subject: "Point" }],
   ["a note", note("x", null), { kind: "note", subject: "" }],

@@ -20,7 +20,15 @@ function labelsOf(count: number) {
     for (const listener of listeners.splice(0)) listener();
   };
   const host: Partial<TakeoffHost> = {
-    ...{ store, text: null, invalidate, isInFront: () => true, geometry: () => null, shownRotation: () => 0 },
+    ...{
+      store,
+      text: null,
+      invalidate,
+      overlayChanged: invalidate,
+      isInFront: () => true,
+      geometry: () => null,
+      shownRotation: () => 0,
+    },
     ...{ selectedIds: () => [], handleBoxes: () => [], scaleLabel: () => "" },
     drawable: (page) => store.onPage(page),
     hasMeasurements: (page) => holdsMeasurements(store.onPage(page)),

@@ -110,6 +110,7 @@ export class PageLabels {
       return this.#placeInPieces(page, options, { unitsPerPixel, sources, markups });
     }
     const overlay = isSame ? known.overlay : measureOverlayItems(markups, options);
+    this.#awaited.delete(page);
     this.#layouts.set(page, { unitsPerPixel, sources, markups, overlay });
     this.#fresh.add(page);
     queueMicrotask(() => this.#fresh.delete(page));
@@ -128,7 +129,7 @@ export class PageLabels {
     const awaited = this.#awaited.get(page);
     if (awaited && isSameList(awaited.sources, facts.sources)) return awaited.overlay;
     const { unitsPerPixel, markups } = facts;
-    const overlay = { ops: this.itemsOf(page, unitsPerPixel, markups), labels: this.placedOn(page) };
+    const overlay = { ops: this.#standing(page, markups, options), labels: this.placedOn(page) };
     this.#awaited.set(page, { ...facts, overlay });
     if (awaited?.unitsPerPixel !== unitsPerPixel) void this.#awaitPlaces(page, options, facts);
     return overlay;
@@ -145,13 +146,20 @@ export class PageLabels {
     });
     if (!overlay || !isAwaited()) return;
     this.#awaited.delete(page);
+    const before = this.#layouts.get(page);
     this.#layouts.set(page, { ...facts, overlay });
-    this.host.invalidate(page);
+    const areMarkupsAsBefore =
+      before?.unitsPerPixel === facts.unitsPerPixel && isSameList(before.markups, facts.markups);
+    if (areMarkupsAsBefore) this.host.overlayChanged(page);
+    else this.host.invalidate(page);
   }
 
   /** What is shown with these markups of a page, their labels where they stand. */
   itemsOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]): readonly DrawingItem[] {
-    const options = { ...this.#options(page), unitsPerPixel };
+    return this.#standing(page, markups, { ...this.#options(page), unitsPerPixel });
+  }
+
+  #standing(page: PageIndex, markups: readonly Annotation[], options: MeasureOverlayOptions): readonly DrawingItem[] {
     const ids = new Set(markups.map(({ id }) => id));
     const labels = this.placedOn(page).filter(({ id }) => ids.has(id));
     return [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))];

@@ -17,6 +17,8 @@ export interface TakeoffHost {
   flushHistory(): void;
   /** All pages when it is left out. */
   invalidate(page?: PageIndex): void;
+  /** Has the labels and what the tools show painted anew, but not the markups under them. */
+  overlayChanged(page: PageIndex): void;
   setCursor(cursor: string): void;
   /** Null outside the drawing. */
   geometry(page: PageIndex): Pick<PageGeometry, "cropBox" | "rotation"> | null;

@@ -10,12 +10,11 @@ import { showFailure, tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { KeptDrawings, OnThisComputer, OpenDrawings } from "../library-screen";
 import { Blank } from "../shared/Blank";
+import { MOST_RECENT } from "../shared/homeLists";
 import { HubSection, Screen } from "../shared/Screen";
 import { sizeText } from "../shared/sizeText";
 import { useRecentItems } from "../shared/useRecentItems";
 import { AddAccountMenu } from "./AddAccountMenu";
-
-const MOST_RECENT = 15;
 
 /** Where people take up their work: what they had open, and where their drawings are. */
 export function HomeScreen() {

@@ -1,4 +1,4 @@
-export { readListsAhead } from "../shared/listsAhead";
+export { homeReading } from "../shared/homeLists";
 export { HubDialogs } from "./HubDialogs";
 export { HubRoot } from "./HubRoot";
 export { fetchSessionViews } from "./sessionViews";

@@ -4,7 +4,6 @@ import {
   forgetKeptFile,
   type KeptFileMeta,
   keptFileId,
-  listKeptFiles,
   nameForKey,
   openKeptFile,
 } from "@app/drawings/drafts";
@@ -24,7 +23,7 @@ import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { tellFailure } from "../../tellFailure";
-import { lastRead } from "../shared/lastRead";
+import { keptAtOpening, readKept } from "../shared/homeLists";
 import { HubSection } from "../shared/Screen";
 
 /** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */
@@ -56,7 +55,7 @@ const MB = 1024 * 1024;
 const KEPT = "Unsaved markups kept";
 
 export function KeptDrawings() {
-  const [kept, setKept] = useState(lastRead.kept);
+  const [kept, setKept] = useState(keptAtOpening);
   const [removing, setRemoving] = useState<KeptFileMeta | null>(null);
   const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
   // An open drawing has its markups, and needs its copy until they are saved.
@@ -65,7 +64,7 @@ export function KeptDrawings() {
     const open = new Set(tabs.flatMap(({ drawing }) => idsOf(drawing)));
     return kept.filter(({ id }) => !open.has(id));
   }, [kept, tabs]);
-  const refresh = useCallback(async () => setKept(await listKeptFiles()), []);
+  const refresh = useCallback(async () => setKept(await readKept()), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a drawing that closes may leave its copy
   useEffect(() => void refresh(), [refresh, tabs]);
   if (files.length === 0) return null;

@@ -1,7 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
-import { lastRead, TOP_FOLDER } from "../shared/lastRead";
+import { listsAtOpening, TOP_FOLDER } from "../shared/homeLists";
 import { type FolderContents, type FolderQuery, readFolder } from "./readFolder";
 
 /** Rows that say what they said before stay the same records, so that they aren't drawn again. */
@@ -20,7 +20,7 @@ interface FolderState {
 export function useFolder({ project, folder, search, sort, descending }: FolderQuery): FolderState {
   const [state, setState] = useState<FolderState>(() => {
     const isTop = !project && !folder && !search && sort === TOP_FOLDER.sort && descending === TOP_FOLDER.descending;
-    return { contents: (isTop && lastRead.documents) || null, error: null };
+    return { contents: (isTop && listsAtOpening()?.documents) || null, error: null };
   });
   const version = useHubStore((hub) => hub.version);
   const email = useHubStore(({ profile }) => profile.email);

@@ -1,14 +1,16 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useEffect, useState } from "react";
 import { type LibraryItem, library } from "../../library/store";
-import { lastRead } from "./lastRead";
+import { listsAtOpening } from "./homeLists";
 
 /** The files of the library that were opened last. Undefined until they are read, and null when that failed. */
 export function useRecentItems(
   most: number,
   onFailure: (error: unknown) => void,
 ): readonly LibraryItem[] | null | undefined {
-  const [items, setItems] = useState<readonly LibraryItem[] | null | undefined>(() => lastRead.recent?.slice(0, most));
+  const [items, setItems] = useState<readonly LibraryItem[] | null | undefined>(() =>
+    listsAtOpening()?.recent.slice(0, most),
+  );
   const isReady = useHubStore(({ ready }) => ready);
   const version = useHubStore((hub) => hub.version);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the library has changed

@@ -1,7 +1,9 @@
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
+import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
+import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
@@ -43,4 +45,26 @@ export async function openSide(
     backend.destroy().catch((error) => console.warn(`${name} was not closed as it should:`, error));
   };
   return { backend, text: new PageTextCache(backend), name, current: false, content, close };
+}
+
+/** What is filled into a form counts as much as what is printed: such a side is opened anew, with its fields drawn on its pages. */
+export async function withFilledFields(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
+  const { backend, content, current, name } = side;
+  if (!(content instanceof Uint8Array)) return side;
+  try {
+    const hasFields = (await backend.fieldPages())?.length || (current && needsFormValues());
+    if (!hasFields) return side;
+    const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+    const file = current ? await withFormValues((await currentAdapter().readDocumentBytes()) ?? content) : content;
+    const { bytes } = await flattenPdf(file, { markups: false, allowSigned: true });
+    const filled = await openSide(bytes, name, signal);
+    if (current) filled.backend.optionalContentConfig = backend.optionalContentConfig;
+    side.close();
+    return { ...filled, current, content };
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.warn(`The fields of ${name} could not be drawn:`, error);
+    showToast(`What is filled into the form of ${name} is not compared.`, "error");
+    return side;
+  }
 }

@@ -6,7 +6,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { SheetOverlay } from "../raster/sheetOverlay";
 import { type PagePair, type SheetNames, sheetInfoOf } from "./changeList";
 import { closeCompare } from "./closeCompare";
-import { type ComparedSide, frontSide, openSide } from "./comparedSide";
+import { type ComparedSide, frontSide, openSide, withFilledFields } from "./comparedSide";
 import { ComparePanes } from "./comparePanes";
 import { Comparison, type ComparisonParts, changeCompare, type SideName } from "./comparison";
 
@@ -45,10 +45,13 @@ export async function startComparison(
   const { signal } = starting;
   const drawing = frontDrawing();
   let chosen: ComparedSide | null = null;
+  let front: ComparedSide | null = null;
   try {
     chosen = await openSide(content, name, signal);
+    chosen = await withFilledFields(chosen, signal);
+    front = frontSide();
+    if (front) front = await withFilledFields(front, signal);
     signal.throwIfAborted();
-    const front = frontSide();
     if (!front || frontDrawing() !== drawing) throw new Error("Another drawing was opened meanwhile.");
     const { chosenRevised, names, markedOnly = false } = options;
     const sides = chosenRevised ? { old: front, new: chosen } : { old: chosen, new: front };
@@ -63,6 +66,7 @@ export async function startComparison(
     void running?.build();
   } catch (error) {
     chosen?.close();
+    front?.close();
     if (!signal.aborted) reportEngineFailure("Comparing the drawings", error);
   }
 }

@@ -48,6 +48,8 @@ export interface SheetDiffOptions {
 
 const REMOVED = 1;
 const ADDED = 2;
+/** So many shades of grey apart two files can draw the same line. */
+const SHADES = 20;
 
 /** Compares an original with its revision, pixel by pixel. */
 export function diffSheets(first: Raster, second: Raster, options: SheetDiffOptions = {}): SheetDiff {
@@ -61,16 +63,14 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   } = options;
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
-  const before = inkMask(first, inkThreshold);
   const laidOver = (mask: InkPixels) =>
     shiftMask(scaleMask(mask, second, first), width, height, Math.round(offset.dx), Math.round(offset.dy));
-  const after = laidOver(inkMask(second, inkThreshold));
-  const nearBefore = dilateInk(before, width, height, tolerance);
-  const nearAfter = dilateInk(after, width, height, tolerance);
-
-  const tints = [paleMask(first), laidOver(paleMask(second))] as const;
-  const paleRemoved = tintsOnlyIn([before, tints[0]], [after, tints[1]], first, tolerance + 1);
-  const paleAdded = tintsOnlyIn([after, tints[1]], [before, tints[0]], first, tolerance + 1);
+  const before = masksOf(first, inkThreshold);
+  const after = masksOf(second, inkThreshold, laidOver);
+  const removedInk = inkOnlyIn(before, after, first, tolerance);
+  const addedInk = inkOnlyIn(after, before, first, tolerance);
+  const paleRemoved = tintsOnlyIn(before, after, first, tolerance + 1);
+  const paleAdded = tintsOnlyIn(after, before, first, tolerance + 1);
 
   const data = new Uint8ClampedArray(4 * width * height);
   const labels = new Uint8Array(width * height);
@@ -81,15 +81,15 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
     [data[at], data[at + 1], data[at + 2], data[at + 3]] = [red, green, blue, alpha];
   };
   for (let index = 0; index < labels.length; index++) {
-    const isPaleRemoved = paleRemoved[index] === 1 && after[index] === 0;
-    const isPaleAdded = paleAdded[index] === 1 && before[index] === 0;
-    if (before[index] === 0 && after[index] === 0 && !isPaleRemoved && !isPaleAdded) continue;
-    if (isPaleRemoved || (before[index] === 1 && nearAfter[index] === 0)) {
+    const isPaleRemoved = paleRemoved[index] === 1 && after.ink[index] === 0;
+    const isPaleAdded = paleAdded[index] === 1 && before.ink[index] === 0;
+    if (before.ink[index] === 0 && after.ink[index] === 0 && !isPaleRemoved && !isPaleAdded) continue;
+    if (isPaleRemoved || removedInk[index] === 1) {
       labels[index] = REMOVED;
       counts.removed++;
       const isGap = hatchRemoved === true && isBetweenStripes(index % width, Math.floor(index / width));
       if (!isGap) paint(index, removed, 255);
-    } else if (isPaleAdded || (after[index] === 1 && nearBefore[index] === 0)) {
+    } else if (isPaleAdded || addedInk[index] === 1) {
       labels[index] = ADDED;
       counts.added++;
       paint(index, added, 255);
@@ -102,15 +102,40 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   return { image: { width, height, data }, ...counts, regions };
 }
 
-/** The ink of a side, and its tints. */
-type SideMasks = readonly [ink: InkPixels, tint: InkPixels];
+/** What is on a side. Two files can draw the same a little lighter or darker: what is hardly ink on one is hardly paper on the other. */
+interface SheetMasks {
+  readonly ink: InkPixels;
+  readonly darkInk: InkPixels;
+  readonly faintInk: InkPixels;
+  readonly tint: InkPixels;
+  readonly faintTint: InkPixels;
+}
+
+function masksOf(
+  raster: Raster,
+  threshold: number,
+  place: (mask: InkPixels) => InkPixels = (mask) => mask,
+): SheetMasks {
+  const [ink, darkInk, faintInk] = [0, -SHADES, SHADES].map((more) => place(inkMask(raster, threshold + more)));
+  return {
+    ...{ ink: ink!, darkInk: darkInk!, faintInk: faintInk! },
+    ...{ tint: place(paleMask(raster)), faintTint: place(paleMask(raster, SHADES)) },
+  };
+}
+
+function inkOnlyIn(side: SheetMasks, other: SheetMasks, { width, height }: Size, tolerance: number): InkPixels {
+  const inkThere = dilateInk(other.ink, width, height, tolerance);
+  const faintThere = dilateInk(other.faintInk, width, height, tolerance);
+  return side.ink.map((value, index) => (value && !(side.darkInk[index] ? inkThere : faintThere)[index] ? 1 : 0));
+}
 
 /** Where one side has a tint and the other bare paper. The soft edges of ink are no tint. */
-function tintsOnlyIn([ink, tint]: SideMasks, other: SideMasks, { width, height }: Size, reach: number): InkPixels {
-  if (!tint.includes(1)) return tint;
-  const edges = dilateInk(ink, width, height, 1);
-  const [inkThere, tintThere] = other.map((mask) => dilateInk(mask, width, height, reach)) as [InkPixels, InkPixels];
-  return tint.map((value, index) => (value && !edges[index] && !inkThere[index] && !tintThere[index] ? 1 : 0));
+function tintsOnlyIn(side: SheetMasks, other: SheetMasks, { width, height }: Size, reach: number): InkPixels {
+  if (!side.tint.includes(1)) return side.tint;
+  const edges = dilateInk(side.ink, width, height, 1);
+  const inkThere = dilateInk(other.faintInk, width, height, reach);
+  const tintThere = dilateInk(other.faintTint, width, height, reach);
+  return side.tint.map((value, index) => (value && !edges[index] && !inkThere[index] && !tintThere[index] ? 1 : 0));
 }
 
 function isBetweenStripes(x: number, y: number): boolean {

@@ -36,8 +36,12 @@ const PALE_THRESHOLD = 230;
 /** Single pixels of a tint are specks of a scan. */
 const LEAST_PALE_RUN = 3;
 
-/** Yellow lines, light grounds and other tints that are too bright for ink. Empty where the paper itself is tinted. */
-export function paleMask({ width, height, data }: Raster): InkPixels {
+/**
+ * Yellow lines, light grounds and other tints that are too bright for ink, also those that are so many shades paler. Empty
+ * where the paper itself is tinted.
+ */
+export function paleMask(raster: Raster, paler = 0): InkPixels {
+  const { width, height, data } = raster;
   const isPale = new Uint8Array(width * height);
   let count = 0;
   for (let index = 0; index < isPale.length; index++) {
@@ -45,12 +49,12 @@ export function paleMask({ width, height, data }: Raster): InkPixels {
     const alpha = data[first + 3]!;
     if (alpha < LEAST_ALPHA) continue;
     const darkest = Math.min(data[first]!, data[first + 1]!, data[first + 2]!);
-    if ((darkest * alpha) / 255 + 255 - alpha > PALE_THRESHOLD) continue;
+    if ((darkest * alpha) / 255 + 255 - alpha > PALE_THRESHOLD + paler) continue;
     isPale[index] = 1;
     count++;
   }
   const mask = new Uint8Array(isPale.length);
-  if (count > mask.length / 2) return mask;
+  if (count > mask.length / 2) return paler > 0 ? paleMask(raster) : mask;
   const markRuns = (start: number, step: number, length: number) => {
     for (let at = 0, run = 0; at <= length; at++) {
       if (at < length && isPale[start + at * step] === 1) run++;

@@ -62,6 +62,25 @@ describe("comparing sheets", () => {
     }
   });
 
+  test("a line that is drawn a shade lighter is the same, and one that is gone from a light ground is told", () => {
+    const greys = (line: number, ground: number): Raster => {
+      const { width, height, data } = sheet(60, 60);
+      for (let index = 0; index < width * height; index++) {
+        const grey = Math.floor(index / width) === 20 ? line : ground;
+        data.set([grey, grey, grey, 255], 4 * index);
+      }
+      return { width, height, data };
+    };
+    for (const [one, two] of [
+      [greys(199, 255), greys(202, 255)],
+      [greys(229, 255), greys(232, 255)],
+    ] as const) {
+      expect(diffSheets(one, two)).toMatchObject({ removed: 0, added: 0 });
+      expect(diffSheets(two, one)).toMatchObject({ removed: 0, added: 0 });
+    }
+    expect(diffSheets(greys(0, 217), greys(217, 217))).toMatchObject({ removed: 60, added: 0 });
+  });
+
   test("counts the gaps between stripes as removed", () => {
     const { removed, image, regions } = diffSheets(sheet(12, 12, [0, 0, 12, 12]), sheet(12, 12), {
       hatchRemoved: true,

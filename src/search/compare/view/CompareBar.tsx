@@ -1,6 +1,7 @@
 import type { CompareState } from "@app/state/viewer-store";
 import { BarButton, Toolbar } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { FileName } from "@app/widgets/FileName";
 import { Choice, Segments } from "@app/widgets/field";
 import { useEscape } from "@app/widgets/popup";
 import { Pill } from "@app/widgets/status";
@@ -75,19 +76,17 @@ export function CompareBar({ compare, overlayZoom, onOverlayZoom }: CompareBarPr
         {!isSide && <SheetControls compare={compare} />}
         <i className="divider" />
         {same ? (
-          <span className="compare-name cut" title={oldName}>
-            {oldName}
-          </span>
+          <FileName className="compare-name" name={oldName} title={oldName} />
         ) : (
           <span className="compare-names" title={`Original ${oldName}, revised ${newName}`}>
-            <span className="compare-name cut">{oldName}</span>
+            <FileName className="compare-name" name={oldName} />
             <BarButton
               icon="swap"
               label="Swap original and revised"
               help={`Original ${oldName}, revised ${newName}`}
               onClick={swapSides}
             />
-            <span className="compare-name cut">{newName}</span>
+            <FileName className="compare-name" name={newName} />
           </span>
         )}
         <i className="divider" />

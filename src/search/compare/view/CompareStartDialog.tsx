@@ -14,6 +14,7 @@ import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
+import { FileName } from "@app/widgets/FileName";
 import { CheckRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -118,9 +119,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
           .filter(({ id }) => id !== active)
           .map(({ id, drawing }) => (
             <li key={id}>
-              <span className="cut fill" title={names.get(id)}>
-                {names.get(id)}
-              </span>
+              <FileName className="fill" name={names.get(id)!} title={names.get(id)} />
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}
@@ -229,9 +228,7 @@ function Role({ title, issue, isOpen }: { readonly title: string; readonly issue
   return (
     <p className="compare-role">
       <strong>{title}</strong>
-      <span className="cut" title={issue.name}>
-        {issue.name}
-      </span>
+      <FileName name={issue.name} title={issue.name} />
       <span className="quiet">
         {[isOpen && "Open", issue.date !== null && shortDate(issue.date)].filter(Boolean).join(", ")}
       </span>

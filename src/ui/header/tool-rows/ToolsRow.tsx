@@ -25,16 +25,16 @@ const MARKED_TOOLS: ReadonlySet<ToolKind> = new Set([
 ]);
 
 /** Tabs that would be empty without these. */
-const LATE_TOOLS: { readonly [tab in RibbonTab]?: Preparation } = {
-  forms: slots.FormsToolbar,
-  fillsign: slots.FillAndSignBar,
+const LATE_TOOLS: { readonly [tab in RibbonTab]?: readonly Preparation[] } = {
+  forms: [slots.FormsToolbar],
+  fillsign: [slots.FillAndSignBar],
 };
 
 /** The tools of the chosen ribbon tab. A comparison has the room to itself. */
 export function ToolsRow() {
   const isComparing = useIsComparing();
   const ribbon = useAppStore((state) => state.ribbon);
-  const shown = useOnceReady(ribbon, LATE_TOOLS[ribbon]);
+  const shown = useOnceReady(ribbon, LATE_TOOLS[ribbon] ?? []);
   const tab = ribbonTabs.find(({ id }) => id === shown)!;
   if (isComparing) return null;
   return (

@@ -45,7 +45,7 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
     if (event.key === "ArrowDown") move(1);
     else if (event.key === "ArrowUp") move(-1);
     else if (event.key === "Enter") pick(rows[active]);
-    else return;
+    else if (event.key !== "Tab") return; // nothing else here takes the focus, and the page behind must not
     event.preventDefault();
     event.stopPropagation();
   };

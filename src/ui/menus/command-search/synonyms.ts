@@ -53,6 +53,8 @@ export const commandSearchSynonyms: ReadonlyMap<string, readonly string[]> = new
   ["highlight", ["mark", "yellow", "marker"]],
   ["cloud", ["revision", "bubble", "change"]],
   ["callout", ["leader", "arrow", "text box", "comment"]],
+  ["text", ["free text", "text box", "type", "typewriter"]],
+  ["cut out", ["cutout", "subtract", "hole"]],
   ["snapshot a region", ["screenshot", "copy picture", "capture", "snip"]],
   ["undo", ["back", "revert"]],
   ["document properties", ["metadata", "info", "title", "author", "fonts"]],

@@ -1,11 +1,13 @@
 import "@app/widgets/look";
 import { commentPanelStore, EMPTY_COMMENT_FILTER, setReplyDraft } from "@app/markuplist/comments/commentPanelStore";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { appStore, EMPTY_DOC, type ToastChoice } from "@app/state/app-store";
+import { inTurn, makeDrawing, setFrontDrawing } from "@app/state/drawing";
 import { type MarkupEdit, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
 import { endTextEdit } from "@app/state/textEditing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -114,6 +116,25 @@ test("a reply is sent with Enter, and waits unsent where people leave it", async
   expect(commentPanelStore.get().drafts).toEqual({});
   await vi.waitFor(() => expect(document.activeElement?.textContent).toBe(""));
   setReplyDraft("a", "");
+});
+
+test("what is being typed about a markup that somebody else deletes can be copied", async () => {
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"] });
+  const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
+  const [head] = drawing.store.add([createAnnotation("square", { id: "a", page: 0, box, rotation: 0 })]);
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  await show([row("a"), row("b")], ["a"]);
+  await userEvent.click(replyField());
+  await userEvent.keyboard("Check the lintel");
+  drawing.store.remove([head!.id], { origin: "remote" });
+  appStore.set({ markups: [row("b")], selection: [] });
+  await vi.waitFor(() => expect(appStore.get().toast).toMatchObject({ action: { label: "Copy your text" } }));
+  const writeText = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
+  (appStore.get().toast!.action as ToastChoice).run();
+  expect(writeText).toHaveBeenCalledWith("Check the lintel");
+  writeText.mockRestore();
+  setReplyDraft("a", "");
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
 test("a reply that can't be stored stays in its field", async () => {

@@ -76,7 +76,10 @@ function EditButtons({ rows, keyOf }: EditButtonsProps) {
 
 /** A group counts as one markup. */
 function isOfSeveralGroups(rows: readonly MarkupRow[]): boolean {
-  if (rows.length < 2) return false;
-  const roots = callEngine("Markup popup", (adapter) => new Set(rows.map(({ id }) => adapter.groupRootId(id))));
-  return roots !== undefined && roots.size > 1;
+  const [first, ...others] = rows;
+  const areSeveral = callEngine("Markup popup", (adapter) => {
+    const root = first && adapter.groupRootId(first.id);
+    return others.some(({ id }) => adapter.groupRootId(id) !== root);
+  });
+  return areSeveral ?? false;
 }

@@ -1,5 +1,6 @@
 import "@app/widgets/look";
 import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
 import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -87,9 +88,14 @@ test("pages are selected with the keyboard, and by what is typed", async () => {
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
 });
 
+function Left() {
+  const panel = useAppStore(({ panels }) => panels.left);
+  return panel && <LeftSidePanel panel={panel} />;
+}
+
 test("the stamp is put away with its panel", async () => {
   appStore.set({ panels: { ...appStore.get().panels, left: "stamps" } });
-  root.render(<LeftSidePanel />);
+  root.render(<Left />);
   await userEvent.click(page.getByRole("button", { name: "Approved", exact: true }));
   expect(appStore.get().tool).toBe("stamp");
   await userEvent.click(page.getByRole("button", { name: "Close stamps panel" }));

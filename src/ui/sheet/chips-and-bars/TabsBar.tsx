@@ -7,6 +7,7 @@ import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { activateTab, closeTab, moveTab } from "@app/ui/shell/frame/commands";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
+import { FileName } from "@app/widgets/FileName";
 import { MenuButton } from "@app/widgets/menu";
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 
@@ -131,7 +132,7 @@ function TabView({ tab, name, isActive, onArrow, drag }: TabViewProps) {
           activate();
         }}
       >
-        <span className="cut">{name}</span>
+        <FileName name={name} />
         {tab.dirty && <i className="unsaved" role="img" aria-label="Unsaved markups" title="Unsaved markups" />}
       </div>
       <BarButton small icon="close" label={`Close ${name}`} onClick={close} />

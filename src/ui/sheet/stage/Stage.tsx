@@ -4,6 +4,7 @@ import type { DocPhase } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { useStore } from "@app/state/useStore";
+import { drawingPlace } from "@app/ui/shell/accessibility/drawingPlace";
 import { installNoTextDragHint } from "@app/ui/shell/frame/commands";
 import { GeoReadout } from "@app/ui/shell/frame/slots";
 import { type Ref, useEffect } from "react";
@@ -11,6 +12,8 @@ import { OpeningScreen } from "./OpeningScreen";
 import { PageNavigation } from "./PageNavigation";
 import { StageOverlays } from "./StageOverlays";
 import { useSurfaces } from "./surfaces";
+
+const UNMOVED: FocusOptions = { preventScroll: true };
 
 interface StageProps {
   /** The element that drawings are shown in. */
@@ -41,6 +44,7 @@ export function Stage({ viewportRef }: StageProps) {
           aria-hidden={!showsSheets}
           // What scrolls in it takes the keys, and is the place where Tab stops.
           tabIndex={isReady ? -1 : undefined}
+          onFocus={({ target, currentTarget }) => target === currentTarget && drawingPlace()?.input.focus(UNMOVED)}
         />
         {isReady && <StageOverlays surfaces={surfaces} />}
         {!showsSheets && <OpeningScreen />}

@@ -14,11 +14,11 @@ import {
   type LabelSizeOptions,
   labelLineWork,
   labelObstacleBoxes,
+  labelPlacing,
   labelRequestExtras,
   newLabelCache,
   type PlacedLabel,
   pixelUnits,
-  placeMeasureLabels,
 } from "../labels/placement";
 import type { Viewport } from "../quantities";
 import { cutoutItems, radiusItems, viewportItems } from "./overlayItems";
@@ -60,7 +60,27 @@ const sharedLabelCache = newLabelCache();
 
 /** What lies over a page while measuring: viewports, cut-outs, count markers, radii and the labels of measurements. */
 export function measureOverlayItems(markups: readonly Annotation[], options: MeasureOverlayOptions): MeasureOverlay {
-  const labels = measureLabels(markups, options);
+  return overlayWith(measureLabels(markups, options), markups, options);
+}
+
+/** The same, with `pause` awaited again and again; null once that tells to stop. */
+export async function measureOverlayInPieces(
+  markups: readonly Annotation[],
+  options: MeasureOverlayOptions,
+  pause: () => Promise<boolean>,
+): Promise<MeasureOverlay | null> {
+  const steps = labelSteps(markups, options);
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return overlayWith(step.value, markups, options);
+    if (!(await pause())) return null;
+  }
+}
+
+function overlayWith(
+  labels: readonly PlacedLabel[],
+  markups: readonly Annotation[],
+  options: MeasureOverlayOptions,
+): MeasureOverlay {
   return { ops: [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))], labels };
 }
 
@@ -91,8 +111,23 @@ export function measureFigures(markups: readonly Annotation[], options: MeasureO
 
 /** The labels of the measured markups among those of a page. */
 export function measureLabels(markups: readonly Annotation[], options: MeasureOverlayOptions): readonly PlacedLabel[] {
-  const requests = markups.filter(isShown).flatMap((markup) => labelRequest(markup, options) ?? []);
-  return requests.length > 0 ? placeMeasureLabels(requests, { ...options, ...thingsToAvoid(markups, options) }) : [];
+  const steps = labelSteps(markups, options);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** Stops again and again on the way. */
+function* labelSteps(
+  markups: readonly Annotation[],
+  options: MeasureOverlayOptions,
+): Generator<void, readonly PlacedLabel[]> {
+  const requests: LabelRequest[] = [];
+  for (const markup of markups.filter(isShown)) {
+    const request = labelRequest(markup, options);
+    if (!request) continue;
+    requests.push(request);
+    yield;
+  }
+  return requests.length > 0 ? yield* labelPlacing(requests, { ...options, ...thingsToAvoid(markups, options) }) : [];
 }
 
 function thingsToAvoid(markups: readonly Annotation[], options: MeasureOverlayOptions) {

@@ -164,6 +164,24 @@ export class AnnotationStore {
     }, options);
   }
 
+  /** Puts the markups in the order of these ids, from back to front; those that aren't among them stay on top. */
+  restack(ids: readonly string[], options?: TransactionOptions): void {
+    this.transaction(() => {
+      const places = new Map(ids.map((id, place) => [id, place]));
+      const placeOf = (id: string) => places.get(id) ?? ids.length;
+      const order = this.#order.toSorted((a, b) => placeOf(a) - placeOf(b));
+      if (order.every((id, place) => id === this.#order[place])) return;
+      const { journal, reordered } = this.#transaction!;
+      const isUntouched = (id: string) => !journal.has(id); // the others are told of anyway
+      const moved = movedIds(this.#order.filter(isUntouched), order.filter(isUntouched));
+      this.#setOrder(order);
+      for (const id of moved) {
+        this.#touch(id);
+        reordered.add(id);
+      }
+    }, options);
+  }
+
   #targetOf(from: number, page: number, where: Reordering): number {
     if (where === "front") return this.#order.length - 1;
     if (where === "back") return 0;
@@ -286,6 +304,18 @@ export class AnnotationStore {
     this.#pages = null;
     this.#children = null;
   }
+}
+
+/** Enough of them to tell one order from the other. */
+function movedIds(before: readonly string[], after: readonly string[]): ReadonlySet<string> {
+  const moved = new Set<string>();
+  let place = 0;
+  for (const id of after) {
+    while (moved.has(before[place]!)) place++;
+    if (before[place] === id) place++;
+    else moved.add(id);
+  }
+  return moved;
 }
 
 function asList<T>(value: T | readonly T[]): readonly T[] {

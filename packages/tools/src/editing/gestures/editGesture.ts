@@ -175,6 +175,7 @@ function carryAlong(
     for (const reply of store.childrenOf(id).filter(isCommentReply)) {
       if (carried.has(reply.id)) continue;
       carried.add(reply.id);
+      store.reorder(reply.id, "front"); // a save needs them after what they answer
       if (reply.page === page) continue;
       replies.push({ before: reply, after: store.update(reply.id, (markup) => updateAnnotation(markup, { page })) });
     }

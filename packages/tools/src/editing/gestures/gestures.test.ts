@@ -122,7 +122,7 @@ describe("moving", () => {
     expect(line).toMatchObject({ page: 1, start: at(100, 20), end: at(100, 40) });
     expect(line.measure).toMatchObject({ label: "40 m", settings: { userUnit: 2 } });
     expect(store.get("note")).toMatchObject({ page: 1, position: at(90, 44) });
-    expect(store.onPage(1).map(({ id }) => id)).toEqual(["top", "answer", "answer to that", "a", "note"]);
+    expect(store.onPage(1).map(({ id }) => id)).toEqual(["top", "a", "note", "answer", "answer to that"]);
     expect(change?.modified).toHaveLength(4);
   });
 

@@ -2,8 +2,9 @@ import { replyToMarkup } from "@app/commands/markup-and-view";
 import { draftRuns } from "@app/markuplist/comments/commentPanelStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type EditorHandle, RichReplyEditor } from "./RichReplyEditor";
+import { offerTextOfGone } from "./storedComments";
 
 interface ReplyBoxProps {
   readonly markupId: string;
@@ -20,6 +21,7 @@ export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }
   const [sent, setSent] = useState({ count: 0, byKey: false });
   const editor = useRef<EditorHandle>(null);
   const latest = useRef<readonly RichTextRun[]>(draftRuns(draft, runs));
+  useEffect(() => () => void offerTextOfGone(markupId, runsText(latest.current)), [markupId]);
 
   const send = (byKey: boolean) => {
     const text = runsText(latest.current);

@@ -28,7 +28,7 @@ export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }
   const [{ round, broughtBack }, setStart] = useState<Start>({ round: 0, broughtBack: null });
   const startWith = (broughtBack: Start["broughtBack"]) => setStart({ round: round + 1, broughtBack });
   const text = useKeptText(runs, (typed) => {
-    endDroppedTextOffer();
+    endDroppedTextOffer(id);
     onStore(typed);
   });
   const commit = () => {
@@ -46,12 +46,12 @@ export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }
     setDropped(typed ?? dropped);
     startWith(null);
     onEnd();
-    if (typed) offerDroppedText(() => onStore(typed));
+    if (typed) offerDroppedText(id, () => onStore(typed));
   };
   /** What is typed by now takes its place. */
   const bringBack = () => {
     if (!dropped) return;
-    endDroppedTextOffer();
+    endDroppedTextOffer(id);
     noteDroppedText(id, null);
     setDropped(drop());
     text.change(dropped);

@@ -1,3 +1,5 @@
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { callEngine } from "@app/state/engine-access";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
@@ -18,10 +20,27 @@ export function replyRuns({ text, rich }: Commented & { readonly text: string })
 
 /** Stores the comment of a markup, or the text of a reply. */
 export function storeComment(id: string, runs: readonly RichTextRun[]): void {
+  if (offerTextOfGone(id, runsText(runs))) return;
   const richContents = hasRunStyle(runs) ? runsToRichText(runs) : null;
   callEngine("Changing the comment", (adapter) =>
     adapter.updateMarkups([id], { contents: runsText(runs), richContents }),
   );
+}
+
+/** Gives back what was typed about a markup that somebody else deleted meanwhile. False while it is still there. */
+export function offerTextOfGone(id: string, text: string): boolean {
+  const drawing = frontDrawing();
+  if (!drawing?.heldIds.has(id) || drawing.store.has(id)) return false;
+  const copy = () =>
+    navigator.clipboard.writeText(text).then(
+      () => showToast("Copied."),
+      () => showToast("The browser would not let the text be copied.", "error"),
+    );
+  if (text.trim() !== "") {
+    const run = () => void copy();
+    showToast("The markup that you were writing about was deleted.", "info", { label: "Copy your text", run });
+  }
+  return true;
 }
 
 /** What is typed in a field until it is stored. */

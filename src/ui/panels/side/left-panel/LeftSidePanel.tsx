@@ -1,14 +1,9 @@
 import "./leftPanel.css";
-import { carriedFilesReading } from "@app/commands/pages/attachments";
-import { outlineReading } from "@app/commands/pages/bookmarks";
-import { objectDataReading } from "@app/measure/geo/geoStore";
 import type { LeftPanel } from "@app/state/app-store";
-import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { ToolChestPanel } from "@app/toolchest/panel";
 import { AttachedFilesPanel } from "@app/ui/page-dialogs/AttachedFilesPanel";
 import { StylePanelBody } from "@app/ui/panels/style/properties";
-import { type Preparation, soon, useOnceReady } from "@app/ui/shell/frame/later";
 import { BarButton } from "@app/widgets/bar-controls";
 import { type Tab, Tabs } from "@app/widgets/tabs";
 import type { ComponentType } from "react";
@@ -31,13 +26,6 @@ const TAB_PANELS: { readonly [id in TabId]: ComponentType } = {
   tools: ToolChestPanel,
 };
 
-/** Tabs that show what is read out of the drawing's file. */
-const READINGS: { readonly [id in LeftPanel]?: Preparation } = {
-  bookmarks: soon(outlineReading),
-  attachments: soon(carriedFilesReading),
-  objects: soon(objectDataReading),
-};
-
 const TABS = [
   { id: "thumbnails", label: "Sheets", icon: "thumbnails" },
   { id: "bookmarks", label: "Bookmarks", icon: "bookmark" },
@@ -48,12 +36,9 @@ const TABS = [
 ] as const satisfies readonly Tab<TabId>[];
 
 /** What stands on the left of the drawing. */
-export function LeftSidePanel() {
-  const chosen = useAppStore(({ panels }) => panels.left);
-  const left = useOnceReady(chosen, chosen && READINGS[chosen]);
-  if (left === null) return null;
-  if (left === "style") return <StylePanel />;
-  if (left === "stamps") {
+export function LeftSidePanel({ panel }: { readonly panel: LeftPanel }) {
+  if (panel === "style") return <StylePanel />;
+  if (panel === "stamps") {
     return (
       <section className="panel" aria-label="Stamps">
         <ClosingHead title="Stamps" />
@@ -61,20 +46,20 @@ export function LeftSidePanel() {
       </section>
     );
   }
-  const Panel = TAB_PANELS[left];
+  const Panel = TAB_PANELS[panel];
   return (
     <aside className="panel" aria-label="Sheets, bookmarks, files, layers, object data and saved tools">
       <div className="side-tabs">
         <Tabs
           label="Side panel"
           tabs={TABS.map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
-          chosen={left}
+          chosen={panel}
           onChoose={(id) => showLeftPanel(id)}
         />
         <span className="fill" />
         <BarButton icon="close" label="Close panel" onClick={() => showLeftPanel(null)} />
       </div>
-      <h2 className="unseen">{TABS.find(({ id }) => id === left)?.label}</h2>
+      <h2 className="unseen">{TABS.find(({ id }) => id === panel)?.label}</h2>
       <Panel />
     </aside>
   );

@@ -11,11 +11,13 @@ import {
   useDrawingSet,
   useSetPosition,
 } from "@app/commands/drawing-set/open-set";
-import type { SetPage } from "@app/model/drawing-set/set-file";
+import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file";
 import { countText } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
+import { FileName } from "@app/widgets/FileName";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type FormEvent, memo, useCallback, useEffect, useRef, useState } from "react";
+import { type FormEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { issuesInSet } from "./issuesInSet";
 import { FIRST_SET_VIEW, SET_ROW_HEIGHT, type SetWindow, setWindow, topToShowRow } from "./setWindow";
 
 const MAX_SHEET_TEXT = 120;
@@ -40,9 +42,7 @@ export function SetSheetsPanel() {
       </div>
       {file && (
         <div className="set-file">
-          <span className="cut" title={file.path}>
-            {file.path}
-          </span>
+          <FileName name={file.path} title={file.path} />
           <BarButton
             small
             icon="up"
@@ -60,22 +60,23 @@ export function SetSheetsPanel() {
           <BarButton small icon="trash" label="Remove file from the set" onClick={() => removeSetFile(entry)} />
         </div>
       )}
-      <SetRows rows={rows} paths={set.entries.map(({ path }) => path)} current={setPage} />
+      <SetRows rows={rows} entries={set.entries} current={setPage} />
     </section>
   );
 }
 
 interface SetRowsProps {
   readonly rows: readonly SetPage[];
-  readonly paths: readonly string[];
+  readonly entries: readonly SetEntry[];
   readonly current: PageNumber | null;
 }
 
-function SetRows({ rows, paths, current }: SetRowsProps) {
+function SetRows({ rows, entries, current }: SetRowsProps) {
   const list = useRef<HTMLUListElement>(null);
   const [{ start, end }, setShown] = useState<SetWindow>(() => setWindow(rows.length, 0, FIRST_SET_VIEW));
   const [edited, setEdited] = useState<PageNumber | null>(null);
   const count = rows.length;
+  const issues = useMemo(() => issuesInSet(rows, entries), [rows, entries]);
 
   useEffect(() => {
     const element = list.current!;
@@ -108,7 +109,8 @@ function SetRows({ rows, paths, current }: SetRowsProps) {
         <SetRow
           key={row.setPage}
           {...row}
-          path={paths[row.entry] ?? ""}
+          path={entries[row.entry]?.path ?? ""}
+          issue={issues.get(row.setPage) ?? ""}
           isCurrent={row.setPage === current}
           isEdited={row.setPage === edited}
           total={isWindowed ? count : null}
@@ -122,6 +124,8 @@ function SetRows({ rows, paths, current }: SetRowsProps) {
 
 interface SetRowProps extends SetPage {
   readonly path: string;
+  /** What tells it from other issues of the same sheet. */
+  readonly issue: string;
   readonly isCurrent: boolean;
   readonly isEdited: boolean;
   /** Of the whole set, told to assistive technology while only some rows are there. */
@@ -129,7 +133,7 @@ interface SetRowProps extends SetPage {
   readonly onEdit: (setPage: PageNumber | null) => void;
 }
 
-const SetRow = memo(function SetRow({ path, isCurrent, isEdited, total, onEdit, ...row }: SetRowProps) {
+const SetRow = memo(function SetRow({ path, issue, isCurrent, isEdited, total, onEdit, ...row }: SetRowProps) {
   const { setPage, number, name, missing } = row;
   const place = total === null ? {} : { "aria-posinset": setPage, "aria-setsize": total };
   return (
@@ -154,6 +158,7 @@ const SetRow = memo(function SetRow({ path, isCurrent, isEdited, total, onEdit, 
           <span className="count">{setPage}</span>
           {number && <b>{number}</b>}
           <span className="cut">{name}</span>
+          {issue && <span className="quiet">{issue}</span>}
         </button>
       )}
     </li>

@@ -1,5 +1,6 @@
 import { useDrawingSet } from "@app/commands/drawing-set/open-set";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { FileName } from "@app/widgets/FileName";
 import { Icon } from "@app/widgets/icon";
 import { Section } from "@app/widgets/panel";
 import { useEffect, useState, useSyncExternalStore } from "react";
@@ -30,7 +31,7 @@ export function SiblingsList() {
             <li key={name}>
               <button type="button" className="list-row" title={name} onClick={() => siblings?.open(token, name)}>
                 <Icon name="file" size={14} />
-                <span className="cut">{name}</span>
+                <FileName name={name} />
               </button>
             </li>
           ))}

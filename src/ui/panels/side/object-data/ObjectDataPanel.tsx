@@ -1,13 +1,12 @@
 import "./objectData.css";
+import { formatPosition, geoMeasure, geoStore, readingAt } from "@app/measure/geo/geoStore";
 import {
-  formatPosition,
-  geoMeasure,
-  geoStore,
+  objectDataReading,
   pickObjectAt,
-  readingAt,
-  refreshObjectData,
+  selectedObject,
   selectObject,
-} from "@app/measure/geo/geoStore";
+  useObjectData,
+} from "@app/measure/geo/objectData";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { currentAdapter, goTo } from "@app/state/engine-access";
@@ -31,13 +30,12 @@ import { gapText, gridText, shortNumber } from "./geoTexts";
 
 /** What the objects of the drawing tell about themselves, and where on earth it lies. */
 export function ObjectDataPanel() {
-  const { data, selected, regions } = useStore(geoStore, (state) => state);
+  const data = useObjectData();
+  const selected = useStore(selectedObject, ({ object }) => object);
+  const regions = useStore(geoStore, (state) => state.regions);
   const [position, setPosition] = useState<GeoPosition | null>(null);
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isUnread = data === null;
-  useEffect(() => {
-    if (isUnread && isReady) void refreshObjectData();
-  }, [isUnread, isReady]);
+  useEffect(objectDataReading.follow, []);
   useEffect(() => {
     const view = drawingView();
     const pick = ({ button, clientX, clientY }: PointerEvent) => {
@@ -57,7 +55,7 @@ export function ObjectDataPanel() {
   useEffect(() => onFrontChange(() => setPosition(null)), []);
 
   if (!isReady) return <Empty text="Open a drawing to see its object data." />;
-  if (data === null || data === "reading") return <Empty text="Reading..." />;
+  if (data === null) return <Empty text="Reading..." />;
   const hasMaps = regions.size > 0;
   if (data.objects.length === 0 && data.pieceInfo.length === 0 && !hasMaps && !data.truncated) {
     return <Empty text="No object data in this file." />;

@@ -6,10 +6,12 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import { LookOrderQueue } from "./lookOrderQueue";
 
+/** What a picture was drawn from: the drawing as shown, by its number, its version, the width, and the markups' version. */
+type Origin = readonly [shown: number, version: number, width: number, markups: number];
+
 interface Thumbnail {
   readonly canvas: HTMLCanvasElement;
-  /** What it was drawn from: the drawing as shown, by its number, its version, the width, and the markups' version. */
-  from: readonly unknown[];
+  readonly from: Origin;
 }
 
 /** Some 500 KB each, with the page that new markups are drawn over. */
@@ -75,9 +77,10 @@ export function useThumbnail(
 
   useEffect(() => {
     const element = place.current;
-    const from = [shown && numberOf(shown), version, width, markupVersion];
+    if (!element || !shown || !isNear) return;
+    const from: Origin = [numberOf(shown), version, width, markupVersion];
     const now = kept.get(pageId);
-    if (!element || !shown || !isNear || (now && isSameList(now.from, from))) return;
+    if (now && isSameList(now.from, from)) return;
     const draw = () => inTurn(pageId, () => drawThumbnail(element, { pageId, page, width, from }));
     if (!now) return queue.add({ element, draw });
     let takeBack = () => {};
@@ -91,11 +94,14 @@ export function useThumbnail(
   }, [place, pageId, page, width, isNear, shown, version, markupVersion]);
 }
 
-/** Draws a page's picture before the page is shown, unless there is one. */
+/** Draws a page's picture before the page is shown, unless there is one that is still true. */
 export async function drawAhead({ pageId, page, width, shown, version }: Omit<ThumbnailRequest, "isNear">) {
-  if (!shown || kept.has(pageId) || drawing.has(pageId)) return;
-  const from = [numberOf(shown), version, width, thumbVersion(page)];
-  await inTurn(pageId, () => drawThumbnail(null, { pageId, page, width, from }));
+  if (!shown || drawing.has(pageId)) return;
+  const now = kept.get(pageId)?.from;
+  const [, , shownWidth = width] = now ?? []; // the panel has shown it in its own width
+  const from: Origin = [numberOf(shown), version, shownWidth, thumbVersion(page)];
+  if (now && isSameList(now, from)) return;
+  await inTurn(pageId, () => drawThumbnail(null, { pageId, page, width: shownWidth, from }));
 }
 
 const drawing = new Map<string, Promise<void>>();

@@ -3,13 +3,15 @@ import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
+import { isSameList } from "@quorvel/core/isSameList";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { FIRST_WIDTH, layOutThumbs } from "./thumbLayout";
 import { drawAhead } from "./thumbnails";
 
 /** So many fit into the panel of a usual window. */
 const MOST_AHEAD = 8;
-/** Who has just gone to a page may go on. */
+/** Who has just gone to a page, or changed a markup, may go on. */
 const REST_MS = 600;
 /** Pages that take longer would keep the drawing itself waiting. */
 const SLOW_MS = 400;
@@ -25,14 +27,14 @@ const slowDrawings = new WeakSet<object>();
  */
 export function keepThumbnailsReady(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let before: unknown;
+  let before: readonly unknown[] = [];
   const follow = () => {
-    const { doc, page } = appStore.get();
-    const now = doc.phase === "ready" ? `${frontDrawing()?.id} ${page}` : null;
-    if (now === before) return;
+    const { doc, page, markups } = appStore.get();
+    const now = [frontDrawing(), doc, page, markups];
+    if (isSameList(now, before)) return;
     before = now;
     clearTimeout(timer);
-    if (now) timer = setTimeout(drawAroundCurrent, REST_MS);
+    if (doc.phase === "ready") timer = setTimeout(drawAroundCurrent, REST_MS);
   };
   appStore.subscribe(follow);
   follow();
@@ -48,7 +50,7 @@ async function drawAroundCurrent(): Promise<void> {
   const { thumbWidth } = pagePanelStore.get();
   const { cells } = layOutThumbs(appStore.get().doc.pages, FIRST_WIDTH, thumbWidth);
   for (const page of around(start, cells.length)) {
-    await new Promise((resolve) => requestIdleCallback(resolve));
+    await idleMoment();
     const { panels, page: current } = appStore.get();
     const pageId = frontDrawing()?.pageIds[page - 1];
     const isStill = current === start && currentAdapter().engineHandles()?.backend === backend;

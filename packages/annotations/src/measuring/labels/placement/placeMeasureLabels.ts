@@ -18,12 +18,22 @@ const MIN_CROWD = 40;
  * Labels come back in the order in which they were placed; those without a text or a place are left out.
  */
 export function placeMeasureLabels(requests: readonly LabelRequest[], options: LabelPlacementOptions): PlacedLabel[] {
+  const steps = labelPlacing(requests, options);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** The same. Stops after each label, since thousands take longer than input may wait. */
+export function* labelPlacing(
+  requests: readonly LabelRequest[],
+  options: LabelPlacementOptions,
+): Generator<void, PlacedLabel[]> {
   const view = placementView(options);
   const cache = options.exhaustive ? null : (options.cache ?? null);
   const surroundings = new Surroundings(options, cache, CELL_SHARE * Math.max(USUAL_FONT_SIZE, view.fontSize));
   const viewKey = keyOf(view);
   const labels: PlacedLabel[] = [];
   for (const request of movedFirst(requests)) {
+    yield;
     if (request.text.trim() === "") continue;
     const key = cache ? `${viewKey}/${keyOf(request)}` : "";
     const stored = cache?.entries.get(request.id);
