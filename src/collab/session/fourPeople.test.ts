@@ -45,17 +45,16 @@ function allow(email: string, mayDraw: boolean): void {
   here[0]!.connection.send({ t: "permissions", email, permissions });
 }
 
-/** All that people see of the markups, whichever way they came to them. */
+/** All that people see of the markups, from back to front, whichever way they came to them. */
 const sheetOf = ({ drawing }: TestPerson) =>
   drawing.store
     .all()
-    .map(({ id, contents, rect, inReplyTo, data }) =>
-      JSON.stringify([id, contents, rect, inReplyTo, data["review.history"]]),
-    )
-    .sort();
+    .map(({ id, page, contents, rect, inReplyTo, data }) =>
+      JSON.stringify([id, page, contents, rect, inReplyTo, data["review.history"]]),
+    );
 
 /** In the last ones a page is closed with changes of revisions that the restarted server counts anew. */
-const SEEDS = [...Array.from({ length: 40 }, (_, seed) => seed + 1), 3136, 8116, 14_864];
+const SEEDS = [...Array.from({ length: 40 }, (_, seed) => seed + 1), 992, 2440, 3136, 8116, 14_864];
 
 test.each(SEEDS)(
   "four people who change each other's markups end with the same sheet, and nobody's change is lost untold (%i)",
@@ -93,15 +92,20 @@ test.each(SEEDS)(
       else if (isIn && (target || action === "draw")) {
         const writtenId = action === "change" ? target!.id : id;
         if (/draw|change|answer/.test(action)) written.set(`${writtenId} ${who}`, { who, id: writtenId, text });
-        if (action === "draw") store.put([square(id, text)]);
+        // Each has another clock. What they draw, or carry to another page, lies on top all the same.
+        const createdAt = Date.now() - who * 20_000;
+        if (action === "draw") store.put([{ ...square(id, text), createdAt }]);
         else if (action === "change") {
           former.set(text, target!.contents);
-          store.update(target!.id, { contents: text });
+          const isCarried = step % 3 === 0;
+          store.update(target!.id, { contents: text, ...(isCarried && { page: 1 - target!.page }) });
+          if (isCarried) store.reorder(target!.id, "front");
         } else if (action === "answer") store.put([{ ...square(id, text), inReplyTo: target!.id, replyType: "reply" }]);
         else if (action === "erase") store.remove(target!.id);
         else if (action === "review") person.state.setStatus(docId, target!.id, "Review", "Accepted");
         else histories[who]![action === "undo" ? "undo" : "redo"]();
         person.send();
+        if (action === "draw") expect(store.ids.at(-1)).toBe(id);
         const isBack = /do$/.test(action);
         for (const one of before) if (!store.has(one.id) || (isBack && store.get(one.id) !== one)) taken.add(one.id);
       }

@@ -1,15 +1,27 @@
 import { makeDrawing, newPageIds, noteChange } from "@app/state/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { ConfirmedCopies, type CopyStorage } from "./ConfirmedCopies";
 import { SessionConnection } from "./client/SessionConnection";
 import { SharedSheets } from "./client/SharedSheets";
 import { Outbox, type OutboxStorage } from "./outbox";
 import { LiveSessionState } from "./shared-markups";
 
-export function memoryStorage(): OutboxStorage & { readonly entries: Map<string, { readonly rid: string }> } {
+interface MemoryStorage extends OutboxStorage {
+  readonly entries: Map<string, { readonly rid: string }>;
+  readonly copies: CopyStorage;
+}
+
+export function memoryStorage(): MemoryStorage {
+  const copies = new Map<string, Parameters<CopyStorage["put"]>[0]>();
   const entries = new Map<string, { readonly rid: string }>();
   return {
     entries,
+    copies: {
+      all: async () => [...copies.values()],
+      put: async (entry) => void copies.set(entry.key, entry),
+      remove: async (key) => void copies.delete(key),
+    },
     all: async () => [...entries.values()],
     put: async (entry) => void entries.set(entry.rid, structuredClone(entry)),
     remove: async (rid) => void entries.delete(rid),
@@ -47,10 +59,12 @@ export class TestPerson {
     fileMarkups: readonly Annotation[] = [],
   ) {
     this.#outbox = new Outbox(kept);
+    const copies = new ConfirmedCopies(sessionId, email, kept.copies);
     this.state = new LiveSessionState({
       send: (message) => void this.connection.send(message),
       keep: (change) => void this.#outbox.add(sessionId, email, change),
       settled: (rid) => void this.#outbox.done(rid),
+      confirmed: (markups) => copies.note(markups),
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
       changed: () => this.sheets.noteKept(),
@@ -63,7 +77,10 @@ export class TestPerson {
         this.state.receive(messages);
         if (!messages.some(({ t }) => t === "welcome")) return;
         this.send();
-        void this.#outbox.pending(sessionId, email).then((left) => this.state.resume(left));
+        void this.#outbox.pending(sessionId, email).then(async (left) => {
+          this.state.resume(left);
+          this.state.restore(await copies.all());
+        });
         setTimeout(() => this.state.askForMissing(), 15_000);
       },
       lost: () => {},

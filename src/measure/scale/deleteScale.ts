@@ -9,7 +9,6 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type DrawingScale, isValidScale, scaleKey } from "@quorvel/measure/scales";
-import { restack } from "@quorvel/tools/editing/markupHistory";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { canChangeMarkup } from "../details/edits/editMeasurement";
 import { dropRescaleOffer } from "./rescaleOffer";
@@ -90,7 +89,7 @@ class ScaleRemoval {
     });
     const putBack = () => {
       store.put(this.#removed);
-      restack(store, this.#stacking);
+      store.restack(this.#stacking);
     };
     store.transaction(putBack, { origin: "undo", source: "delete-scale" });
   }

@@ -15,6 +15,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
 import { onSignOut } from "../../server-sign-in";
+import { ConfirmedCopies } from "../ConfirmedCopies";
 import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
 import { beginVisit, outbox } from "../outbox";
 import {
@@ -58,6 +59,7 @@ export class LiveSessionClient {
   readonly #endVisit: () => void;
   /** Whose changes these are, also when somebody else has signed in by the time they are kept. */
   readonly #person: string;
+  readonly #copies: ConfirmedCopies;
   #isStopped = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #publishing: ReturnType<typeof setTimeout> | undefined;
@@ -82,6 +84,7 @@ export class LiveSessionClient {
     readonly sessionId: string,
   ) {
     this.#person = server.personId;
+    this.#copies = new ConfirmedCopies(sessionId, this.#person);
     this.#state = new LiveSessionState({
       send: (message) => void this.#connection.send(message),
       keep: (change) => void this.#keep(change),
@@ -89,6 +92,7 @@ export class LiveSessionClient {
         void outbox()
           .done(rid)
           .catch(() => {}), // the session goes on without
+      confirmed: (markups) => this.#copies.note(markups),
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
       changed: this.#publishSoon,
@@ -338,7 +342,10 @@ export class LiveSessionClient {
     const kept = await outbox()
       .pending(this.sessionId, this.#person)
       .catch(() => []);
-    if (!this.#isEnded) this.#state.resume(kept);
+    const copies = await this.#copies.all();
+    if (this.#isEnded) return;
+    this.#state.resume(kept);
+    this.#state.restore(copies);
   }
 
   readonly #publishSoon = (): void => {

@@ -3,12 +3,14 @@ import { type Drawing, frontDrawing, isUnsaved, noteChange, noteSaved } from "@a
 import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { SharedStacking } from "../../SharedStacking";
 import type { SessionMarkup } from "../protocol";
 import {
   applyRemoteMarkups,
   collectLocalMarkups,
   type LiveSessionState,
   payloadOf,
+  REMOTE_CHANGE,
   type RemoteChange,
   readAhead,
   reviewsIn,
@@ -30,6 +32,7 @@ export class SharedSheets {
   readonly #statusLengths = new Map<string, number>();
   /** The review states that markups brought along, by id. Nobody else in the session knows of them. */
   readonly #ownReviews = new Map<string, MarkupData>();
+  readonly #stacking = new SharedStacking();
   readonly #unfollow: () => void;
   /** The drawing holds its file's markups and the session's. Before that, nothing that is missing counts as deleted. */
   #isInStep = false;
@@ -58,18 +61,22 @@ export class SharedSheets {
     this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page, ahead: new Map() };
     for (const { id } of drawing.store.all()) this.#fileIds.add(id);
     state.forgetSheets(docId);
-    this.#unfollow = drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
+    this.#unfollow = drawing.store.events.on("change", (change) => {
+      const { origin, added, modified, removed } = change;
       for (const { id } of added) this.#deletedIds.delete(id);
       if (origin !== "remote") this.#isTold = false;
       if (origin === "import") {
         // Later ones were brought in by the person.
-        if (this.#isInStep) onEdit();
-        else for (const { id } of added) this.#fileIds.add(id);
+        if (this.#isInStep) {
+          this.#stacking.follow(change);
+          onEdit();
+        } else for (const { id } of added) this.#fileIds.add(id);
         return;
       }
       const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
       if (touched.every(({ type }) => type !== "unknown")) this.#sharedChanges++;
       if (origin === "remote") return;
+      this.#stacking.follow(change);
       for (const { id } of removed) this.#deletedIds.add(id);
       onEdit();
     });
@@ -94,6 +101,7 @@ export class SharedSheets {
     if (!this.#isInStep) {
       this.#isInStep = true;
       this.#noteReviews();
+      this.#stacking.readFile(drawing.store.all().filter(({ id }) => this.#fileIds.has(id)));
       state.catchUp(docId);
     }
     const hidesAll = hiddenMarkupHooks.hideMarkups?.() ?? false;
@@ -101,6 +109,7 @@ export class SharedSheets {
     if (this.#isTold && hasSamePages && hidesAll === this.#hidesAll) return;
     this.#isTold = state.takesChanges;
     this.#hidesAll = hidesAll;
+    this.#change(() => this.#stacking.settle(drawing.store));
     const markups = drawing.store.all();
     const way = this.#pageWays().toSession;
     const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, way });
@@ -147,19 +156,25 @@ export class SharedSheets {
   /** The drawing must be in front. */
   apply(change: RemoteChange, nameOf: (id: string) => string): void {
     if (!this.#isInStep) return; // it catches up later
+    this.#change(() => this.#applyNow(change, nameOf));
+  }
+
+  /** Changes the sheets for other reasons than the person's doing. */
+  #change(run: () => void): void {
     this.#isApplying = true; // views that follow the change may ask to send
     try {
-      this.#applyNow(change, nameOf);
+      this.drawing.store.transaction(run, REMOTE_CHANGE);
     } finally {
       this.#isApplying = false;
     }
   }
 
   #applyNow(change: RemoteChange, nameOf: (id: string) => string): void {
-    const applied = applyRemoteMarkups(this.drawing.store, change, this.#sheets(nameOf));
+    const { store } = this.drawing;
+    const applied = applyRemoteMarkups(store, change, this.#sheets(nameOf));
+    this.#stacking.restack(store);
     this.#ways.ahead.clear();
     this.state.noteApplied(this.docId, applied);
-    const { store } = this.drawing;
     const changed = change.put.flatMap(({ markup }) => store.get(markup.id) ?? []);
     for (const { id } of changed) this.#statusLengths.delete(id);
     statusOpsSince(changed, "", this.#statusLengths); // what others gave isn't news of this person's

@@ -2,20 +2,22 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
 import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
+import { SharedStacking } from "../../SharedStacking";
 import type { SessionMarkup } from "../protocol";
 import { withSessionData } from "../shared-markups/applyRemoteMarkups";
 
 /** By an attendee's id. */
 export type NameOf = (id: string) => string;
 
-/** The markups as records of the drawing. What can't be read, or was deleted, is left out. */
-export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): Annotation[] {
-  return markups.flatMap((markup): Annotation[] => {
+/** The markups as records of the drawing, from back to front. What can't be read, or was deleted, is left out. */
+export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): readonly Annotation[] {
+  const records = markups.flatMap((markup): Annotation[] => {
     const read = markup.deleted ? null : readMarkup(markup);
     if (!read) return [];
     const data = withSessionData(read.data, {}, markup, nameOf);
     return [{ ...read, author: read.author || nameOf(markup.owner), data }];
   });
+  return new SharedStacking().inOrder(records);
 }
 
 function readMarkup({ id, payload }: SessionMarkup): Annotation | null {

@@ -33,6 +33,8 @@ export interface SessionHooks {
   /** To be kept until `settled`, in place of what was kept under the same name. */
   keep(change: KeptChange): void;
   settled(rid: string): void;
+  /** The server's copies after a change of this person's. */
+  confirmed(markups: readonly SessionMarkup[]): void;
   apply(change: RemoteChange): void;
   notice(text: string, kind: "conflict" | "info"): void;
   changed(): void;
@@ -196,6 +198,21 @@ export class LiveSessionState {
     }
     for (const docId of touched) this.catchUp(docId);
     this.hooks.changed();
+  }
+
+  /** Gives back what this person changed in earlier visits, where the server has gone back to an older version since. */
+  restore(copies: readonly SessionMarkup[]): void {
+    if (!this.#mayDraw) return;
+    const restored = copies.filter((copy) => {
+      const { docId, id, page, parentId, payload } = copy;
+      const { confirmed, waiting, unshared } = this.#of(docId);
+      const told = confirmed.get(id);
+      const mayChange = told?.owner === this.you?.id || this.hasPermission("fullControl");
+      if (!told || !mayChange || waiting.has(id) || unshared.has(id) || !isOlder(told, copy)) return false;
+      this.#enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 });
+      return true;
+    });
+    for (const docId of new Set(restored.map((copy) => copy.docId))) this.catchUp(docId);
   }
 
   #isOwn(rid: string): boolean {
@@ -403,6 +420,7 @@ export class LiveSessionState {
       return;
     }
     this.#of(markup.docId).confirmed.set(markup.id, markup);
+    this.hooks.confirmed([markup, ...removed]);
     this.#settle(rid, change);
     this.#settleRemoved(markup.docId, removed);
     this.#applyFree(markup.docId, [markup]);
@@ -446,6 +464,7 @@ export class LiveSessionState {
     const newest = next ?? op;
     // The server may have taken the change before, and its answer was lost with the connection.
     if (hasHappened(newest, copy)) {
+      if (copy) this.hooks.confirmed([copy]);
       this.hooks.settled(rid);
       if (copy) this.#applyFree(op.docId, [copy]); // review states may be news
     } else if (hasHappened(op, copy)) this.#settle(rid, change);

@@ -27,7 +27,7 @@ export interface SheetsOfSession {
   readonly reviewsOf: (id: string) => MarkupData;
 }
 
-const REMOTE = { origin: "remote", source: "session", keepDates: true } as const;
+export const REMOTE_CHANGE = { origin: "remote", source: "session", keepDates: true } as const;
 const { status, history, statuses, source } = MARKUP_DATA_KEYS;
 
 /** Brings a drawing in line with the session, as one change that isn't the person's own. Gives what stands there now. */
@@ -47,7 +47,7 @@ export function applyRemoteMarkups(
     const named = new Set(removed);
     store.put(gone.filter(({ id }) => !named.has(id)));
     store.put(puts.map(({ record }) => record));
-  }, REMOTE);
+  }, REMOTE_CHANGE);
   return [
     ...removed.map((id) => ({ id, payload: null, told: "" })),
     ...puts.flatMap(({ remote: { markup, payloadChanged }, record }) =>

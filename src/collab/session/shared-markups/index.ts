@@ -1,4 +1,4 @@
-export { applyRemoteMarkups, readAhead, reviewsIn, type SheetsOfSession } from "./applyRemoteMarkups";
+export { applyRemoteMarkups, REMOTE_CHANGE, readAhead, reviewsIn, type SheetsOfSession } from "./applyRemoteMarkups";
 export { LiveSessionState } from "./LiveSessionState";
 export { collectLocalMarkups, payloadOf } from "./localMarkups";
 export type { RemoteChange } from "./RemoteNews";

@@ -1,6 +1,8 @@
 import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { groupBy } from "@quorvel/core/groupBy";
+import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
+import { SharedStacking } from "../../SharedStacking";
 import { contentOf, type MergedEntry } from "../mergeLayers";
 import {
   copiedId,
@@ -58,14 +60,23 @@ export class SharedMarkups {
   /** That of the last pass: pages may have moved since. */
   #payloadOf: ReviewedSheets["payloadOf"] = () => null;
 
+  readonly #stacking = new SharedStacking();
+  #isFileRead = false;
+
   constructor(store: AnnotationStore) {
-    store.events.on("change", ({ source, modified }) => {
+    store.events.on("change", (change) => {
+      const { origin, source, modified } = change;
+      if (origin !== "import" || source === LOADED_BY_PERSON) this.#stacking.follow(change);
       // Markups as they were left some time ago are no changes to what others have made of them since.
       if (source === "draft") for (const { after } of modified) this.#standing.delete(after.id);
     });
   }
 
   pass(folder: FolderVersions, sheets: ReviewedSheets): void {
+    const { store } = sheets;
+    if (!this.#isFileRead) this.#stacking.readFile(store.all().flatMap(({ id }) => sheets.asRead(id) ?? []));
+    this.#isFileRead = true;
+    store.transaction(() => this.#stacking.settle(store), FROM_FOLDER);
     for (const { id } of folder.own) this.#held.add(id);
     this.#noteSheets(folder, sheets);
     const held = this.entries();
@@ -75,8 +86,9 @@ export class SharedMarkups {
     for (const copy of markups) {
       if (copy.conflictOf !== undefined && ownMarks.has(markOf(copy))) this.#held.add(copy.id);
     }
-    this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), sheets.store);
+    this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
     this.#show(markups, deletions, sheets);
+    store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);
     this.#payloadOf = sheets.payloadOf;
   }
 

@@ -21,7 +21,7 @@ test.each([
   for (let seed = 1; seed <= 60; seed++) {
     const pick = random(seed);
     const cloud = new Synchroniser();
-    const inFile = [square("file", "file"), square("file2", "file2", "Ann Lee")];
+    const inFile = [square("file", "file"), { ...square("file2", "file2", "Ann Lee"), createdAt: Date.now() + 1 }];
     // Two have the same name, and each has a clock of their own.
     const folders = computers.map(() => new TestFolder());
     const people = ["Ann Lee", "Ann Lee", "Боб"].map((name, place) => {
@@ -38,7 +38,10 @@ test.each([
     const live = new Set(["file", "file2"]);
     const log: string[] = [];
     const makers = new Map<string, TestReviewer>();
-    /** Their review has yet to start again: until then it only follows what they do to their own markups. */
+    /**
+     * Their review has yet to start again: until then it only follows what they do to their own markups, and not in another
+     * window.
+     */
     const reloaded = new Set<TestReviewer>();
     const pass = async (one: TestReviewer) => {
       reloaded.delete(one);
@@ -52,8 +55,9 @@ test.each([
       const what = ["draw", "draw", "change", "change", "erase", "reload", "pass", "sync"][pick(8)]!;
       const chosen = pick(100);
       const markupNow = () => one.drawing.store.all()[chosen % one.drawing.store.size];
-      if (/change|erase/.test(what) && reloaded.has(one) && makers.get(markupNow()?.contents ?? "") !== one)
-        await pass(one);
+      const isOwn = makers.get(markupNow()?.contents ?? "") === one;
+      const isAlone = computers.filter((computer) => computer === computers[place]).length === 1;
+      if (/change|erase/.test(what) && reloaded.has(one) && !(isOwn && isAlone)) await pass(one);
       const markup = markupNow();
       log.push(`${place} ${what} ${markup?.id}=${markup?.contents}>${text},`);
       if (what === "draw") one.draw(`m${step}`, text);
@@ -79,6 +83,8 @@ test.each([
       people.map(({ sheet }) => sheet),
       `seed ${seed}: ${log.join(" ")}`,
     ).toEqual(people.map(() => expected));
+    const stackings = people.map(({ drawing }) => drawing.store.ids);
+    expect(stackings, `seed ${seed}: ${log.join(" ")}`).toEqual(people.map(() => stackings[0]));
     const before = people.map(({ folder }) => [...folder.files]);
     await meet();
     expect(people.map(({ folder }) => [...folder.files])).toEqual(before); // and then there is rest

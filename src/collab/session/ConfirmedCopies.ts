@@ -1,0 +1,85 @@
+import { BrowserDatabase } from "@app/state/browserDatabase";
+import type { SessionMarkup } from "./protocol";
+
+/** A markup as a session's server had it after this person's last change. */
+interface CopyEntry {
+  readonly key: string;
+  readonly sessionId: string;
+  readonly person: string;
+  /** When it was kept, in ms since 1970. */
+  readonly at: number;
+  readonly markup: SessionMarkup;
+}
+
+export interface CopyStorage {
+  all(): Promise<readonly CopyEntry[]>;
+  put(entry: CopyEntry): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+const STORE = "copies";
+/** Servers that fail are restored from a copy of the last days. */
+const MAX_AGE_MS = 14 * 24 * 3_600_000;
+const MAX_COPIES = 2000;
+/** In characters: pictures would soon fill the browser's storage. */
+const MAX_PAYLOAD = 100_000;
+
+class CopyStore implements CopyStorage {
+  readonly #database = new BrowserDatabase("quorvel-session-copies", ({ result }) => {
+    if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "key" });
+  });
+
+  all(): Promise<readonly CopyEntry[]> {
+    return this.#database.ask(STORE, "readonly", (store) => store.getAll());
+  }
+
+  async put(entry: CopyEntry): Promise<void> {
+    await this.#database.ask(STORE, "readwrite", (store) => store.put(entry));
+  }
+
+  async remove(key: string): Promise<void> {
+    await this.#database.ask(STORE, "readwrite", (store) => store.delete(key));
+  }
+}
+
+let pageStore: CopyStore | null = null;
+
+/**
+ * Keeps what this person changed in a session from visit to visit. A server that is restarted with an older state gets it
+ * again, also when nobody's page was open meanwhile. It is a help: without a database the session goes on.
+ */
+export class ConfirmedCopies {
+  readonly #storage: CopyStorage;
+
+  constructor(
+    private readonly sessionId: string,
+    private readonly person: string,
+    storage?: CopyStorage,
+  ) {
+    pageStore ??= new CopyStore();
+    this.#storage = storage ?? pageStore;
+  }
+
+  note(markups: readonly SessionMarkup[]): void {
+    const { sessionId, person } = this;
+    for (const markup of markups) {
+      const key = JSON.stringify([sessionId, person, markup.docId, markup.id]);
+      const isKept = !markup.deleted && markup.payload.length <= MAX_PAYLOAD;
+      const noted = isKept
+        ? this.#storage.put({ key, sessionId, person, at: Date.now(), markup })
+        : this.#storage.remove(key);
+      noted.catch(() => {});
+    }
+  }
+
+  /** Those of earlier visits. What is too old, or too much, is forgotten. */
+  async all(): Promise<readonly SessionMarkup[]> {
+    const entries = await this.#storage.all().catch(() => []);
+    const newest = entries.toSorted((a, b) => b.at - a.at);
+    const outdated = newest.filter(({ at }, place) => place >= MAX_COPIES || at < Date.now() - MAX_AGE_MS);
+    for (const { key } of outdated) this.#storage.remove(key).catch(() => {});
+    return entries
+      .filter(({ sessionId, person }) => sessionId === this.sessionId && person === this.person)
+      .map(({ markup }) => markup);
+  }
+}
