@@ -102,7 +102,7 @@ class ChromiumHost implements DesktopHost {
   readonly colourScheme = {
     set: (scheme: string) => {
       this.#scheme = scheme;
-      this.#window?.emulateColourScheme(scheme);
+      void this.#showScheme();
     },
     isSystemDark: () => isDesktopDark(),
   };
@@ -118,6 +118,8 @@ class ChromiumHost implements DesktopHost {
   #browserGone: Promise<unknown> = Promise.resolve();
   #lock: Server | null = null;
   #scheme = "system";
+  /** The browser was told so when it started, and takes the whole desktop for dark. */
+  #startedDark = false;
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
   #partingWork: () => Promise<unknown> = async () => {};
@@ -193,7 +195,7 @@ class ChromiumHost implements DesktopHost {
       browser.send("Browser.close").catch(() => {}); // with its developer tools; it may have ended already
     });
     this.events.emit("contents-created", contents);
-    window.emulateColourScheme(this.#scheme);
+    void this.#showScheme();
     await Promise.all([
       window.prepare(),
       browser.send("Storage.setCookies", {
@@ -275,11 +277,18 @@ class ChromiumHost implements DesktopHost {
     });
   }
 
+  /** A browser that started dark no longer knows what the desktop is set to. */
+  async #showScheme(): Promise<void> {
+    const isLight = this.#scheme === "system" && this.#startedDark && !(await isDesktopDark());
+    this.#window?.emulateColourScheme(isLight && this.#scheme === "system" ? "light" : this.#scheme);
+  }
+
   async #launch(bounds: WindowOptions["bounds"]): Promise<OpeningWindow> {
     const program = findBrowser();
+    this.#startedDark = this.#scheme === "dark";
     const args = [...this.switches.list(), ...windowSwitches(this.#profile, this.#server.port, bounds)];
     for (let attempt = 1; ; attempt++) {
-      const browser = new BrowserProcess(program, args);
+      const browser = new BrowserProcess(program, args, this.#startedDark);
       const page = await attachFirstPage(browser).catch(() => null);
       if (page) return { browser, page };
       const reason = await browser.ended;

@@ -117,7 +117,11 @@ export class FakeHost implements DesktopHost {
     this.menu = menu;
   }
 
-  beginWindow(): void {}
+  /** The scheme that the browser is started with. */
+  firstScheme = "";
+  beginWindow(): void {
+    this.firstScheme = this.scheme;
+  }
 
   async createWindow(options: WindowOptions): Promise<FakeWindow> {
     this.window = new FakeWindow(options);

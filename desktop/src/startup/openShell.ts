@@ -1,7 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
-import { isPlainObject } from "@quorvel/core/plainObject";
-import { parseThemePrefs, type ThemePrefs } from "@quorvel/core/theme/index";
+import type { ThemePrefs } from "@quorvel/core/theme/index";
 import { PageLink } from "../bridge/pageLink";
 import { pdfPathsFromArgv } from "../files/access";
 import { DrawingFiles } from "../files/openAndSave";
@@ -10,7 +8,7 @@ import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
 import { Updates } from "../system/updates";
 import { MainWindow } from "../window/mainWindow";
-import { readJsonSync, usesOverlayFrame, type WindowPlace } from "../window/preferences";
+import { usesOverlayFrame, type WindowPlace } from "../window/preferences";
 import { readDevelopmentSwitches } from "./developmentSwitches";
 import { FEATURES } from "./features";
 import type { Shell } from "./shell";
@@ -21,9 +19,10 @@ export async function openShell(
   host: DesktopHost,
   options: StartOptions,
   place: WindowPlace,
+  theme: ThemePrefs,
   starts: readonly NamedDrawings[],
 ): Promise<Shell> {
-  const shell = makeShell(host);
+  const shell = makeShell(host, theme);
   const { page, window, drawings } = shell;
   const openNamed = (argv: readonly string[], workingFolder: string) => {
     void drawings.open(...pdfPathsFromArgv(argv, workingFolder));
@@ -38,7 +37,6 @@ export async function openShell(
   const holdProgram = serveWebRoot(host, options.webRoot);
   if (!host.packaged) page.events.once("ready", () => void holdProgram());
   lockDownSession(host, page);
-  host.colourScheme.set(shell.theme.mode === "grey" ? "dark" : shell.theme.mode);
   page.answerStart(() => ({
     info: {
       platform: host.platform,
@@ -61,7 +59,7 @@ export async function openShell(
   return shell;
 }
 
-function makeShell(host: DesktopHost): Shell {
+function makeShell(host: DesktopHost, theme: ThemePrefs): Shell {
   const page = new PageLink(host.messages);
   const window = new MainWindow(host, page);
   const drawings = new DrawingFiles(host, page, window, readDevelopmentSwitches(host.packaged));
@@ -69,12 +67,7 @@ function makeShell(host: DesktopHost): Shell {
     send: (status) => page.isReady && page.send("desktop:update", status),
     unsaved: () => window.state.unsaved,
   });
-  return { host, page, window, drawings, updates, theme: readTheme(host.userData) };
-}
-
-function readTheme(userData: string): ThemePrefs {
-  const settings = readJsonSync(join(userData, "settings.json"));
-  return parseThemePrefs(isPlainObject(settings) ? settings.theme : null);
+  return { host, page, window, drawings, updates, theme };
 }
 
 /** For programs that drive a development run from outside. The page can't reach it. */

@@ -1,11 +1,13 @@
-import { writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { CommandLineSwitches } from "../platform/browser/engineSwitches";
-import type { FakeContents } from "../platform/fakeHost";
+import { type FakeContents, FakeHost } from "../platform/fakeHost";
 import { readDevelopmentSwitches } from "./developmentSwitches";
 import { applyMemorySwitches } from "./memorySwitches";
+import { startShell } from "./startShell";
 import { startTestShell } from "./testShell";
 
 const opened = (page: FakeContents) =>
@@ -45,6 +47,16 @@ test("drawings of every start wait until the page is ready", async () => {
   host.send("desktop:ready", []);
   await vi.waitUntil(() => opened(page).length === 6);
   expect(opened(page).slice(3).sort()).toEqual(["NEXT.PDF", "first.pdf", "third.pdf"]);
+});
+
+test("a browser for a dark theme starts dark", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "quorvel-dark-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const host = new FakeHost(folder);
+  await mkdir(host.userData, { recursive: true });
+  await writeFile(join(host.userData, "settings.json"), JSON.stringify({ theme: { mode: "grey" } }));
+  await startShell(host, { webRoot: folder, bridgeScript: "", argv: ["quorvel"], workingFolder: folder });
+  expect(host.firstScheme).toBe("dark");
 });
 
 test("a page that crashed can be loaded again", async () => {

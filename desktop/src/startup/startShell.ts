@@ -1,5 +1,5 @@
 import type { DesktopHost } from "../platform/desktopHost";
-import { nextWindowPlace } from "../window/preferences";
+import { nextWindowPlace, readTheme } from "../window/preferences";
 import { applyMemorySwitches } from "./memorySwitches";
 import type { Shell } from "./shell";
 
@@ -25,9 +25,11 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
   workAreas.catch(() => {}); // told when they are needed
   if (!(await host.lockInstance())) return null;
   const place = nextWindowPlace(host.userData, await workAreas);
+  const theme = readTheme(host.userData);
+  host.colourScheme.set(theme.mode === "grey" ? "dark" : theme.mode);
   host.beginWindow(place.bounds);
   // The browser takes longer to start than the rest of the shell to be read.
   const { openShell } = await import("./openShell");
   stopWaiting();
-  return openShell(host, options, place, starts);
+  return openShell(host, options, place, theme, starts);
 }

@@ -39,8 +39,10 @@ export class BrowserProcess {
   /** Resolves with the reason when the browser ends, also when it never started. */
   readonly ended: Promise<string>;
 
-  constructor(program: string, args: string[]) {
+  constructor(program: string, args: string[], isDark = false) {
     this.#child = spawn(program, ["--remote-debugging-pipe", ...args], {
+      // Until there is a page, a Linux window has the ground of this theme.
+      env: isDark ? { ...process.env, GTK_THEME: "Adwaita:dark" } : process.env,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     });
     const [, , messages, commands, answers] = this.#child.stdio as [null, null, Readable, Writable, Readable];

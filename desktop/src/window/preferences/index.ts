@@ -1,6 +1,6 @@
 export { readJsonSync, writeJson, writeJsonSync } from "./jsonFiles";
 export { parseRecent, pushRecent, recentForPage, removeRecent } from "./recentList";
-export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, usesOverlayFrame } from "./windowLook";
+export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, readTheme, usesOverlayFrame } from "./windowLook";
 export {
   MIN_SIZE,
   nextWindowPlace,

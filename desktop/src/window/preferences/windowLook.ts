@@ -1,6 +1,15 @@
+import { join } from "node:path";
 import type { BarColours } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { BASE_TOKENS, coloursOnScreen, normaliseHex, type ThemeName, type ThemePrefs } from "@quorvel/core/theme/index";
+import {
+  BASE_TOKENS,
+  coloursOnScreen,
+  normaliseHex,
+  parseThemePrefs,
+  type ThemeName,
+  type ThemePrefs,
+} from "@quorvel/core/theme/index";
+import { readJsonSync } from "./jsonFiles";
 
 /** The height of the page's application bar in CSS pixels; the window buttons are as high. */
 export const APP_BAR_HEIGHT = 36;
@@ -8,6 +17,11 @@ export const APP_BAR_HEIGHT = 36;
 /** Whether the page's application bar is the title bar, with the system's window buttons drawn over its end. */
 export function usesOverlayFrame(platform: NodeJS.Platform): boolean {
   return platform === "win32" || platform === "linux";
+}
+
+export function readTheme(userData: string): ThemePrefs {
+  const settings = readJsonSync(join(userData, "settings.json"));
+  return parseThemePrefs(isPlainObject(settings) ? settings.theme : null);
 }
 
 /** The colours of the window buttons, which stand on the page's panel colour. */

@@ -157,7 +157,9 @@ function Option({ id, row, isActive, onPick, onHover }: OptionProps) {
       onClick={onPick}
       onPointerMove={isActive ? undefined : onHover}
     >
-      <span className="cut">{label}</span>
+      <span className="cut" title={label}>
+        {label}
+      </span>
       <span className="cut quiet">{reason ?? path}</span>
       {hint && <kbd>{hint}</kbd>}
     </div>

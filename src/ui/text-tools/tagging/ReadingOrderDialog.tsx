@@ -61,22 +61,26 @@ export function ReadingOrderDialog() {
         <>
           <span className="fill" />
           <Button onClick={close}>Cancel</Button>
-          {isUntagged ? (
-            <Button kind="primary" busy={isBusy} onClick={() => void finish(autoTagDocument())}>
-              Auto tag
-            </Button>
-          ) : (
-            <Button kind="primary" busy={isBusy} disabled={!order} onClick={() => void save()}>
-              Save
-            </Button>
-          )}
+          <span className="reading-order-action">
+            {isUntagged ? (
+              <Button kind="primary" busy={isBusy} onClick={() => void finish(autoTagDocument())}>
+                Auto tag
+              </Button>
+            ) : (
+              <Button kind="primary" busy={isBusy} disabled={!order} onClick={() => void save()}>
+                Save
+              </Button>
+            )}
+          </span>
         </>
       }
     >
-      {problem && <Notice tone="warn" text={problem} />}
-      {isLoading && <Empty text="Reading..." />}
-      {isUntagged && <Empty text="This file has no tags yet." />}
-      {order && <OrderEditor rows={rows} sizes={order.sizes} onChange={setRows} />}
+      <div className="reading-order-room">
+        {problem && <Notice tone="warn" text={problem} />}
+        {isLoading && <Empty text="Reading..." />}
+        {isUntagged && <Empty text="This file has no tags yet." />}
+        {order && <OrderEditor rows={rows} sizes={order.sizes} onChange={setRows} />}
+      </div>
     </DialogShell>
   );
 }

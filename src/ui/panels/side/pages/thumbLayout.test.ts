@@ -21,6 +21,8 @@ test("one page a row has its name beside it, a grid under it", () => {
     [8, 140, 103],
   ]);
   expect(layOutThumbs([landscape], 289, 260).namesBeside).toBe(false);
+  // The narrowest panel, with its scrollbar
+  expect(layOutThumbs([landscape], 245, 150).namesBeside).toBe(true);
 });
 
 test("of a long set only the thumbnails in view are there", () => {

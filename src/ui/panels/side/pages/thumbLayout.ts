@@ -7,7 +7,7 @@ const EDGE = 8;
 const GAP = 8;
 const CELL_PADDING = 4;
 /** What a page's name and its buttons need beside the picture, and under it. */
-const LEAST_TEXT_WIDTH = 88;
+const LEAST_TEXT_WIDTH = 62;
 const LEAST_HEIGHT_BESIDE = 68;
 const TEXT_HEIGHT = 24;
 /** Of the list, while it isn't measured. */
