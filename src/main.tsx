@@ -29,9 +29,9 @@ interface FirstFile {
 const useFirstWorker = startFirstWorker();
 const desktop = window.quorvelDesktop;
 const file = desktop ? shellFile(desktop) : servedFile();
-const isKeptShown = desktop?.keptSheet && !hasDrafts(desktop.keptSheet.name) ? showKeptSheet(desktop) : null;
-const renderer = Promise.resolve(isKeptShown).then(loadRenderer);
-const opener = Promise.resolve(isKeptShown).then(() => import("@app/adapter/documents/lifecycle/bytesAhead"));
+const ready = desktop?.keptSheet && !hasDrafts(desktop.keptSheet.name) ? showKeptSheet(desktop) : Promise.resolve();
+const renderer = ready.then(loadRenderer);
+const opener = ready.then(() => import("@app/adapter/documents/lifecycle/bytesAhead"));
 const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(([first, { openFirstBytes }]) =>
   first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name) : undefined,
 );

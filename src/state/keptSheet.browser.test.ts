@@ -43,6 +43,11 @@ test("the next start shows the sheet in its place, unless the page or the file i
   checkKeptSheet(opened("another"));
   expect(picture()).toBeNull();
 
+  const decode = vi.spyOn(HTMLImageElement.prototype, "decode").mockReturnValue(new Promise(() => {}));
+  await showKeptSheet(next as unknown as QuorvelDesktop); // the application starts out of sight, too
+  decode.mockRestore();
+  endKeptSheet();
+
   const dark = { ...next, settings: { theme: { mode: "dark" } } };
   await showKeptSheet(dark as unknown as QuorvelDesktop);
   expect(picture()).toBeNull();

@@ -1,6 +1,7 @@
 import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { afterPaint, idleMoment } from "@quorvel/viewer/layers/page-overlays/moments";
+import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 
 /** A sheet that the page shows before the application does: the picture on its paper, in the box of the sheets' window. */
 export interface SheetElements {
@@ -23,8 +24,10 @@ interface SheetLook {
 const KEEPING_AFTER_MS = 3000;
 /** By then the application has shown the drawing, or told why it can't. */
 const LONGEST_MS = 5000;
+/** The application waits for the picture. */
+const LONGEST_DECODING_MS = 300;
 
-let shown: { readonly digest: string; readonly look: SheetLook; readonly element: HTMLElement } | null = null;
+let shown: { readonly digest: string; readonly element: HTMLElement } | null = null;
 
 /** Shows the first sheet as the last start did. Settles when it is on the screen; at once when there is nothing to show. */
 export async function showKeptSheet({ keptSheet, settings }: QuorvelDesktop): Promise<void> {
@@ -35,10 +38,14 @@ export async function showKeptSheet({ keptSheet, settings }: QuorvelDesktop): Pr
   picture.src = look.source;
   paper.append(picture);
   element.append(paper);
-  shown = { digest: keptSheet.digest, look, element };
+  shown = { digest: keptSheet.digest, element };
   addEventListener("resize", endKeptSheet);
   setTimeout(endKeptSheet, LONGEST_MS);
-  await picture.decode().catch(endKeptSheet);
+  // The browser decodes nothing for a window that is out of sight.
+  await whileInSight((done) => {
+    picture.decode().catch(endKeptSheet).then(done);
+    setTimeout(done, LONGEST_DECODING_MS);
+  });
   if (shown?.element !== element) return;
   document.body.append(element);
   await afterPaint();
@@ -77,7 +84,7 @@ export async function keepSheet(
   if (former && (["box", "paper", "picture", "page"] as const).every((part) => former[part] === look[part])) return;
   const copy = await createImageBitmap(pixels);
   await new Promise((resolve) => setTimeout(resolve, KEEPING_AFTER_MS));
-  await new Promise<void>(idleMoment);
+  await idleMoment(250);
   const canvas = new OffscreenCanvas(copy.width, copy.height);
   canvas.getContext("2d")?.drawImage(copy, 0, 0);
   copy.close();

@@ -13,7 +13,8 @@ interface FileNameProps {
 export function FileName({ name, className, title }: FileNameProps) {
   const letters = [...name];
   return (
-    <span className={classNames("file-name", className)} title={title} dir="auto">
+    // Its two parts would be read out as two words.
+    <span className={classNames("file-name", className)} title={title} dir="auto" role="img" aria-label={name}>
       <span className="cut">{letters.slice(0, -END_LETTERS).join("")}</span>
       <span>{letters.slice(-END_LETTERS).join("")}</span>
     </span>

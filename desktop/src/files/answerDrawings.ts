@@ -27,7 +27,9 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
   });
   page.on("desktop:keep-sheet", (token, seen, look) => {
     const path = drawings.registry.resolve(token);
-    if (path) drawings.keptSheets.keep(path, seen, look).catch(() => {}); // the next start draws it
+    if (!path) return;
+    // In turn, so that no save comes between the look at the file and the keeping.
+    drawings.turns.read(path, () => drawings.keptSheets.keep(path, seen, look)).catch(() => {}); // the next start draws it
   });
   page.answer("desktop:read-range", (...range) => drawings.readRange(...range));
   page.answer("desktop:save", (...save) => drawings.save(...save));

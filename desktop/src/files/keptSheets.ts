@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileState } from "@quorvel/core/bridge/files";
 import type { KeptSheet } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { writeJson } from "../window/preferences";
 import { displayName, pathKey } from "./access";
-import { isUnchanged, parseFileState, stateOf } from "./fileState";
+import { parseFileState, stateOf, stateOnDisk } from "./fileState";
 import type { RecentDrawingList } from "./recentDrawings";
 
 /** Larger files take too long to be compared before the window is there. */
@@ -34,11 +35,9 @@ export class KeptSheets {
   async find(path: string): Promise<void> {
     this.#found = null;
     try {
-      const { size } = await stat(path);
-      if (size > MAX_FILE_BYTES) return;
-      const [text, bytes] = await Promise.all([readFile(this.#fileFor(path), "utf8"), readFile(path)]);
-      const kept: unknown = JSON.parse(text);
-      const { digest } = stateOf(bytes);
+      const kept: unknown = JSON.parse(await readFile(this.#fileFor(path), "utf8"));
+      if ((await stat(path)).size > MAX_FILE_BYTES) return;
+      const { digest } = stateOf(await readFile(path));
       if (!isPlainObject(kept) || typeof kept.look !== "string" || kept.digest !== digest) return;
       this.#found = { path, sheet: { name: displayName(path), digest, look: kept.look } };
     } catch {
@@ -53,19 +52,18 @@ export class KeptSheets {
     return found?.path === path ? found?.sheet : undefined;
   }
 
+  /** Never fails: the drawing was saved all the same, and a look that stays is not shown for it. */
   async forget(path: string): Promise<void> {
-    await rm(this.#fileFor(path), { force: true });
+    await rm(this.#fileFor(path), { force: true }).catch(() => {});
   }
 
   /** `seen` is the file that the page shows: another one may lie there by now. */
   async keep(path: string, seen: unknown, look: unknown): Promise<void> {
     const state: FileState | null = parseFileState(seen);
     if (!state || state.size > MAX_FILE_BYTES || typeof look !== "string" || look.length > MAX_LOOK_CHARACTERS) return;
-    const file = this.#fileFor(path);
-    if (!(await isUnchanged(path, state))) return;
+    if ((await stateOnDisk(path)).digest !== state.digest) return;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
-    await writeFile(`${file}.tmp`, JSON.stringify({ digest: state.digest, look }), { mode: 0o600 });
-    await rename(`${file}.tmp`, file);
+    await writeJson(this.#fileFor(path), { digest: state.digest, look });
     await this.#forgetOthers();
   }
 

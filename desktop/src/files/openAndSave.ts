@@ -124,7 +124,8 @@ export class DrawingFiles {
     await this.#window.bringToFront();
     const filters = [{ name: "PDF drawings", extensions: ["pdf"] }];
     const [latest] = this.recent.paths;
-    const folder = latest && dirname(latest); // the next drawing mostly lies beside the last one
+    // The next drawing mostly lies beside the last one. Not every dialog opens for a folder that is gone.
+    const folder = latest && existsSync(dirname(latest)) ? dirname(latest) : undefined;
     const paths = await this.#host.dialogs.openFiles({ title: "Open drawing", folder, filters, multiple: true });
     for (const path of paths) await this.openForPage(path);
   }

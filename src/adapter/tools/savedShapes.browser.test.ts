@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { BLACK, rectWidth, TRANSPARENT } from "@quorvel/core/geometry";
@@ -89,6 +90,16 @@ test("thumbnails show thin lines, and stamps their pictures", async () => {
   const thin = { ...square("a", 0, 400, 400), strokeWidth: 0.1, fillColour: TRANSPARENT };
   expect([drawToolThumbnail(writeXfdf([thin]), canvas, 48), darkest() > 200]).toEqual([true, true]);
   expect(drawToolThumbnail("", canvas, 48)).toBe(false);
+
+  const marker = createAnnotation("text", {
+    ...{ page: 0, icon: "Note", open: false, state: null, stateModel: null },
+    ...{ position: { x: 20, y: 120 }, count: { group: "Doors" } },
+  });
+  const hasCorner = (...markups: Annotation[]) => {
+    drawToolThumbnail(writeXfdf(markups), canvas, 48);
+    return canvas.getContext("2d")!.getImageData(5, 5, 1, 1).data[3]! > 200;
+  };
+  expect([hasCorner(marker), hasCorner(square("b", 0), marker)]).toEqual([false, true]);
 
   const picture = document.createElement("canvas");
   picture.width = 1000;

@@ -42,23 +42,18 @@ class CopyStore implements CopyStorage {
   }
 }
 
-let pageStore: CopyStore | null = null;
+const pageStore = new CopyStore();
 
 /**
  * Keeps what this person changed in a session from visit to visit. A server that is restarted with an older state gets it
  * again, also when nobody's page was open meanwhile. It is a help: without a database the session goes on.
  */
 export class ConfirmedCopies {
-  readonly #storage: CopyStorage;
-
   constructor(
     private readonly sessionId: string,
     private readonly person: string,
-    storage?: CopyStorage,
-  ) {
-    pageStore ??= new CopyStore();
-    this.#storage = storage ?? pageStore;
-  }
+    private readonly storage: CopyStorage = pageStore,
+  ) {}
 
   note(markups: readonly SessionMarkup[]): void {
     const { sessionId, person } = this;
@@ -66,18 +61,18 @@ export class ConfirmedCopies {
       const key = JSON.stringify([sessionId, person, markup.docId, markup.id]);
       const isKept = !markup.deleted && markup.payload.length <= MAX_PAYLOAD;
       const noted = isKept
-        ? this.#storage.put({ key, sessionId, person, at: Date.now(), markup })
-        : this.#storage.remove(key);
+        ? this.storage.put({ key, sessionId, person, at: Date.now(), markup })
+        : this.storage.remove(key);
       noted.catch(() => {});
     }
   }
 
   /** Those of earlier visits. What is too old, or too much, is forgotten. */
   async all(): Promise<readonly SessionMarkup[]> {
-    const entries = await this.#storage.all().catch(() => []);
+    const entries = await this.storage.all().catch(() => []);
     const newest = entries.toSorted((a, b) => b.at - a.at);
     const outdated = newest.filter(({ at }, place) => place >= MAX_COPIES || at < Date.now() - MAX_AGE_MS);
-    for (const { key } of outdated) this.#storage.remove(key).catch(() => {});
+    for (const { key } of outdated) this.storage.remove(key).catch(() => {});
     return entries
       .filter(({ sessionId, person }) => sessionId === this.sessionId && person === this.person)
       .map(({ markup }) => markup);

@@ -1,5 +1,5 @@
 import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
-import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import { hiddenPdfLayers } from "@app/drawings/exporting";
 import { appStore, type PdfLayer, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";

@@ -1,4 +1,5 @@
 /** What changes the layers that the PDF itself has. */
+import { hiddenPdfLayers } from "@app/drawings/exporting";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
@@ -31,8 +32,8 @@ export function mergeDrawingLayers(ids: readonly string[], into: string): Promis
 export function flattenDrawingLayers(): Promise<boolean> {
   return op("Flatten layers", async () => {
     const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
-    const hidden = appStore.get().pdfLayers.filter(({ group, visible }) => !group && !visible);
-    const { bytes } = await flattenLayers(await bytesForEdit(), new Set(hidden.map(({ id }) => id)));
+    const hidden = hiddenPdfLayers();
+    const { bytes } = await flattenLayers(await bytesForEdit(), hidden);
     await reopenWith("Flatten layers", bytes);
     showToast("Flattened the layers");
   });

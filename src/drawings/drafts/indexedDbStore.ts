@@ -13,7 +13,7 @@ const SEQ_DIGITS = 16;
 const PIECE_BYTES = 4 * 1024 * 1024;
 const SLICE_MS = 4;
 /** Between two slices a busy page may do much else, while the changes aren't kept yet. */
-const JOURNAL_SLICE_MS = 32;
+const JOURNAL_SLICE_MS = 16;
 const GOES_ON = Symbol("goes on");
 
 /** Keeps everything in the browser's own database. */

@@ -82,6 +82,13 @@ test("a drawing without markups or changes isn't downloaded as an empty file", a
   const before = toast();
   await saveMarkups();
   expect([before, toast(), downloads]).toEqual(["There is nothing new to save.", "Saved to My documents.", []]);
+
+  libraryHooks.toLibrary = async () => {
+    showToast("The disk is full.", "error");
+    return null;
+  };
+  await saveMarkups();
+  expect(toast()).toBe("The disk is full.");
 });
 
 test("markups without the hidden ones are no save of the drawing", async () => {

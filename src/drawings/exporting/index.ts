@@ -10,7 +10,14 @@ export {
   recordsForExport,
   signedCopyWarning,
 } from "./hiddenMarkups";
-export { copyOfOpenPdf, downloadWithMarkups, type PdfCopy, shownContentOfOpenPdf, withShownLayers } from "./pdfCopies";
+export {
+  copyOfOpenPdf,
+  downloadWithMarkups,
+  hiddenPdfLayers,
+  type PdfCopy,
+  shownContentOfOpenPdf,
+  withShownLayers,
+} from "./pdfCopies";
 export { exportMarkupsXfdf, hasFileOf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
 export { signatureBreakWarning } from "./signatureWarning";
 export { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";

@@ -1,5 +1,5 @@
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
+import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, isUnsaved, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
 import {
   callEngine,
@@ -84,7 +84,7 @@ async function saveToLibrary(
         picture.changes === changes && hasFileOf(picture) ? { ok: true } : null;
       const isSaved = await runSave(drawing, write, within);
       if (isSaved) showToast(SAVED_AS_XFDF);
-    } else if (isEmpty) showToast(NOTHING_NEW);
+    } else if (isEmpty && appStore.get().toast?.kind !== "error") showToast(NOTHING_NEW); // a failure was told
   } catch (error) {
     reportEngineFailure("Saving to My documents", error);
   }

@@ -1,6 +1,7 @@
 import { type DraftPlace, type Drawing, isUnsaved } from "@app/state/drawing";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { DraftTexts, draftStorage, type JournalRecord, pageWay, withoutWords } from "../drafts";
 import { Rest } from "./rest";
 
@@ -90,6 +91,7 @@ export class ChangeJournal {
 
   async #keepDueAndRest(): Promise<void> {
     this.#isResting = true;
+    await afterPaint(); // the person sees the change first
     await this.#rest.after(() => this.keepDue()).catch(this.failed);
     setTimeout(() => {
       this.#isResting = false;

@@ -1,10 +1,11 @@
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import type { Matrix, PageView, Rect } from "@quorvel/core/geometry";
 import { type CanvasContext, drawApart, isEmptyCanvas } from "../painting/canvas";
 import { remapPageMap } from "../rendering/memoryBudget";
 import { freeCanvas } from "../rendering/picture-cache";
 import { clampPixelRatio } from "../rendering/planning";
 import type { ViewerLayer } from "../viewer/pdf-viewer/layer";
-import { idleMoment, nextFrame } from "./page-overlays/moments";
+import { nextFrame } from "./page-overlays/moments";
 import {
   canvasStrips,
   coversNeeded,
@@ -46,6 +47,8 @@ export interface PaintCull {
 
 const DEFAULT_MAX_CANVAS_PIXELS = 4_300_000;
 const RECENT_PAINTS = 100;
+/** How long a busy page may put idle work off. */
+const IDLE_PATIENCE_MS = 250;
 /** After so long a paint in steps goes on with the next frame. */
 const FRAME_SHARE_MS = 8;
 
@@ -279,7 +282,9 @@ export abstract class PageOverlays implements ViewerLayer {
   }
 
   #requestIdle(work: () => void): void {
-    (this.#settings.requestIdle ?? idleMoment)(work);
+    const { requestIdle } = this.#settings;
+    if (requestIdle) requestIdle(work);
+    else void idleMoment(IDLE_PATIENCE_MS).then(work);
   }
 
   #isMounted(mounted: MountedCanvas): boolean {

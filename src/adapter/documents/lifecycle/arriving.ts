@@ -1,4 +1,4 @@
-import { onFrontChange, type Turn } from "@app/state/drawing";
+import { frontDrawing, onFrontChange, type Turn } from "@app/state/drawing";
 import type { OpenOptions } from "@app/state/engine-access/operations/lifecycle";
 import { MOST_BEHIND_MS } from "@app/state/newDrawing";
 import { viewerStore } from "@app/state/viewer-store";
@@ -51,7 +51,8 @@ export async function drawFirst(
 /** The tabs are shown from the second drawing on, above the sheets. */
 function roomBesideTabs({ element }: PdfViewer): Size {
   const { clientWidth: width, clientHeight: height } = element;
-  const isSecond = viewerStore.get().tabs.tabs.length === 1;
+  const { tabs } = viewerStore.get().tabs;
+  const isSecond = tabs.length === 1 && tabs[0]!.drawing === frontDrawing();
   return { width, height: isSecond ? height - tabsHeight(element) : height };
 }
 

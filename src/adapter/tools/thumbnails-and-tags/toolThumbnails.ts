@@ -91,7 +91,7 @@ export function drawToolThumbnail(xfdf: string, canvas: HTMLCanvasElement, size:
   const square = markups.length > 0 ? emptySquare(canvas, size) : null;
   if (!square) return false;
   const { context, side, margin, ratio } = square;
-  const marker = markups.find(isCountMarker);
+  const [marker] = markups.every(isCountMarker) ? markups : [];
   if (marker) {
     paintDrawingList(context, symbolOf(marker), [ratio, 0, 0, -ratio, side / 2, side / 2]);
     return true;

@@ -25,13 +25,24 @@ export function pagePictureOperations(adapter: Adapter): PagePictureOperations &
       const picture = await thumbnailPage(open, page, canvas, width, { keep: markups, reuse: reusePage });
       const context = canvas.getContext("2d");
       if (!picture || !context) return;
+      const isShown = () => state.doc === open;
+      let drawn = picture;
+      if (markups && open.mk && isShown()) {
+        // The thumbnail stays as it was until all markups are drawn.
+        const copy = document.createElement("canvas");
+        Object.assign(copy, { width: picture.width, height: picture.height });
+        copy.getContext("2d")?.drawImage(picture, 0, 0);
+        await drawThumbnailMarkups(adapter, open, page, copy, width, pictures);
+        if (!isShown()) return;
+        Object.assign(canvas.dataset, copy.dataset);
+        drawn = copy;
+      }
       if (canvas.width !== picture.width) canvas.width = picture.width;
       if (canvas.height !== picture.height) canvas.height = picture.height;
       canvas.style.aspectRatio = String(picture.width / picture.height);
       context.resetTransform();
       context.clearRect(0, 0, canvas.width, canvas.height);
-      context.drawImage(picture, 0, 0);
-      if (markups && open.mk && state.doc === open) drawThumbnailMarkups(adapter, open, page, canvas, width, pictures);
+      context.drawImage(drawn, 0, 0);
     },
   };
 }

@@ -2,6 +2,7 @@ import { type DrawingItem, markupDrawingList, type PathItem } from "@quorvel/ann
 import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement";
 import { isCountMarker } from "@quorvel/annotations/model/data-records";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import {
   type Colour,
   type Matrix,
@@ -27,6 +28,7 @@ const ICON = 24;
 const MIN_ICON = 8;
 const DETAILED_ICON = 16;
 const DARK = 50;
+const SLICE_MS = 8;
 
 interface Thumbnail {
   readonly context: CanvasRenderingContext2D;
@@ -37,15 +39,18 @@ interface Thumbnail {
   readonly pictures: PictureSource;
 }
 
-/** Draws the markups of a page over its picture. What can't be drawn is left out. */
-export function drawThumbnailMarkups(
+/**
+ * Draws the markups of a page over its picture; what can't be drawn is left out. The application answers while thousands are
+ * drawn, and leaving the drawing ends it.
+ */
+export async function drawThumbnailMarkups(
   adapter: Adapter,
   open: OpenDrawing,
   page: PageIndex,
   canvas: HTMLCanvasElement,
   cssWidth: number,
   pictures: PictureSource,
-): void {
+): Promise<void> {
   const context = canvas.getContext("2d");
   if (!context) return;
   const geometry = open.backend.geometry(page);
@@ -55,7 +60,12 @@ export function drawThumbnailMarkups(
   const thumbnail: Thumbnail = { context, matrix, zoom, ratio: canvas.width / cssWidth, pictures };
   const measures = attempt(() => open.mk?.takeoff.thumbnailOps(page, 1)) ?? null;
   const shown = adapter.drawable(page).flatMap((markup) => adapter.displayed(markup) ?? []);
+  // Looks of their own are asked for together: each time, the renderer goes through the whole page.
+  for (const markup of shown) attempt(() => open.ownLooks?.pictureFor(markup, zoom, true));
+  const pause = pauseEvery(SLICE_MS);
   for (const markup of applyLabelFit(shown, measures?.placed ?? [])) {
+    await pause();
+    if (adapter.state.doc !== open) return;
     attempt(() => drawMarkup(thumbnail, open, markup, geometry.rotation));
   }
   if (measures) attempt(() => drawMeasures(thumbnail, canvas, measures));

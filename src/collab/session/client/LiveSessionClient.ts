@@ -342,10 +342,10 @@ export class LiveSessionClient {
     const kept = await outbox()
       .pending(this.sessionId, this.#person)
       .catch(() => []);
-    const copies = await this.#copies.all();
     if (this.#isEnded) return;
     this.#state.resume(kept);
-    this.#state.restore(copies);
+    const copies = await this.#copies.all();
+    if (!this.#isEnded) this.#state.restore(copies);
   }
 
   readonly #publishSoon = (): void => {

@@ -6,10 +6,12 @@ import { SharedStacking } from "../../SharedStacking";
 import { contentOf, type MergedEntry } from "../mergeLayers";
 import {
   copiedId,
+  isTakenOver,
   knownSeconds,
   lineOf,
   markOf,
   mergeVersions,
+  outlivedDeletion,
   type SharedVersion,
   secondOf,
   timeAfter,
@@ -116,6 +118,9 @@ export class SharedMarkups {
     for (const version of folder.own) {
       const { id, deleted } = version;
       if (deleted || this.#standing.has(id) || store.has(id) || !wasHeld(id)) continue;
+      // Another window of the person's has taken over what somebody else made of the markup, and knows of the deletion.
+      if (version.author !== sheets.person && outlivedDeletion(version)) continue;
+      if (isTakenOver(version, id, folder.own)) continue; // it is on the sheets as a copy
       this.#hold(null, deletionOf(version, sheets));
     }
   }

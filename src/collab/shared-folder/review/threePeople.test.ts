@@ -5,6 +5,8 @@ beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Da
 afterEach(() => void vi.useRealTimers());
 
 const HOUR = 3_600_000;
+/** In the last ones a page is loaded again without a markup that somebody else has changed, or that has become a copy. */
+const SEEDS = [...Array.from({ length: 60 }, (_, seed) => seed + 1), 270_112, 271_985];
 
 function random(seed: number): (below: number) => number {
   let state = seed;
@@ -18,7 +20,7 @@ test.each([
   ["three people", [0, 1, 2]],
   ["a person in two windows and another one", [0, 0, 2]],
 ])("whatever %s do, nothing is lost and nothing doubled", async (_, computers) => {
-  for (let seed = 1; seed <= 60; seed++) {
+  for (const seed of SEEDS) {
     const pick = random(seed);
     const cloud = new Synchroniser();
     const inFile = [square("file", "file"), { ...square("file2", "file2", "Ann Lee"), createdAt: Date.now() + 1 }];

@@ -44,8 +44,17 @@ export function secondOf(time: number | null): number {
 /** When this version was made, by the clock there, and then the same of those that it replaced. */
 export function knownSeconds(version: SharedVersion): number[] {
   return [markOf(version), ...version.replaced]
-    .filter((mark) => !mark.startsWith("x"))
+    .filter((mark) => !isOfDeletion(mark))
     .map((mark) => Number.parseInt(mark, 36));
+}
+
+function isOfDeletion(mark: string): boolean {
+  return mark.startsWith("x");
+}
+
+/** The markup was deleted, and stands all the same: whoever deleted it didn't know of this version. */
+export function outlivedDeletion({ replaced }: SharedVersion): boolean {
+  return replaced.some(isOfDeletion);
 }
 
 /** The marks of these versions and of all that they replaced, in an order that is the same for everybody. */
@@ -116,10 +125,13 @@ function withoutKnownCopies(
   if (markups.every(({ conflictOf }) => conflictOf === undefined)) return [...markups];
   return markups.filter((copy) => {
     const { conflictOf } = copy;
-    if (conflictOf === undefined) return true;
-    const isCopy = ({ id }: SharedVersion) => id.startsWith(`${conflictOf}~`);
-    return !versions.some((version) => isCopy(version) && lineOf(version).includes(markOf(copy)));
+    return conflictOf === undefined || !isTakenOver(copy, conflictOf, versions);
   });
+}
+
+/** Whether one of these is a copy of the markup with this id that was made from this version of it. */
+export function isTakenOver(version: SharedVersion, id: string, versions: readonly SharedVersion[]): boolean {
+  return versions.some((other) => other.id.startsWith(`${id}~`) && lineOf(other).includes(markOf(version)));
 }
 
 /**

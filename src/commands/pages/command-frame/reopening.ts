@@ -34,7 +34,7 @@ export function reopenWithNewPages(
   return onPages((work) => reopen(work, { what, map, scales }, { bytes, file: null }));
 }
 
-export type GivenContents = Pick<DrawingContents, "markups" | "beside">;
+type GivenContents = Pick<DrawingContents, "markups" | "beside">;
 
 interface Reopening {
   readonly what: string;

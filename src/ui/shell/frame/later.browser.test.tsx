@@ -71,6 +71,14 @@ function Place({ wanted }: { readonly wanted: "first" | "next" }) {
   return shown === "next" ? <Next /> : <p>First</p>;
 }
 
+test("code that has come isn't fetched again", async () => {
+  const load = vi.fn(async () => () => <p>View</p>);
+  const View = later(load);
+  await View.prepare();
+  await View.prepare();
+  expect(load).toHaveBeenCalledOnce();
+});
+
 test("what was shown stays until the code of the next view is there", async () => {
   const seen = new Set<string>();
   const changes = new MutationObserver(() => seen.add(host.textContent));

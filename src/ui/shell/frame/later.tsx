@@ -47,8 +47,9 @@ export function later<Props extends object>(
     try {
       if (!isUrgent) await firstPictureShown();
       View = await load();
-    } finally {
+    } catch (error) {
       fetching = null;
+      throw error;
     }
   };
   const code: Preparation = {

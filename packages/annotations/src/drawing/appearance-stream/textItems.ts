@@ -1,5 +1,4 @@
 import { degToRad, type Point, rectCentre, rotatePoint, WHITE } from "@quorvel/core/geometry";
-
 import type { TextItem } from "../drawing-lists/types";
 import { operator, strokeColour, strokeState } from "./operators";
 import type { StreamResources } from "./resources";

@@ -13,7 +13,6 @@ import {
   cleanCountRotation,
   cleanCountScale,
 } from "../../model/data-records/countStyle";
-
 import { countLabelWidth } from "../captions/labelSizes";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
 import { asShown, rectAsShown, uprightBox } from "../shownDirections";

@@ -1,6 +1,5 @@
 import { type Colour, moveRect, type Rect, WHITE } from "@quorvel/core/geometry";
 import type { TextAlign } from "../../model/markupRecord";
-
 import type { TextItem } from "../drawing-lists/types";
 
 /** Screen pixels between the text and its white copies. */

@@ -9,6 +9,7 @@ import {
   type XmlElement,
 } from "@quorvel/core/xml/guardedXml";
 import { loadPdfAsIs, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
@@ -50,7 +51,9 @@ export interface PdfAnnotations {
 
 /** The markups of a file, which must not be encrypted. */
 export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotations> {
-  const document = await loadPdfAsIs(bytes);
+  const reader = PdfObjects.open(bytes);
+  await pause();
+  const document = await loadPdfAsIs(bytes, reader);
   await pause();
   const entries = markupEntries(document);
   const hidden = new Set(entries.filter(({ annotation }) => showWithoutLayer(annotation)).map(({ id }) => id));

@@ -114,7 +114,6 @@ export class FormerAnnotations {
 
   /** Whether an annotation was written for the very same markup with the same look, so that it needn't be drawn again. */
   shows(markup: Annotation, look: Entries): boolean {
-    if (this.stays(markup.id)) return true;
     const former = this.#byId.get(markup.id);
     if (!former?.annotation.has(PDFName.of("AP")) || former.annotation.has(PDFName.of(OWN_APPEARANCE_KEY)))
       return false;

@@ -2,6 +2,7 @@ import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { callEngine } from "@app/state/engine-access";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
+import { copyText } from "@app/ui/sheet/menu-actions";
 import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
 import { useEffect, useState } from "react";
 import { isSameRuns } from "./editorContent";
@@ -31,13 +32,8 @@ export function storeComment(id: string, runs: readonly RichTextRun[]): void {
 export function offerTextOfGone(id: string, text: string): boolean {
   const drawing = frontDrawing();
   if (!drawing?.heldIds.has(id) || drawing.store.has(id)) return false;
-  const copy = () =>
-    navigator.clipboard.writeText(text).then(
-      () => showToast("Copied."),
-      () => showToast("The browser would not let the text be copied.", "error"),
-    );
   if (text.trim() !== "") {
-    const run = () => void copy();
+    const run = () => void copyText(text, "Text copied.", "The browser would not let the text be copied.");
     showToast("The markup that you were writing about was deleted.", "info", { label: "Copy your text", run });
   }
   return true;
