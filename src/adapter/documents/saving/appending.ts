@@ -3,6 +3,7 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
 import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
 import { markupsAsUpdate, openHeldFile } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { type BlobLike, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
@@ -30,6 +31,7 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   const reader = await openHeldFile(disk.plain);
   const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize }, reader);
   if (!update) return null;
+  await yieldToLoop(); // joining it took a while
   const isClaiming = update.length > 0 && (await hasClaims(bytes, isLater ? null : reader));
   const whole = isClaiming ? await updateWithTrueClaims(bytesAsBlob(disk.plain), update, drawing) : update;
   return { baseSize: disk.plain.length, update: whole, breaks: [] };
