@@ -88,7 +88,11 @@ test("a shape that is drawn from corner to corner is held between its two points
   await userEvent.keyboard(" ");
   expect(sent).toEqual(["down", "up"]);
   await userEvent.keyboard(" {Escape}");
-  expect(sent.slice(2)).toEqual(["down", "cancel"]);
+  expect(sent.splice(0).slice(2)).toEqual(["down", "cancel"]);
+  appStore.set({ tool: "cloudPlus" });
+  await userEvent.keyboard(" ".repeat(4)); // begins, two corners, and the place of the text
+  expect(sent).toEqual(["down", "up", "down", "up"]);
+  await userEvent.keyboard("{Escape}");
 });
 
 test("a Space that is typed before the field shows is text, not the start of drawing", async () => {

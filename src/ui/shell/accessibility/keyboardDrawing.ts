@@ -77,6 +77,8 @@ class KeyboardDrawing {
   #isPressed = false;
   /** The press is the first corner of a shape, which isn't drawn before there is a second. */
   #isCorner = false;
+  /** A cloud is drawn, and a click places its text. */
+  #placesText = false;
   #pointer: Point | null = null;
   readonly #cursor = new KeyboardCursor();
 
@@ -85,7 +87,9 @@ class KeyboardDrawing {
   }
 
   followTool(): void {
-    if (this.#cross && !kindOf(appStore.get().tool)) this.#end();
+    const { tool } = appStore.get();
+    if (tool !== "cloudPlus") this.#placesText = false;
+    if (this.#cross && !kindOf(tool)) this.#end();
     this.#offer();
   }
 
@@ -153,14 +157,17 @@ class KeyboardDrawing {
   }
 
   #press(kind: DrawingKind): void {
+    const { tool } = appStore.get();
     if (this.#isPressed) {
       this.#release();
+      this.#placesText = tool === "cloudPlus";
       announceLive(kind === "point" ? "Point placed." : "Stroke finished.");
       return;
     }
     this.#send("pointermove");
     this.#isPressed = true;
-    this.#isCorner = CORNER_TOOLS.includes(appStore.get().tool);
+    this.#isCorner = CORNER_TOOLS.includes(tool) && !this.#placesText;
+    this.#placesText = false;
     this.#send("pointerdown");
     if (kind === "point" && !this.#isCorner) this.#release();
     announceLive(kind === "point" ? "Point placed." : "Stroke started. Arrow keys draw, Space finishes.");
@@ -175,6 +182,7 @@ class KeyboardDrawing {
   #end(): void {
     if (this.#isPressed) this.#release(this.#isCorner ? "pointercancel" : "pointerup");
     this.#cross = null;
+    this.#placesText = false;
     this.#cursor.hide();
     this.#offer();
     announceLive("Keyboard drawing off.");
