@@ -72,3 +72,30 @@ export class BrowserDatabase {
     });
   }
 }
+
+/** A database of one store, whose entries hold their key themselves. What is put there is on the disk. */
+export class EntryStore<Entry> {
+  readonly #database: BrowserDatabase;
+
+  constructor(
+    name: string,
+    private readonly store: string,
+    keyPath: string & keyof Entry,
+  ) {
+    this.#database = new BrowserDatabase(name, ({ result }) => {
+      result.createObjectStore(store, { keyPath });
+    });
+  }
+
+  all(): Promise<readonly Entry[]> {
+    return this.#database.ask(this.store, "readonly", (store) => store.getAll());
+  }
+
+  async put(entry: Entry): Promise<void> {
+    await this.#database.ask(this.store, "readwrite", (store) => store.put(entry));
+  }
+
+  async remove(key: string): Promise<void> {
+    await this.#database.ask(this.store, "readwrite", (store) => store.delete(key));
+  }
+}

@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import type { FileState } from "@quorvel/core/bridge/files";
 import type { KeptSheet } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { writeJson } from "../window/preferences";
@@ -59,7 +58,7 @@ export class KeptSheets {
 
   /** `seen` is the file that the page shows: another one may lie there by now. */
   async keep(path: string, seen: unknown, look: unknown): Promise<void> {
-    const state: FileState | null = parseFileState(seen);
+    const state = parseFileState(seen);
     if (!state || state.size > MAX_FILE_BYTES || typeof look !== "string" || look.length > MAX_LOOK_CHARACTERS) return;
     if ((await stateOnDisk(path)).digest !== state.digest) return;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });

@@ -1,4 +1,4 @@
-import { BrowserDatabase } from "@app/state/browserDatabase";
+import { EntryStore } from "@app/state/browserDatabase";
 import type { SessionMarkup } from "./protocol";
 
 /** A markup as a session's server had it after this person's last change. */
@@ -11,38 +11,15 @@ interface CopyEntry {
   readonly markup: SessionMarkup;
 }
 
-export interface CopyStorage {
-  all(): Promise<readonly CopyEntry[]>;
-  put(entry: CopyEntry): Promise<void>;
-  remove(key: string): Promise<void>;
-}
+export type CopyStorage = Pick<EntryStore<CopyEntry>, "all" | "put" | "remove">;
 
-const STORE = "copies";
 /** Servers that fail are restored from a copy of the last days. */
 const MAX_AGE_MS = 14 * 24 * 3_600_000;
 const MAX_COPIES = 2000;
 /** In characters: pictures would soon fill the browser's storage. */
 const MAX_PAYLOAD = 100_000;
 
-class CopyStore implements CopyStorage {
-  readonly #database = new BrowserDatabase("quorvel-session-copies", ({ result }) => {
-    if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "key" });
-  });
-
-  all(): Promise<readonly CopyEntry[]> {
-    return this.#database.ask(STORE, "readonly", (store) => store.getAll());
-  }
-
-  async put(entry: CopyEntry): Promise<void> {
-    await this.#database.ask(STORE, "readwrite", (store) => store.put(entry));
-  }
-
-  async remove(key: string): Promise<void> {
-    await this.#database.ask(STORE, "readwrite", (store) => store.delete(key));
-  }
-}
-
-const pageStore = new CopyStore();
+const pageStore = new EntryStore<CopyEntry>("quorvel-session-copies", "copies", "key");
 
 /**
  * Keeps what this person changed in a session from visit to visit. A server that is restarted with an older state gets it

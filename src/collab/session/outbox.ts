@@ -1,4 +1,4 @@
-import { BrowserDatabase } from "@app/state/browserDatabase";
+import { EntryStore } from "@app/state/browserDatabase";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { KeptChange } from "./shared-markups";
 
@@ -24,27 +24,7 @@ export interface OutboxStorage {
   remove(rid: string): Promise<void>;
 }
 
-const STORE = "ops";
 const LIMITS = { entries: 2000, bytes: 4 * 1024 * 1024 } as const;
-
-/** One object store of the browser's own database. What is put there is on the disk: the computer may be closed at any moment. */
-export class OutboxStore implements OutboxStorage {
-  readonly #database = new BrowserDatabase("quorvel-outbox", ({ result }) => {
-    if (!result.objectStoreNames.contains(STORE)) result.createObjectStore(STORE, { keyPath: "rid" });
-  });
-
-  all(): Promise<readonly unknown[]> {
-    return this.#database.ask(STORE, "readonly", (store) => store.getAll());
-  }
-
-  async put(entry: OutboxEntry): Promise<void> {
-    await this.#database.ask(STORE, "readwrite", (store) => store.put(entry));
-  }
-
-  async remove(rid: string): Promise<void> {
-    await this.#database.ask(STORE, "readwrite", (store) => store.delete(rid));
-  }
-}
 
 /**
  * Keeps what the person did in live sessions until its server has answered: also while there is no connection, and when
@@ -56,7 +36,7 @@ export class Outbox {
   #seq = Date.now() * 1000;
   #last: Promise<unknown>;
 
-  constructor(private readonly storage: OutboxStorage = new OutboxStore()) {
+  constructor(private readonly storage: OutboxStorage = new EntryStore<OutboxEntry>("quorvel-outbox", "ops", "rid")) {
     this.#last = this.#load().catch(() => {}); // the session goes on without
   }
 

@@ -20,8 +20,17 @@ interface LoadedContent {
   readonly paths: Map<PageIndex, readonly PathObject[]>;
   /** Pages whose list of lines was cut short. */
   readonly partial: Set<PageIndex>;
-  /** By page the operations that hidden layers keep from being seen, with the layers as they were then. */
-  readonly hidden: Map<PageIndex, { readonly layers: readonly PdfLayer[]; readonly places: ReadonlySet<number> }>;
+  readonly hidden: Map<PageIndex, HiddenContent>;
+}
+
+/** What hidden layers keep from being seen on a page. */
+interface HiddenContent {
+  /** As they were then. */
+  readonly layers: readonly PdfLayer[];
+  /** The operations that draw nothing. */
+  readonly places: ReadonlySet<number>;
+  /** What is left of each list of the page: every move of the pointer asks for it. */
+  readonly seen: Map<readonly unknown[], readonly unknown[]>;
 }
 
 /** Large, and needed only by those who edit what a page shows. */
@@ -170,15 +179,17 @@ function onlySeen<Item extends TextBlock | PictureObject | PathObject>(
   items: readonly Item[],
 ): readonly Item[] {
   const { pdfLayers: layers } = appStore.get();
-  const ids = hiddenPdfLayers();
-  if (ids.size === 0) return items;
   let hidden = content.hidden.get(page);
   if (hidden?.layers !== layers) {
-    hidden = { layers, places: listing[3].hiddenPlaces(content.document, page, ids) };
+    const ids = hiddenPdfLayers();
+    if (ids.size === 0) return items;
+    hidden = { layers, places: listing[3].hiddenPlaces(content.document, page, ids), seen: new Map() };
     content.hidden.set(page, hidden);
   }
-  const { places } = hidden;
-  return items.filter((item) => !places.has(placeOf(item)));
+  const { places, seen } = hidden;
+  const left = seen.get(items) ?? items.filter((item) => !places.has(placeOf(item)));
+  seen.set(items, left);
+  return left as readonly Item[];
 }
 
 /** The operation of the page's own content that draws an object; NaN for what other content draws. */

@@ -5,7 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { isSameMarkup, type KeptWork, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
+import { isSameBeside, isSameMarkup, type KeptWork, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
 
 /**
  * The markups that a drawing has once what was kept is laid over them, from back to front. What the person has `touched`
@@ -64,7 +64,7 @@ export function besideOf(drawing: Drawing): readonly XmlElement[] {
   }
 }
 
-/** The same once what was kept is laid over it; null when that tells nothing of it. */
+/** The same once what was kept is laid over it; null when that changes nothing. */
 export function besideWithWork(
   drawing: Drawing,
   { whole }: KeptWork,
@@ -73,7 +73,9 @@ export function besideWithWork(
   if (!whole) return null;
   const back = pageWay(drawing.pageIds, pageIds);
   const kept = movedBeside(whole.beside, pageWay(pageIds, drawing.pageIds));
-  return mergedBeside(besideOf(drawing), kept, (page) => whole.withoutPages.has(back(page)));
+  const now = besideOf(drawing);
+  const merged = mergedBeside(now, kept, (page) => whole.withoutPages.has(back(page)));
+  return isSameBeside(merged, now) ? null : merged;
 }
 
 export async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {

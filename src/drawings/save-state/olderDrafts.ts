@@ -2,10 +2,9 @@ import { showToast } from "@app/state/app-store";
 import { type DraftPlace, type Drawing, isUnsaved, noteChange } from "@app/state/drawing";
 import { pageTextHooks, reportEngineFailure } from "@app/state/engine-access";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { comeBackUnasked, draftStorage, isSameBeside, type KeptWork, pageWay, readKeptWork } from "../drafts";
+import { comeBackUnasked, draftStorage, type KeptWork, pageWay, readKeptWork } from "../drafts";
 import { type ChangeJournal, goOnFromSeq } from "./changeJournal";
-import { besideOf, besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
+import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
 import type { DrawingSaveState } from "./saveState";
 
@@ -123,10 +122,8 @@ export class OlderDrafts {
   #isNews(work: KeptWork, place: DraftPlace): boolean {
     const { drawing } = this;
     const way = pageWay(place.pageIds, drawing.pageIds);
-    const isOther = (beside: readonly XmlElement[]) => !isSameBeside(beside, besideOf(drawing));
-    const beside = besideWithWork(drawing, work, place);
-    if (work.typed) return true;
-    return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
+    if (work.typed || markupsWithWork(drawing, work, way, this.#touched)) return true;
+    return besideWithWork(drawing, work, place) !== null;
   }
 
   /** False when only the markups are back, which the person is told. The older draft stays then. */
@@ -138,7 +135,7 @@ export class OlderDrafts {
     for (const id of work.gone) if (!this.#touched.has(id)) drawing.heldIds.add(id);
     if (markups) putMarkups(drawing, markups);
     try {
-      if (beside && !isSameBeside(beside, besideOf(drawing))) await putBeside(drawing, beside);
+      if (beside) await putBeside(drawing, beside);
     } catch (error) {
       this.#hindrance = messageOf(error);
       noteChange(drawing);

@@ -1,3 +1,4 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import {
   attributeOf,
   childElements,
@@ -85,8 +86,7 @@ export interface XfdfContents {
 
 /** Fails only with an `XmlError`, for a text that is no XFDF; everything else is a warning. */
 export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfContents {
-  const steps = readingSteps(parseRoot(text), options);
-  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+  return atOnce(readingSteps(parseRoot(text), options));
 }
 
 /** The same of a root element, with `pause` awaited again and again. */

@@ -7,7 +7,7 @@ import {
   imperialScalePresets,
   parseLengthText,
 } from "@quorvel/measure/scales";
-import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
+import { isImperialUnit, metresPerUnit, plainFractions } from "@quorvel/measure/units";
 
 /** One of the two lengths of a scale, as it is being typed. */
 export interface ScaleSideText {
@@ -49,7 +49,7 @@ export function sideLength({ text, unit }: ScaleSideText): number | null {
 
 /** Nobody draws a millimetre as a part of an inch: `1/4"` is the half of a scale that stands on the sheet. */
 export function isHalfScale(sheet: ScaleSideText, real: ScaleSideText): boolean {
-  return !isImperialUnit(sheet.unit) && real.unit === "in" && /[/\u00bc-\u00be\u2150-\u215e]/.test(real.text);
+  return !isImperialUnit(sheet.unit) && real.unit === "in" && plainFractions(real.text).includes("/");
 }
 
 /** The scale of two lengths, under the name that it has in the list of scales. */

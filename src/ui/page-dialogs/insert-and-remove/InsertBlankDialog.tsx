@@ -1,14 +1,7 @@
 import { insertBlank } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import {
-  closePageDialog,
-  countText,
-  DialogButtons,
-  DialogShell,
-  PageRangeField,
-  usePageRangeText,
-} from "@app/widgets/dialog-shell";
+import { closePageDialog, countText, DialogButtons, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
 import { Choice, Field, Segments } from "@app/widgets/field";
 import type { Size } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -22,6 +15,7 @@ import {
   validPageSize,
 } from "@quorvel/editing/pages/frame";
 import { useState } from "react";
+import { InsertPlace } from "./InsertPlace";
 
 const MOST_PAGES = 500;
 const GROUPS = ["ISO", "ANSI", "Architectural", "Office"] as const;
@@ -118,18 +112,7 @@ export function InsertBlankDialog({ pages, where: firstWhere }: InsertBlankDialo
           onChange={(event) => setCountTyped(event.target.value)}
         />
       </Field>
-      <div className="phrase">
-        <Choice
-          label="Before or after"
-          value={where}
-          onChange={setWhere}
-          choices={[
-            { value: "before", label: "Before" },
-            { value: "after", label: "After" },
-          ]}
-        />
-        <PageRangeField label="" range={range} />
-      </div>
+      <InsertPlace where={where} onChange={setWhere} labels={{ before: "Before", after: "After" }} range={range} />
     </DialogShell>
   );
 }

@@ -1,17 +1,10 @@
 import { insertFromFile } from "@app/commands/pages/insert-replace-extract";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import {
-  closePageDialog,
-  countText,
-  DialogButtons,
-  DialogShell,
-  PageRangeField,
-  usePageRangeText,
-} from "@app/widgets/dialog-shell";
-import { Choice } from "@app/widgets/field";
+import { closePageDialog, countText, DialogButtons, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
+import { InsertPlace } from "./InsertPlace";
 import { allPagesOf, type PickedPages, SourcePicker } from "./SourcePicker";
 
 interface InsertFileDialogProps {
@@ -52,18 +45,12 @@ export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileD
       }
     >
       <SourcePicker chosen={chosen} onChange={setChosen} />
-      <div className="phrase">
-        <Choice
-          label="Before or after"
-          value={where}
-          onChange={setWhere}
-          choices={[
-            { value: "before", label: "Before page" },
-            { value: "after", label: "After page" },
-          ]}
-        />
-        <PageRangeField label="" range={range} />
-      </div>
+      <InsertPlace
+        where={where}
+        onChange={setWhere}
+        labels={{ before: "Before page", after: "After page" }}
+        range={range}
+      />
     </DialogShell>
   );
 }

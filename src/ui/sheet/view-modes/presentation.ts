@@ -8,7 +8,7 @@ import { setMarquee } from "../pointer-input/marqueeZoom";
 import { clearTextSelection } from "../pointer-input/textSelection";
 import { setFullScreen } from "./fullScreen";
 import { setReadMode } from "./readMode";
-import { afterPanels, restoreView, type ViewBefore, viewNow } from "./restoredView";
+import { afterPanels, isSameSize, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 interface BeforePresenting extends ViewBefore {
   readonly layout: ViewMode;
@@ -50,8 +50,7 @@ function endPresenting(): void {
   // The browser's window has its old size again. Whoever has zoomed meanwhile is left alone.
   afterPanels(() =>
     restoreView(started, (viewer, view) => {
-      const isSameSize = viewer.view?.fit === view.fit && (view.fit !== null || viewer.zoom === view.zoom);
-      if (isSameSize) viewer.showView(view, page - 1);
+      if (viewer.view && isSameSize(viewer.view, view)) viewer.showView(view, page - 1);
     }),
   );
 }

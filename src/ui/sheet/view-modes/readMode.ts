@@ -5,7 +5,7 @@ import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import type { KeptView, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { afterPanels, restoreView, type ViewBefore, viewNow } from "./restoredView";
+import { afterPanels, isSameSize, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 /** What leaving read mode brings back. */
 interface BeforeReading extends ViewBefore {
@@ -37,7 +37,7 @@ export function setReadMode(on: boolean): void {
 /** The person stays at the place that was read last. */
 function restoreSize(viewer: PdfViewer, before: KeptView): void {
   const { view: now } = viewer;
-  if (!now || (now.fit === before.fit && (now.fit || now.zoom === before.zoom))) return;
+  if (!now || isSameSize(now, before)) return;
   viewer.showView({ ...before, page: now.page, point: now.point });
 }
 

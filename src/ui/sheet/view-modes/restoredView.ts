@@ -24,6 +24,11 @@ export function restoreView(
   if (view && viewer) show(viewer, view);
 }
 
+/** Whether both show the drawing equally large, wherever they are. */
+export function isSameSize(a: KeptView, b: KeptView): boolean {
+  return a.fit === b.fit && (a.fit !== null || a.zoom === b.zoom);
+}
+
 export function afterPanels(work: () => void): void {
   setTimeout(work, PANELS_MS);
 }

@@ -2,7 +2,7 @@ import { appStore } from "@app/state/app-store";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
 import { EachGuarded } from "./Guarded";
-import { later, useOnceReady } from "./later";
+import { fetchViewsWhenIdle, later, useOnceReady } from "./later";
 
 const host = document.createElement("div");
 const root = createRoot(host);
@@ -91,4 +91,16 @@ test("what was shown stays until the code of the next view is there", async () =
   await vi.waitFor(() => expect(host.textContent).toBe("Next"));
   changes.disconnect();
   expect([...seen]).toEqual(["First", "Next"]);
+});
+
+test("in idle time the code that people need first comes first", async () => {
+  const fetched: string[] = [];
+  const view = (name: string) =>
+    later(async () => {
+      fetched.push(name);
+      return () => <p>{name}</p>;
+    });
+  view("rare");
+  void fetchViewsWhenIdle([view("usual")]);
+  await vi.waitFor(() => expect(fetched[0]).toBe("usual"));
 });

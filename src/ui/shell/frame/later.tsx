@@ -55,12 +55,11 @@ export function later<Props extends object>(
   const code: Preparation = {
     isReady: () => View !== null,
     prepare() {
-      unfetched.delete(code);
+      unfetched.delete(view);
       fetching ??= fetchView();
       return fetching;
     },
   };
-  if (!isUrgent) unfetched.add(code);
   // biome-ignore lint/correctness/noComponentHookFactories: each view is made once, when its module loads
   function Latest(props: Props) {
     const [fetched, setFetched] = useState<{ readonly failure?: unknown } | null>(null);
@@ -86,7 +85,9 @@ export function later<Props extends object>(
       </Guarded>
     );
   }
-  return Object.assign(Later, code);
+  const view = Object.assign(Later, code);
+  if (!isUrgent) unfetched.add(view);
+  return view;
 }
 
 /**

@@ -1,3 +1,4 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import { type Colour, isTransparent, type PageRotation, type Point, type Rect } from "@quorvel/core/geometry";
 import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
@@ -14,11 +15,11 @@ import {
   type LabelSizeOptions,
   labelLineWork,
   labelObstacleBoxes,
-  labelPlacing,
   labelRequestExtras,
   newLabelCache,
   type PlacedLabel,
   pixelUnits,
+  placeMeasureLabels,
 } from "../labels/placement";
 import type { Viewport } from "../quantities";
 import { cutoutItems, radiusItems, viewportItems } from "./overlayItems";
@@ -111,8 +112,7 @@ export function measureFigures(markups: readonly Annotation[], options: MeasureO
 
 /** The labels of the measured markups among those of a page. */
 export function measureLabels(markups: readonly Annotation[], options: MeasureOverlayOptions): readonly PlacedLabel[] {
-  const steps = labelSteps(markups, options);
-  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+  return atOnce(labelSteps(markups, options));
 }
 
 /** Stops again and again on the way. */
@@ -127,7 +127,9 @@ function* labelSteps(
     requests.push(request);
     yield;
   }
-  return requests.length > 0 ? yield* labelPlacing(requests, { ...options, ...thingsToAvoid(markups, options) }) : [];
+  return requests.length > 0
+    ? yield* placeMeasureLabels(requests, { ...options, ...thingsToAvoid(markups, options) })
+    : [];
 }
 
 function thingsToAvoid(markups: readonly Annotation[], options: MeasureOverlayOptions) {

@@ -1,3 +1,4 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import {
   PDFArray,
   type PDFContext,
@@ -26,12 +27,6 @@ export async function dropUnusedInSteps(
 ): Promise<void> {
   const steps = dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first);
   while (!steps.next().done) await pause();
-}
-
-function atOnce<Result>(steps: Generator<void, Result>): Result {
-  let step = steps.next();
-  while (!step.done) step = steps.next();
-  return step.value;
 }
 
 /** How many objects are looked at in one step. */

@@ -33,7 +33,7 @@ export function offerTextOfGone(id: string, text: string): boolean {
   const drawing = frontDrawing();
   if (!drawing?.heldIds.has(id) || drawing.store.has(id)) return false;
   if (text.trim() !== "") {
-    const run = () => void copyText(text, "Text copied.", "The browser would not let the text be copied.");
+    const run = () => void copyText(text);
     showToast("The markup that you were writing about was deleted.", "info", { label: "Copy your text", run });
   }
   return true;

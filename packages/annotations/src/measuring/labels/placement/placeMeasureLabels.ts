@@ -16,14 +16,9 @@ const MIN_CROWD = 40;
 /**
  * Places the labels of a page one after another, each clear of those before it; what a person moved comes first.
  * Labels come back in the order in which they were placed; those without a text or a place are left out.
+ * Stops before each label, since thousands take longer than input may wait.
  */
-export function placeMeasureLabels(requests: readonly LabelRequest[], options: LabelPlacementOptions): PlacedLabel[] {
-  const steps = labelPlacing(requests, options);
-  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
-}
-
-/** The same. Stops after each label, since thousands take longer than input may wait. */
-export function* labelPlacing(
+export function* placeMeasureLabels(
   requests: readonly LabelRequest[],
   options: LabelPlacementOptions,
 ): Generator<void, PlacedLabel[]> {

@@ -1,3 +1,4 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import {
   BLACK,
   makeColour,
@@ -53,7 +54,7 @@ const inline = { startClear: 9, endClear: 9, tooLongGap: 25 };
 const lineTo = (x: number, y = 0): LabelGeometry => ({ kind: "segment", from: at(0, 0), to: at(x, y), inline });
 
 function place(requests: readonly LabelRequest[], options: Partial<LabelPlacementOptions> = {}): PlacedLabel[] {
-  return placeMeasureLabels(requests, { unitsPerPixel: 1, ...options });
+  return atOnce(placeMeasureLabels(requests, { unitsPerPixel: 1, ...options }));
 }
 
 function measuredLine(length: number, fields: MarkupPatch = {}): LineMarkup {
