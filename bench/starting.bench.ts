@@ -29,35 +29,51 @@ const PIXEL_BYTES = 4;
 
 /**
  * From the command to the sharp sample plan on the screen: the application, against a bare browser that shows the same
- * sheet as large in a window of the same size. Both have been started before.
+ * sheet as large in a window of the same size. Both have been started before; the application keeps a picture of the plan
+ * from then on, and is measured without it, too.
  */
-export async function run(argument?: string): Promise<Result> {
+export async function run(argument?: string): Promise<Result[]> {
   const folder = mkdtempSync(join(tmpdir(), "quorvel-bench-"));
   const drawing = join(ROOT, "samples", "sample-plan.pdf");
   const screen = await Screen.open(folder);
   const bare = await serveBareBrowser(ROOT, drawing);
-  const userData = join(folder, "application");
-  mkdirSync(userData);
-  const place = { bounds: { x: 0, y: 0, width: WIDTH, height: HEIGHT }, maximized: false };
-  writeFileSync(join(userData, "window-state.json"), JSON.stringify(place));
   const application = [process.execPath, join(ROOT, "dist", "desktop", "main.mjs"), drawing];
+  const again = makeUserData(folder, "again");
+  const first = makeUserData(folder, "first");
   const bareProfile = join(folder, "bare");
 
-  const ours: number[] = [];
-  const reference: number[] = [];
+  const times = { again: [] as number[], first: [] as number[], bare: [] as number[] };
   for (let round = 1 - WARM_UPS; round <= (Number(argument) || ROUNDS); round++) {
-    const variables = { QUORVEL_PDF_USER_DATA: userData };
     const stillMs = round <= 0 ? STORED_MS : STILL_MS;
-    const own = await screen.timeToPicture(application, join(userData, "browser"), variables, stillMs);
-    const other = await screen.timeToPicture(bare.command(bareProfile, WIDTH, HEIGHT), bareProfile);
-    if (round <= 0) continue;
-    ours.push(own);
-    reference.push(other);
+    const open = (userData: string) => {
+      const variables = { QUORVEL_PDF_USER_DATA: userData };
+      return screen.timeToPicture(application, join(userData, "browser"), variables, stillMs);
+    };
+    await rm(join(first, "first-sheets"), { recursive: true, force: true });
+    const taken = {
+      again: await open(again),
+      first: await open(first),
+      bare: await screen.timeToPicture(bare.command(bareProfile, WIDTH, HEIGHT), bareProfile),
+    };
+    if (round > 0) for (const name of ["again", "first", "bare"] as const) times[name].push(taken[name]);
   }
   bare.close();
   screen.close();
   await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
-  return { name: "From the command to the sample plan", ours: medianOf(ours), reference: medianOf(reference) };
+  const reference = medianOf(times.bare);
+  return [
+    { name: "From the command to the sample plan, opened before", ours: medianOf(times.again), reference },
+    { name: "From the command to the sample plan, opened for the first time", ours: medianOf(times.first), reference },
+  ];
+}
+
+/** A folder for the application's own files, in which its window fills the screen. */
+function makeUserData(folder: string, name: string): string {
+  const userData = join(folder, name);
+  mkdirSync(userData);
+  const place = { bounds: { x: 0, y: 0, width: WIDTH, height: HEIGHT }, maximized: false };
+  writeFileSync(join(userData, "window-state.json"), JSON.stringify(place));
+  return userData;
 }
 
 /** A screen without a monitor, whose pixels lie in a file. */

@@ -4,3 +4,11 @@ export function atOnce<Result>(steps: Generator<void, Result>): Result {
   while (!step.done) step = steps.next();
   return step.value;
 }
+
+/** The same, with `pause` awaited at each step. */
+export async function inPieces<Result>(steps: Generator<void, Result>, pause: () => Promise<void>): Promise<Result> {
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value;
+    await pause();
+  }
+}

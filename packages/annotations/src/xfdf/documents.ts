@@ -1,4 +1,4 @@
-import { atOnce } from "@quorvel/core/atOnce";
+import { atOnce, inPieces } from "@quorvel/core/atOnce";
 import {
   attributeOf,
   childElements,
@@ -90,16 +90,12 @@ export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfCon
 }
 
 /** The same of a root element, with `pause` awaited again and again. */
-export async function readXfdfTree(
+export function readXfdfTree(
   root: XmlElement,
   options: XfdfReaderOptions,
   pause: () => Promise<void>,
 ): Promise<XfdfContents> {
-  const steps = readingSteps(root, options);
-  for (let step = steps.next(); ; step = steps.next()) {
-    if (step.done) return step.value;
-    await pause();
-  }
+  return inPieces(readingSteps(root, options), pause);
 }
 
 /** Stops after each markup. */

@@ -170,13 +170,14 @@ export function escapeXmlText(text: string): string {
   return withoutForbidden(text).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
+/** The same, which may also stand in an attribute. */
+export function escapeXmlValue(text: string): string {
+  return escapeXmlText(text).replaceAll('"', "&quot;");
+}
+
 /** Readers turn raw line breaks and tabs in attributes into blanks, so they are written as references. */
 function attributeText({ name, value }: XmlAttribute): string {
-  const escaped = escapeXmlText(value)
-    .replaceAll('"', "&quot;")
-    .replace(/\r?\n/g, "&#10;")
-    .replaceAll("\r", "&#13;")
-    .replaceAll("\t", "&#9;");
+  const escaped = escapeXmlValue(value).replace(/\r?\n/g, "&#10;").replaceAll("\r", "&#13;").replaceAll("\t", "&#9;");
   return ` ${name}="${escaped}"`;
 }
 

@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { FieldValue } from "./model";
 import type { FilledField } from "./writing";
@@ -19,12 +20,7 @@ export function typedValuesText(values: TypedValues): string {
 
 /** Leaves out what it can't read. */
 export function readTypedValues(text: string): TypedValues {
-  let entries: unknown;
-  try {
-    entries = JSON.parse(text);
-  } catch {
-    return new Map();
-  }
+  const entries = parseJson(text);
   const values = new Map<string, FilledField>();
   for (const entry of Array.isArray(entries) ? entries.slice(0, MAX_FIELDS) : []) {
     if (!isPlainObject(entry)) continue;

@@ -25,6 +25,16 @@ test("pages are found without their types", async () => {
   expect(document.getPages().map(({ ref }) => ref.objectNumber)).toEqual([3, 5, 6]);
 });
 
+test.each([
+  ["[-0.50 +3 .5 4. -.002 007 12 0 R 1 2 3]", "[ -0.5 3 0.5 4 -0.002 7 12 0 R 1 2 3 ]"],
+  ["[0.12345678901234567 123456789012.125]", "[ 0.12345678901234566 123456789012.125 ]"],
+  ["[/A#20B /A#2342 /A/B %c\n true null\f/ /x]", "[ /A#20B /AB /A /B true null / /x ]"],
+  ["[5-3 1]", "[ PDFInvalidObject(3 bytes) 1 ]"],
+])("%j is read as what it says, the second time too", async (written, read) => {
+  const { context } = await open({ 5: written, 6: written });
+  expect([5, 6].map((num) => `${context.lookup(PDFRef.of(num))}`)).toEqual([read, read]);
+});
+
 test("a stream ends where its Length says, also when that is an object of its own", async () => {
   const text = "BT (downstream, endstream) Tj ET";
   const document = await open({

@@ -17,6 +17,7 @@ import {
   PDFRawStream,
   PDFRef,
 } from "@cantoo/pdf-lib";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { PdfObjects } from "../objects/reader";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax";
 import { readableCopy, repairedCopy } from "../security/document-security/decryptCopy";
@@ -24,6 +25,7 @@ import { refusedStreams } from "./boundedDecoding";
 import { noteDamagedObjects, noteLosses, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";
 import { highestReference } from "./looseReferences";
 import "./packedWriting";
+import "./quickReading";
 import { withReader } from "./wholeFileReading";
 
 export {
@@ -58,17 +60,16 @@ export { decodeStream } from "./boundedDecoding";
 export { highestReference } from "./looseReferences";
 export { refuseLosses };
 
-/** Objects read or written before the library lets other work run. */
+/** Objects that the library reads out of one object stream before other work may run. Otherwise it goes by time. */
+const PACKED_PER_TICK = 2000;
+
+/** Objects written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
-export async function loadPdfAsIs(
-  bytes: Uint8Array,
-  reader = PdfObjects.open(bytes),
-  objectsPerTick = OBJECTS_PER_TICK,
-): Promise<PDFDocument> {
+export async function loadPdfAsIs(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {
   const refusedBefore = refusedStreams();
-  const open = (file: Uint8Array) => opened(file, reader, objectsPerTick);
+  const open = (file: Uint8Array) => opened(file, reader);
   // Our own reader finds its way through damage that stops the library.
   const document = await open(bytes)
     .catch(() => open(repairedCopy(bytes, reader)))
@@ -81,13 +82,14 @@ export async function loadPdfAsIs(
   return document;
 }
 
-async function opened(bytes: Uint8Array, reader: PdfObjects, objectsPerTick: number): Promise<PDFDocument> {
+async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocument> {
   const document = await PDFDocument.load(withReader(bytes, reader), {
     ignoreEncryption: true,
-    parseSpeed: objectsPerTick,
+    parseSpeed: PACKED_PER_TICK,
     throwOnInvalidObject: false,
     updateMetadata: false,
   });
+  await yieldToLoop(); // of a large file, what follows takes a while too
   readPackedObjects(document, reader);
   dropFormerObjects(document, reader, typePages(document));
   reserveReferences(document);

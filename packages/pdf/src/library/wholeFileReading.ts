@@ -17,6 +17,8 @@ interface Parser {
 const OBJECT_START = /^\s*\d+\s+\d+\s+obj/;
 const HEADER_BYTES = 32;
 const [FREE, IN_USE] = [0x66, 0x6e];
+/** Of an entry in a cross-reference table. */
+const ROW_BYTES = 20;
 
 /** How many times its length the searches for lost ends of streams may cover of a file. */
 const MAX_SEARCHED = 8;
@@ -96,10 +98,27 @@ function passOverTables(): void {
       let at = this.bytes.offset();
       if (!holdsAt(bytes, "xref", at)) return;
       at += "xref".length;
-      while (isWhitespace(bytes[at]) || isDigit(bytes[at]) || bytes[at] === FREE || bytes[at] === IN_USE) at++;
+      while (isWhitespace(bytes[at]) || isDigit(bytes[at]) || bytes[at] === FREE || bytes[at] === IN_USE) {
+        at += isTableRow(bytes, at) ? ROW_BYTES : 1;
+      }
       this.bytes.moveTo(at);
     },
   });
+}
+
+/** Whether a row as nearly all programs write it begins here: "0000000017 00000 n" with its line end. */
+function isTableRow(bytes: Uint8Array, at: number): boolean {
+  const kind = bytes[at + 17];
+  return (
+    (kind === IN_USE || kind === FREE) &&
+    isDigit(bytes[at]) &&
+    isDigit(bytes[at + 9]) &&
+    isWhitespace(bytes[at + 10]) &&
+    isDigit(bytes[at + 15]) &&
+    isWhitespace(bytes[at + 16]) &&
+    isWhitespace(bytes[at + 18]) &&
+    isWhitespace(bytes[at + 19])
+  );
 }
 
 readStreamsByLength();

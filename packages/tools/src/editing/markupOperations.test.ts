@@ -52,8 +52,8 @@ test("copies keep their group when its head is copied too", () => {
   const options = { idGenerator: () => `copy ${++count}`, clock: () => 5 };
   const group = duplicateMarkups(store, ["H", "A", "answer", "H"], 12, -12, options);
   expect(group).toMatchObject([
-    { id: "copy 2", author: "ann", createdAt: 5, box: { x1: 12, y1: -12 }, inReplyTo: null },
-    { id: "copy 1", inReplyTo: "copy 2", replyType: "group" },
+    { id: "copy 1", author: "ann", createdAt: 5, box: { x1: 12, y1: -12 }, inReplyTo: null },
+    { id: "copy 2", inReplyTo: "copy 1", replyType: "group" },
   ]);
   expect(duplicateMarkups(store, ["A"], 0, 0, options)).toMatchObject([{ inReplyTo: null, replyType: null }]);
   expect(store.size).toBe(6);

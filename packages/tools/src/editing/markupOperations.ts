@@ -1,4 +1,4 @@
-import { compareCountOrder } from "@quorvel/annotations/drawing/count-markers";
+import { compareCountOrder, isCountMarker } from "@quorvel/annotations/drawing/count-markers";
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
 import { moveMarkup, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
 import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
@@ -112,17 +112,25 @@ export function copyWithNewIds(
   { idGenerator = newId, clock = systemClock }: CopyOptions = {},
 ): Annotation[] {
   const originals = markups.filter((markup) => !isCommentReply(markup));
-  // Copies are all made at one time, and then count markers are numbered by their ids: these keep the order.
-  const ids = originals.map(() => idGenerator()).sort((a, b) => a.localeCompare(b));
-  const newIds = new Map(originals.toSorted(compareCountOrder).map(({ id }, index) => [id, ids[index]]));
+  const newIds = newIdsFor(originals, idGenerator);
   const now = clock();
   return originals.map((markup) => {
     const headId = (isGroupMember(markup) && newIds.get(markup.inReplyTo!)) || null;
     const id = newIds.get(markup.id)!;
-    const copy = withGroupParent({ ...markup, id, author, createdAt: now, modifiedAt: now }, headId);
-    // The arcs of a cloud can depend on the id.
-    return { ...copy, rect: annotationRect(copy) };
+    const twin = { ...markup, id, author, createdAt: now, modifiedAt: now };
+    const copy = headId === markup.inReplyTo ? twin : withGroupParent(twin, headId);
+    const areArcsById = copy.type === "polygon" && copy.cloudArcs === "random";
+    return areArcsById ? { ...copy, rect: annotationRect(copy) } : copy;
   });
+}
+
+/** Copies are all made at one time, and then count markers are numbered by their ids: these keep the order. */
+function newIdsFor(originals: readonly Annotation[], idGenerator: () => string): ReadonlyMap<string, string> {
+  const newIds = new Map(originals.map(({ id }) => [id, idGenerator()]));
+  const markers = originals.filter(isCountMarker).sort(compareCountOrder);
+  const inOrder = markers.map(({ id }) => newIds.get(id)!).sort((a, b) => a.localeCompare(b));
+  for (const [index, { id }] of markers.entries()) newIds.set(id, inOrder[index]);
+  return newIds;
 }
 
 /** Anyone may duplicate what they see. */

@@ -38,9 +38,9 @@ export class PendingChanges {
   }
 
   /** The earliest state stays the one to go back to; a markup that came and went is forgotten. */
-  #merge(id: string, { before, after }: MarkupChange): void {
-    const first = this.#changes.get(id)?.before;
-    const merged = { before: first === undefined ? before : first, after };
+  #merge(id: string, change: MarkupChange): void {
+    const known = this.#changes.get(id);
+    const merged = known ? { before: known.before, after: change.after } : change;
     if (merged.before || merged.after) this.#changes.set(id, merged);
     else this.#changes.delete(id);
   }

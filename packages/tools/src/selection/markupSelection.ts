@@ -101,7 +101,7 @@ export type ChangedMarkups = Partial<Pick<StoreChange, "added" | "modified" | "r
 export function runStoreChange(
   store: AnnotationStore,
   { source, origin = "user" }: StoreChangeOptions,
-  work: () => ChangedMarkups,
+  work: (date: number | undefined) => ChangedMarkups,
 ): StoreChange | null {
   const changes: StoreChange[] = [];
   const stopListening = store.events.on("change", (event) => changes.push(event));

@@ -7,7 +7,8 @@ import { PageGeometryIndex } from "./pageGeometryIndex";
 function draw(builder: PathReceiver, from: number, to: number): void {
   for (let line = from; line < to; line++) {
     const [x, y] = [10 * (line % 200), 10 * Math.floor(line / 200)];
-    builder.beginPath({ stroked: line % 5 > 0, filled: false, strokeAlpha: 0.5 }, [1, 0, 0, 1, x, y]);
+    const style = { stroked: line % 5 > 0, filled: false, strokeAlpha: 0.5, ink: line % 2, dashed: line % 3 > 0 };
+    builder.beginPath(style, [1, 0, 0, 1, x, y]);
     builder.moveTo(0, 0);
     builder.lineTo(12, 11);
     builder.curveTo(12, 14, 3, 14, 3, 11);
@@ -34,6 +35,7 @@ test("gives the index that a build in the page gives, and lets the page go on me
   for (const at of [3, 512, 1277]) {
     const query = [at, 0.7 * at, { modes: 15 }] as const;
     expect(index.snapToNearest(...query)).toEqual(inPage.snapToNearest(...query));
+    expect(index.segment(at)).toEqual(inPage.segment(at));
   }
   expect(index.snapToNearestPixel(31, 47, { dpi: 72 })).toEqual(inPage.snapToNearestPixel(31, 47, { dpi: 72 }));
 });

@@ -1,7 +1,8 @@
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type CollectorOptions, GeometryCollector, GeometryLimitError } from "./geometryCollector";
 import { PageGeometryIndex } from "./pageGeometryIndex";
-import { replayPaths } from "./pathRecording";
+import { PathRecorder, replayPaths } from "./pathRecording";
 
 /** One `start`, the page's paths in order, then `finish`. */
 export type IndexRequest =
@@ -54,3 +55,25 @@ function buffersOf(record: object): ArrayBuffer[] {
     return member !== null && typeof member === "object" ? buffersOf(member) : [];
   });
 }
+
+/** So many are enough for the engine to compile the code for speed. */
+const PRACTICE_PATHS = 4000;
+
+/** Indexes a made-up page: code is quick only once it has run for a while, and the worker is there before its page is. */
+function practise(): void {
+  const practice = new GeometryCollector();
+  const recorder = new PathRecorder((numbers) => replayPaths(numbers, practice));
+  for (let path = 0; path < PRACTICE_PATHS; path++) {
+    const [x, y] = [(path * 37) % 1000, (path * 61) % 700];
+    recorder.beginPath({ stroked: true, filled: false, ink: 1 }, IDENTITY_MATRIX);
+    recorder.moveTo(x, y);
+    recorder.lineTo(x + 20, y);
+    recorder.curveTo(x + 31, y, x + 40, y + 9, x + 40, y + 20);
+    recorder.closePath();
+    recorder.endPath();
+  }
+  recorder.flush();
+  PageGeometryIndex.fromBuilder(practice);
+}
+
+practise();

@@ -1,6 +1,8 @@
 const FAN_OUT = 16;
 /** The cells of the Hilbert curve's grid along each axis, less one. */
-const GRID_MAX = 65535;
+const GRID_MAX = 2 ** 14 - 1;
+/** More than there ever are items. Times the cells of the grid it is still a whole number. */
+const ID_SPAN = 2 ** 24;
 /** What `end` holds for a leaf. */
 const LEAF = -1;
 
@@ -142,15 +144,13 @@ function hilbertOrder(
   minY: ArrayLike<number>,
   maxX: ArrayLike<number>,
   maxY: ArrayLike<number>,
-): Uint32Array {
+): Float64Array {
   const columns = gridPositions(minX, maxX);
   const rows = gridPositions(minY, maxY);
-  const keys = columns.map((column, id) => hilbertIndex(column, rows[id]));
-  const byLowHalf = sortedBy(
-    keys.map((_, id) => id),
-    (id) => keys[id] & 0xffff,
-  );
-  return sortedBy(byLowHalf, (id) => keys[id] >>> 16);
+  // Plain numbers are sorted fastest, so each carries its item's id behind the place on the curve.
+  const places = new Float64Array(columns.length);
+  for (let id = 0; id < places.length; id++) places[id] = hilbertIndex(columns[id], rows[id]) * ID_SPAN + id;
+  return places.sort().map((place) => place % ID_SPAN);
 }
 
 /** Where the boxes' centres lie on one axis of the grid. */
@@ -174,19 +174,11 @@ function hilbertIndex(column: number, row: number): number {
     const upper = y & side ? 1 : 0;
     index += side * side * ((3 * right) ^ upper);
     if (upper) continue;
-    [x, y] = right ? [GRID_MAX - y, GRID_MAX - x] : [y, x];
+    const former = x;
+    x = right ? GRID_MAX - y : y;
+    y = right ? GRID_MAX - former : former;
   }
   return index;
-}
-
-/** A stable counting sort on keys of 16 bits. */
-function sortedBy(ids: Uint32Array, keyOf: (id: number) => number): Uint32Array {
-  const next = new Uint32Array(0x10001);
-  for (const id of ids) next[keyOf(id) + 1]++;
-  for (let key = 0; key < 0xffff; key++) next[key + 1] += next[key];
-  const sorted = new Uint32Array(ids.length);
-  for (const id of ids) sorted[next[keyOf(id)]++] = id;
-  return sorted;
 }
 
 /** A queue that gives the value with the smallest key first. */

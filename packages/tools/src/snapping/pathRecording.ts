@@ -2,12 +2,12 @@ import type { Matrix } from "@quorvel/core/geometry";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import type { PaintStyle, PathReceiver } from "./geometryCollector";
 
-/** How many numbers travel together: 256 KB. */
-const CHUNK = 32_768;
+/** How many numbers travel together: few enough for the other thread to keep up with the reading. */
+const CHUNK = 4096;
 
 /** The first number of each recorded call; its arguments follow. Steps are written as in the renderer's own paths. */
 const CALL = { ...PATH_STEP, begin: -1, end: -2 } as const;
-const LONGEST_CALL = 10;
+const LONGEST_CALL = 11;
 
 /** Writes paths down as plain numbers, which cross to another thread quickly; `replayPaths` builds from them there. */
 export class PathRecorder implements PathReceiver {
@@ -16,10 +16,11 @@ export class PathRecorder implements PathReceiver {
 
   constructor(private readonly send: (numbers: Float64Array<ArrayBuffer>) => void) {}
 
-  beginPath({ stroked, filled, strokeAlpha = 1, fillAlpha = 1, ink = 0 }: PaintStyle, matrix: Matrix): void {
+  beginPath(style: PaintStyle, matrix: Matrix): void {
+    const { stroked, filled, strokeAlpha = 1, fillAlpha = 1, ink = 0, dashed = false } = style;
     this.start(CALL.begin);
     this.addPoint(stroked ? strokeAlpha : 0, filled ? fillAlpha : 0);
-    this.numbers[this.used++] = ink;
+    this.addPoint(ink, dashed ? 1 : 0);
     for (const number of matrix) this.numbers[this.used++] = number;
   }
 
@@ -79,7 +80,8 @@ export function replayPaths(numbers: ArrayLike<number>, builder: PathReceiver): 
   while (at < numbers.length) {
     switch (next()) {
       case CALL.begin: {
-        const style = { stroked: true, filled: true, strokeAlpha: next(), fillAlpha: next(), ink: next() };
+        const [strokeAlpha, fillAlpha, ink, dashed] = [next(), next(), next(), next() === 1];
+        const style = { stroked: true, filled: true, strokeAlpha, fillAlpha, ink, dashed };
         builder.beginPath(style, [next(), next(), next(), next(), next(), next()]);
         break;
       }

@@ -16,7 +16,7 @@ import {
 import { countLabelWidth } from "../captions/labelSizes";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
 import { asShown, rectAsShown, uprightBox } from "../shownDirections";
-import { haloText } from "./haloText";
+import { haloText, labelTextItem } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";
 
 export const COUNT_DEFAULT_COLOUR: Colour = Object.freeze({ r: 208, g: 49, b: 45, a: 1 });
@@ -54,8 +54,9 @@ export function countMarkerDrawing(
   const shownBounds = bounds && rectAsShown(bounds, viewRotation);
   const shownAt = asShown(position, viewRotation);
   const shownBox = labelBox(shownAt, halfSize, width, LABEL_HALF_HEIGHT * fontSize, unitsPerPixel, shownBounds);
-  const box = uprightBox(shownBox, viewRotation);
-  return [...symbol, ...haloText(text, box, fontSize, colour, "left", opacity, unitsPerPixel, viewRotation)];
+  const look = { size: fontSize, colour, align: "left", opacity, rotation: viewRotation } as const;
+  const label = labelTextItem({ text, box: uprightBox(shownBox, viewRotation), ...look });
+  return [...symbol, ...haloText(label, unitsPerPixel)];
 }
 
 function markerPixels({ size, pageSize, scale }: CountStyle, unitsPerPixel: number): number {

@@ -16,38 +16,30 @@ const HALO_DIRECTIONS = [
   [0.7, 0.7],
 ] as const;
 
-/** A label's text, in the middle of its box. */
-export function labelTextItem(
-  text: string,
-  box: Rect,
-  size: number,
-  colour: Colour,
-  align: TextAlign,
-  opacity: number,
-  rotation = 0,
-  bold = true,
-): TextItem {
-  const font = { family: "Helvetica", size, colour, bold };
-  return { kind: "text", text, box, rotation, font, align, verticalAlign: "middle", opacity };
+interface LabelText {
+  readonly text: string;
+  readonly box: Rect;
+  readonly size: number;
+  readonly colour: Colour;
+  readonly align: TextAlign;
+  readonly opacity: number;
+  readonly rotation?: number;
+  readonly bold?: boolean;
 }
 
-/** The text over white copies of itself, so that it can be read on any drawing. */
-export function haloText(
-  text: string,
-  box: Rect,
-  size: number,
-  colour: Colour,
-  align: TextAlign,
-  opacity: number,
-  unitsPerPixel: number,
-  rotation = 0,
-  bold = true,
-): TextItem[] {
+/** A label's text, in the middle of its box. */
+export function labelTextItem({ size, colour, bold = true, rotation = 0, ...rest }: LabelText): TextItem {
+  const font = { family: "Helvetica", size, colour, bold };
+  return { kind: "text", ...rest, rotation, font, verticalAlign: "middle" };
+}
+
+/** A text over white copies of itself, so that it can be read on any drawing. */
+export function haloText(item: TextItem, unitsPerPixel: number): TextItem[] {
   const distance = HALO_OFFSET * unitsPerPixel;
+  const copy = { ...item, font: { ...item.font, colour: WHITE }, opacity: item.opacity * HALO_OPACITY };
   const copies = HALO_DIRECTIONS.map(([x, y]): TextItem => {
-    const shifted = moveRect(box, x * distance, y * distance);
-    const copy = labelTextItem(text, shifted, size, WHITE, align, opacity * HALO_OPACITY, rotation, bold);
-    return { ...copy, isHaloCopy: true };
+    const box = moveRect(item.box, x * distance, y * distance);
+    return { ...copy, box, isHaloCopy: true };
   });
-  return [...copies, { ...labelTextItem(text, box, size, colour, align, opacity, rotation, bold), halo: distance }];
+  return [...copies, { ...item, halo: distance }];
 }

@@ -1,9 +1,10 @@
 import type { Point } from "@quorvel/core/geometry";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
+import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation, cutoutRings, updateAnnotation } from "../../model/operations";
 import { BULGE_KEY } from "../paths";
-import { handlePointsOf, moveAnnotationPoint, rotateAnnotation, transformMarkup } from "./edits";
+import { handlePointsOf, moveAnnotationPoint, moveMarkup, rotateAnnotation, transformMarkup } from "./edits";
 import {
   annotationOutline,
   boxFromFringe,
@@ -125,6 +126,24 @@ describe("edits", () => {
     const mirrored = transformMarkup(updateAnnotation(rectangle, { data }), [-1, 0, 0, 1, 100, 0]);
     expect(cutoutRings(mirrored)).toEqual([[at(99, 1), at(96, 1), at(96, 3)]]);
     expect((mirrored.data[BULGE_KEY] as number[])[0]).toBeCloseTo(-0.5, 9);
+  });
+
+  test.each([
+    ["a line with an arrow", updateAnnotation(line, { endEnding: "OpenArrow" })],
+    ["a measured area", rectangle],
+    ["a cloud", updateAnnotation(rectangle, { measure: null, border: { style: "cloudy", cloudIntensity: 1 } })],
+    ["a callout", callout],
+    ["a note", createAnnotation("text", { ...note, count: null })],
+    [
+      "an area with a hole",
+      updateAnnotation(rectangle, { measure: null, data: { "takeoff.cutouts": [[1, 1, 4, 1, 4, 3]] } }),
+    ],
+  ])("%s is moved as if each of its points were", (_, markup) => {
+    const moved = moveMarkup(markup, 30, -7, 5);
+    const expected = updateAnnotation(transformMarkup(markup, [1, 0, 0, 1, 30, -7]), { modifiedAt: 5 });
+    const rounded = (one: Annotation) =>
+      JSON.parse(JSON.stringify(one), (_, value) => (typeof value === "number" ? Math.round(value * 1e6) : value));
+    expect(rounded(moved)).toEqual(rounded(expected));
   });
 
   test("a label that was moved by hand stays beside its markup", () => {

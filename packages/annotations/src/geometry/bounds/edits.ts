@@ -20,12 +20,15 @@ import {
   transformVector,
   unitVector,
 } from "@quorvel/core/geometry";
+import { withoutAppearance, withoutEmptiness } from "../../model/data-records/hatch";
+import { refreshKeptExtras } from "../../model/kept-extras/keptExtras";
 import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
 import {
   cutoutRings,
   labelOffsetNumbers,
   labelOffsetOf,
   type MarkupPatch,
+  type NewRecord,
   ringsToNumbers,
   TAKEOFF_KEYS,
   updateAnnotation,
@@ -151,15 +154,24 @@ function isSimilarity([a, b, c, d]: Matrix): boolean {
   return a * d - b * c > 0 && Math.abs(a - d) <= tolerance && Math.abs(b + c) <= tolerance;
 }
 
-export function moveMarkup(markup: Annotation, dx: number, dy: number): Annotation {
-  return updateAnnotation(markup, movePatch(markup, dx, dy));
-}
-
-/** What a move changes in a markup. */
-export function movePatch(markup: Annotation, dx: number, dy: number): MarkupPatch {
-  if (dx === 0 && dy === 0) return {};
+/**
+ * Thousands may be moved at once, so that what stays the same isn't worked out anew: the bounds go along with what is drawn,
+ * and only measurements are labelled again. `modifiedAt` is the date of the move.
+ */
+export function moveMarkup(markup: Annotation, dx: number, dy: number, modifiedAt = markup.modifiedAt): Annotation {
+  if (dx === 0 && dy === 0) return markup;
   const point = ({ x, y }: Point) => ({ x: x + dx, y: y + dy });
-  return mappedGeometry(markup, point, ({ box, rotation }) => ({ box: moveRect(box, dx, dy), rotation })) ?? {};
+  const box = (turned: TurnedBox) => ({ box: moveRect(turned.box, dx, dy), rotation: turned.rotation });
+  if (markup.measure || markup.data[TAKEOFF_KEYS.cutouts]) {
+    return updateAnnotation(markup, { ...mappedGeometry(markup, point, box), modifiedAt });
+  }
+  const shape = mappedShape(markup, point, box);
+  if (!shape) return markup;
+  const rect = moveRect(markup.rect, dx, dy);
+  const extras = markup.extras && withoutEmptiness(withoutAppearance(markup.extras));
+  const moved = { ...markup, ...shape, rect, extras, modifiedAt } as NewRecord;
+  moved.extras = refreshKeptExtras(extras, markup, moved);
+  return moved;
 }
 
 /** The points by which a markup is reshaped, in the order of their indexes. */

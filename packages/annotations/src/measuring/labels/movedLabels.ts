@@ -245,7 +245,7 @@ function leaderItems({ leader, opacity }: PlacedLabel, colour: Colour, unit: num
 function textItems(label: PlacedLabel, colour: Colour, unit: number): TextItem[] {
   const { text, fontSize, opacity, angle = 0 } = label;
   const box = angle ? labelTextBox(label) : label.box;
-  const bold = !label.caption;
-  if (label.backed) return [labelTextItem(text, box, fontSize, colour, "centre", opacity, angle, bold)];
-  return haloText(text, box, fontSize, colour, "centre", opacity, unit, angle, bold);
+  const look = { size: fontSize, colour, opacity, rotation: angle, bold: !label.caption };
+  const item = labelTextItem({ text, box, align: "centre", ...look });
+  return label.backed ? [item] : haloText(item, unit);
 }

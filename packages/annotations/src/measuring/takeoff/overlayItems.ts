@@ -1,5 +1,5 @@
 import { type Colour, isTransparent, type PageRotation, rectCorners, withAlpha } from "@quorvel/core/geometry";
-import { haloText } from "../../drawing/count-markers/haloText";
+import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
 import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/types";
 import { rectAsShown, uprightBox } from "../../drawing/shownDirections";
 import { bulgedPolygonPath, bulgesOf, type PathOp, pathFromPoints } from "../../geometry/paths";
@@ -35,8 +35,8 @@ export function viewportItems(
   const x1 = shown.x1 + 4 * unit;
   const y2 = shown.y2 - 3 * unit;
   const textBox = { x1, y1: y2 - 1.4 * size, x2: x1 + countLabelWidth(text, size) + 0.6 * size, y2 };
-  const onPage = uprightBox(textBox, viewRotation);
-  return [frame, ...haloText(text, onPage, size, VIEWPORT_BLUE, "left", 1, unit, viewRotation)];
+  const look = { size, colour: VIEWPORT_BLUE, align: "left", opacity: 1, rotation: viewRotation } as const;
+  return [frame, ...haloText(labelTextItem({ text, box: uprightBox(textBox, viewRotation), ...look }), unit)];
 }
 
 /** The scale always stands there whole. The name is cut to what the frame has room for, in font sizes. */

@@ -74,7 +74,13 @@ export function createAnnotation<T extends MarkupType>(
 }
 
 /** A record that nobody else has yet. Thousands are changed at once, and each copy on the way would be garbage. */
-type NewRecord = Annotation & { rect: MarkupBase["rect"]; extras: MarkupBase["extras"] };
+export type NewRecord = Annotation & { rect: MarkupBase["rect"]; extras: MarkupBase["extras"] };
+
+/** Thousands may be recoloured at once, and their bounds stay. */
+const BESIDE_BOUNDS: ReadonlySet<string> = new Set([
+  ...["colour", "fillColour", "opacity", "contents", "richContents"],
+  ...["author", "subject", "modifiedAt", "flags"],
+]);
 
 /** The changed record; the same one for an empty patch. The date of change is the store's to set. */
 export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatch): T {
@@ -95,7 +101,8 @@ export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatc
   if (!record.measure && !("contents" in patch)) record = withAngle(old, record);
   if (record.type === "unknown") return record as T;
 
-  record.rect = annotationRect(record);
+  const isBeside = Object.keys(patch).every((name) => BESIDE_BOUNDS.has(name));
+  if (!isBeside) record.rect = annotationRect(record);
   if (keepsExtras) record.extras = refreshKeptExtras(record.extras, old, record);
   return record as Annotation as T;
 }

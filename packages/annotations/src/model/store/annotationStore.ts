@@ -14,8 +14,8 @@ export interface StoreOptions {
 interface Transaction {
   readonly origin: ChangeOrigin;
   readonly source: unknown;
-  /** Whether stored records get the present time as their date of change. */
-  readonly stamps: boolean;
+  /** What stored records get as their date of change; undefined when they keep theirs. */
+  readonly date: number | undefined;
   /** Each id touched, in order, with the record it had before; undefined when there was none. */
   readonly journal: Map<string, Annotation | undefined>;
   orderBefore: string[] | null;
@@ -115,8 +115,8 @@ export class AnnotationStore {
       const current = this.#require(id);
       if (typeof change !== "function") {
         if (Object.keys(change).length === 0) return current;
-        const date = this.#transaction!.stamps && { modifiedAt: this.#clock() };
-        return this.#keep(updateAnnotation(current, { ...change, ...date }));
+        const { date } = this.#transaction!;
+        return this.#keep(updateAnnotation(current, date === undefined ? change : { ...change, modifiedAt: date }));
       }
       const next = change(current);
       if (next.id !== id) {
@@ -192,14 +192,17 @@ export class AnnotationStore {
     return from;
   }
 
-  /** Runs the function as one change. Within an open transaction it joins that one, and these options don't count. */
-  transaction<Result>(run: () => Result, options: TransactionOptions = {}): Result {
-    if (this.#transaction) return run();
+  /**
+   * Runs the function as one change. Within an open transaction it joins that one, and these options don't count. It is
+   * told the date that changed records get: those that have it already are stored as they are, without another copy.
+   */
+  transaction<Result>(run: (date: number | undefined) => Result, options: TransactionOptions = {}): Result {
+    if (this.#transaction) return run(this.#transaction.date);
     const { origin = "user", source = null, keepDates = false } = options;
     const transaction: Transaction = {
       origin,
       source,
-      stamps: origin === "user" && !keepDates,
+      date: origin === "user" && !keepDates ? this.#clock() : undefined,
       journal: new Map(),
       orderBefore: null,
       reordered: new Set(),
@@ -207,7 +210,7 @@ export class AnnotationStore {
     this.#transaction = transaction;
     let result: Result;
     try {
-      result = run();
+      result = run(transaction.date);
     } catch (error) {
       this.#rollBack(transaction);
       throw error;
@@ -259,7 +262,8 @@ export class AnnotationStore {
   }
 
   #save(markup: Annotation): Annotation {
-    return this.#keep(this.#transaction!.stamps ? { ...markup, modifiedAt: this.#clock() } : markup);
+    const { date = markup.modifiedAt } = this.#transaction!;
+    return this.#keep(markup.modifiedAt === date ? markup : { ...markup, modifiedAt: date });
   }
 
   /** A new markup goes on top of all others. */

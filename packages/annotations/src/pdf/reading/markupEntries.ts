@@ -1,6 +1,8 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import { attributeOf, makeElement, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 import {
   PDFArray,
+  PDFBool,
   type PDFContext,
   PDFDict,
   type PDFDocument,
@@ -19,22 +21,28 @@ export * from "./markupSubtypes";
 /** Stands in place of an annotation that wasn't read, because it is right as it is. */
 export const SETTLED_ELEMENT = "settled";
 
-interface StandIn {
-  readonly id: string;
-  readonly own: XmlElement | null;
+/** Takes the place of an annotation that wasn't read. */
+class StandIn extends PDFDict {
+  constructor(
+    readonly id: string,
+    /** Of a markup that this program wrote. */
+    readonly own: XmlElement | null,
+    context: PDFContext,
+  ) {
+    super(new Map(own ? OWN_ENTRIES : OTHER_ENTRIES), context);
+  }
 }
 
-const standIns = new WeakMap<PDFDict, StandIn>();
+const OWN_ENTRIES: readonly [PDFName, PDFObject][] = [[PDFName.of(OWN_XFDF_KEY), PDFBool.True]];
+const OTHER_ENTRIES: readonly [PDFName, PDFObject][] = [[PDFName.of("Subtype"), PDFName.of("Square")]];
 
 /** Takes the place of an annotation that wasn't read, which this program or another one wrote for the markup. */
 export function standInFor(id: string, context: PDFContext, isOwn: boolean): PDFDict {
-  const annotation: PDFDict = context.obj(isOwn ? { [OWN_XFDF_KEY]: true } : { Subtype: "Square" });
-  standIns.set(annotation, { id, own: isOwn ? makeElement(SETTLED_ELEMENT, [["name", id]]) : null });
-  return annotation;
+  return new StandIn(id, isOwn ? makeElement(SETTLED_ELEMENT, [["name", id]]) : null, context);
 }
 
 export function isStandIn(annotation: PDFDict): boolean {
-  return standIns.has(annotation);
+  return annotation instanceof StandIn;
 }
 
 export function isMarkupAnnotation(annotation: PDFDict): boolean {
@@ -66,19 +74,27 @@ export function pageAnnotations(page: PDFDict): PDFObject[] {
 
 /** The markup annotations of all pages in their order. */
 export function markupEntries(document: PDFDocument): MarkupEntry[] {
-  const found = markupPlaces(document);
+  return atOnce(markupEntrySteps(document));
+}
+
+/** Stops after each annotation. */
+export function* markupEntrySteps(document: PDFDocument): Generator<void, MarkupEntry[]> {
+  const found = yield* markupPlaces(document);
   // This program's markups keep their names, also where another program gave one of them to an annotation before.
   const ownNames = new Set(found.map(({ ownName }) => ownName));
   const taken = new Set<string>();
-  return found.map(({ place, ownName, page, ref, annotation, own }) => {
-    const givenId = ownName || (standIns.get(annotation)?.id ?? nameId(annotation)) || place;
+  const entries: MarkupEntry[] = [];
+  for (const { place, ownName, page, ref, annotation, own } of found) {
+    yield;
+    const givenId = ownName || (annotation instanceof StandIn ? annotation.id : nameId(annotation)) || place;
     const isFree = (id: string) => !taken.has(id) && (id === ownName || !ownNames.has(id));
     let id = isFree(givenId) ? givenId : place;
     // An id of the same form may have been stamped before the pages changed.
     for (let copy = 2; !isFree(id); copy++) id = `${place}-${copy}`;
     taken.add(id);
-    return { page, ref, annotation, id, givenId, own };
-  });
+    entries.push({ page, ref, annotation, id, givenId, own });
+  }
+  return entries;
 }
 
 interface MarkupPlace extends Omit<MarkupEntry, "id" | "givenId"> {
@@ -87,24 +103,26 @@ interface MarkupPlace extends Omit<MarkupEntry, "id" | "givenId"> {
   readonly place: string;
 }
 
-function markupPlaces(document: PDFDocument): MarkupPlace[] {
+function* markupPlaces(document: PDFDocument): Generator<void, MarkupPlace[]> {
+  const places: MarkupPlace[] = [];
   const seen = new Set<PDFDict>();
-  return document.getPages().flatMap(({ node }, page) => {
+  for (const [page, { node }] of document.getPages().entries()) {
     // A page can stand in the file twice; its annotations then belong to the first place.
-    if (seen.has(node)) return [];
+    if (seen.has(node)) continue;
     seen.add(node);
     const listed = new Set<PDFObject>();
-    return pageAnnotations(node).flatMap((stored, index) => {
+    for (const [index, stored] of pageAnnotations(node).entries()) {
+      yield;
       const annotation = document.context.lookup(stored);
-      if (listed.has(stored) || !(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) return [];
+      if (listed.has(stored) || !(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) continue;
       listed.add(stored);
       const ref = stored instanceof PDFRef ? stored : null;
-      const standIn = standIns.get(annotation);
-      const own = standIn ? standIn.own : ownElement(annotation);
+      const own = annotation instanceof StandIn ? annotation.own : ownElement(annotation);
       const ownName = own && attributeOf(own, "name");
-      return [{ page, ref, annotation, own, ownName, place: placeId(page, ref, index) }];
-    });
-  });
+      places.push({ page, ref, annotation, own, ownName, place: placeId(page, ref, index) });
+    }
+  }
+  return places;
 }
 
 /** The annotation's own name, unless XFDF would change it: the markup could then not be told from a new one. */

@@ -1,3 +1,4 @@
+import { inPieces } from "@quorvel/core/atOnce";
 import { isLinkElement } from "@quorvel/core/links/linkRecord";
 import {
   asParsed,
@@ -25,7 +26,7 @@ import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
-import { type MarkupEntry, markupEntries, parsedXml, ReplyTargets } from "./markupEntries";
+import { type MarkupEntry, markupEntrySteps, parsedXml, ReplyTargets } from "./markupEntries";
 import { reviewStatuses } from "./reviewStatuses";
 import { textIn } from "./values";
 
@@ -55,11 +56,13 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
   await pause();
   const document = await loadPdfAsIs(bytes, reader);
   await pause();
-  const entries = markupEntries(document);
+  const entries = await inPieces(markupEntrySteps(document), pause);
   const hidden = new Set(entries.filter(({ annotation }) => showWithoutLayer(annotation)).map(({ id }) => id));
   await pause();
   noteIdStamps(bytes, entries);
+  await pause();
   const replies = new ReplyTargets(entries);
+  await pause();
   const markups = entries.filter((entry) => !replies.reviewedBy(entry));
   const elements = await elementsOf(document, markups, replies);
   await pause();

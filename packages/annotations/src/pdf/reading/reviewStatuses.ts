@@ -7,9 +7,10 @@ export function reviewStatuses(entries: readonly MarkupEntry[], replies: ReplyTa
   const statuses = new Map<string, ReviewStatus>();
   for (const entry of entries) {
     const reviewed = replies.reviewedBy(entry);
-    const state = reviewed && textOrNameIn(entry.annotation, "State")?.toLowerCase();
+    if (!reviewed) continue;
+    const state = textOrNameIn(entry.annotation, "State")?.toLowerCase();
     const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
-    if (reviewed && status) statuses.set(reviewed.id, status);
+    if (status) statuses.set(reviewed.id, status);
   }
   return statuses;
 }

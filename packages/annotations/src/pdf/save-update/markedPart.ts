@@ -12,6 +12,7 @@ import {
 } from "@quorvel/pdf/objects/syntax";
 import { LAYER_HIDDEN_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import { pageAnnotations } from "../reading";
+import type { ForeignObjects } from "./foreignObjects";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";
 
@@ -26,6 +27,8 @@ export interface MarkedPartOptions {
   readonly intactId: (page: number, ref: PDFRef) => string | null;
   /** The markups that other programs are not to show, since their layer is hidden. */
   readonly hiddenByLayer?: ReadonlySet<string>;
+  /** Of a file in memory: the objects that this program has never written, which are then not read for their markups. */
+  readonly foreign: ForeignObjects | null;
   /** The annotations whose appearances are read too. */
   readonly looks: "all" | "stamps" | "none";
   /** Given a document with the pages alone. */
@@ -47,7 +50,7 @@ export interface MarkedPart {
 export async function openMarkedPart(
   reader: RangedPdfReader,
   { root, size }: FileEnd,
-  { maxAnnotations, measuredPages, asRead, intactId, hiddenByLayer, looks, settledMarkups }: MarkedPartOptions,
+  { maxAnnotations, measuredPages, asRead, intactId, hiddenByLayer, foreign, looks, settledMarkups }: MarkedPartOptions,
 ): Promise<MarkedPart> {
   const copy = new PartialCopy(reader);
   const leaves = await pagesOf(copy, root);
@@ -60,8 +63,15 @@ export async function openMarkedPart(
   const settled = new Map<PDFRef, string>();
   const intact = new Map<PDFRef, string>();
   const listings = countedRefs(lists.flat());
+  const isUnread = (page: number, entry: PdfValue) => {
+    const ref = foreign && isRefValue(entry) && foreign.has(entry) ? refOf(entry) : null;
+    const id = ref && listings.get(ref) === 1 ? intactId(page, ref) : null;
+    if (ref && id !== null && !hiddenByLayer?.has(id)) intact.set(ref, id);
+    return ref !== null && intact.has(ref);
+  };
   for (const [page, list] of lists.entries()) {
-    await copy.takeListed(list, (entry, text) => {
+    const read = list.filter((entry) => !isUnread(page, entry));
+    await copy.takeListed(read, (entry, text) => {
       const ref = refOf(entry);
       const isOthers = listings.get(ref) === 1 && !text.includes(OWN_XFDF_KEY);
       const intactMarkup = isOthers ? intactId(page, ref) : null;
@@ -89,7 +99,7 @@ export async function openMarkedPart(
 /** How often the pages list each annotation. */
 function countedRefs(entries: readonly PdfValue[]): Map<PDFRef, number> {
   const counts = new Map<PDFRef, number>();
-  for (const entry of entries) if (isRefValue(entry)) counts.set(refOf(entry), (counts.get(refOf(entry)) ?? 0) + 1);
+  for (const ref of entries.filter(isRefValue).map(refOf)) counts.set(ref, (counts.get(ref) ?? 0) + 1);
   return counts;
 }
 

@@ -25,6 +25,7 @@ import { pause } from "../writing/pauses";
 import { hasUnlisted } from "../writing/unlisted";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";
 import { DocumentChanges } from "./documentChanges";
+import { ForeignObjects } from "./foreignObjects";
 import { openMarkedPart } from "./markedPart";
 import { SettledMarkups } from "./settledMarkups";
 
@@ -117,6 +118,7 @@ async function makeUpdate(
     measuredPages,
     asRead,
     hiddenByLayer: options.hiddenByLayer,
+    foreign: held && new ForeignObjects(held, reader),
     intactId: intactIds(markups, asRead, options, (num) => reader.locate(num)),
     // Another program's picture goes on with its stamp.
     looks: held ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",

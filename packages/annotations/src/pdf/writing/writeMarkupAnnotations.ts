@@ -1,5 +1,5 @@
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { loadPdfAsIs, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
 import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
@@ -38,19 +38,24 @@ export async function writeMarkupsInto(
   const stray = markups.find((markup) => !pages[markup.page] && needsPage(markup));
   if (stray) throw new Error(`there are markups on page ${stray.page + 1}, which the file doesn't have`);
   const pageRefs = pages.map(({ ref }) => ref);
-  const links = new Map(markups.map((markup) => [markup, writeLinkAnnotation(document, pageRefs, markup)]));
+  const links = new Map<Annotation, PDFDict>();
+  for (const markup of markups) {
+    const link = writeLinkAnnotation(document, pageRefs, markup);
+    if (link) links.set(markup, link);
+  }
   // A markup that can't be written keeps the annotation that it was read from.
-  const isWritable = (markup: Annotation) => SUBTYPE_OF[markup.type] || links.get(markup);
+  const isWritable = (markup: Annotation) => SUBTYPE_OF[markup.type] || links.has(markup);
   const unwritable = new Set(markups.filter((markup) => !isWritable(markup)).map(({ id }) => id));
-  const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
   const isReplaced = (entry: MarkupEntry) => {
     if (unwritable.has(entry.id)) return false;
-    if (!held) return true;
+    if (!heldIds) return true;
     // One that can't be read was never the drawing's, though it may have the name of one that is.
-    return (held.has(entry.id) || held.has(entry.givenId)) && isReadableMarkup(entry);
+    return (isHeld(entry.id) || isHeld(entry.givenId)) && isReadableMarkup(entry);
   };
   const written = markups.filter(isWritable);
   const writtenById = new Map(written.map((markup) => [markup.id, markup]));
+  const isHeld = (id: string) =>
+    writtenById.has(id) || (heldIds !== undefined && (heldIds.has(id) || unwritable.has(id)));
   const isUntouched = ({ id, page, own }: MarkupEntry) => {
     const markup = writtenById.get(id);
     return markup?.page === page && own === null && options.untouched?.(markup) === true;
@@ -83,7 +88,7 @@ export async function writeMarkupsInto(
     if (annotation) hideWithLayer(annotation);
   }
   // Nobody knows here whether the layers of the others are shown again.
-  for (const { id, annotation } of hidden) if (!held?.has(id) && !writtenById.has(id)) hideWithLayer(annotation);
+  for (const { id, annotation } of hidden) if (!isHeld(id)) hideWithLayer(annotation);
   await pause();
 
   if (added) addOtherElements(document, added);

@@ -1,4 +1,4 @@
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { normaliseLineBreaks } from "../lineBreaks";
 import { normaliseRuns, type RichTextRun } from "./run";
@@ -12,7 +12,7 @@ const MAX_FAMILY_LENGTH = 100;
 export function runsToRichText(runs: readonly RichTextRun[]): string {
   const spans = joinBlankRuns(normaliseRuns(runs)).map((run) => {
     const css = runCss(run);
-    return `<span${css && ` style="${escapeMarkup(css)}"`}>${linesMarkup(run.text)}</span>`;
+    return `<span${css && ` style="${escapeXmlValue(css)}"`}>${linesMarkup(run.text)}</span>`;
   });
   return `<body ${NAMESPACES} xfa:APIVersion="Acrobat:11.0.0" xfa:spec="2.0.2"><p>${spans.join("")}</p></body>`;
 }
@@ -47,11 +47,7 @@ export function justifiedRichText({ font, contents }: Pick<FreeTextMarkup, "font
 }
 
 function linesMarkup(text: string): string {
-  return text.split("\n").map(escapeMarkup).join("<br/>");
-}
-
-function escapeMarkup(text: string): string {
-  return escapeXmlText(text).replaceAll('"', "&quot;");
+  return text.split("\n").map(escapeXmlValue).join("<br/>");
 }
 
 /** Markup text as a PDF literal string can hold it: what the string would need to escape becomes a reference. */

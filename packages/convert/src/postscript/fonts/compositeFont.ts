@@ -7,7 +7,7 @@ import { type CjkFace, regionOfFont } from "../cjk/cjkFaces";
 import { refuseVector } from "../limits";
 import { cidReading } from "./cidReading";
 import { glyphId } from "./simpleFont";
-import type { ShownGlyph, VectorFaces, VectorFont } from "./vectorFont";
+import type { ShownGlyph, VectorFaces, VectorFont } from "./types";
 
 /** A font whose codes lead through a character map to the glyphs of another one. */
 export function vectorCompositeFont(document: PDFDocument, font: PDFDict, faces: VectorFaces): VectorFont {

@@ -7,7 +7,7 @@ import { dictEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { refuseVector } from "../limits";
 import { psNumber } from "../vector-page/pageProgram";
-import type { VectorFont } from "./vectorFont";
+import type { VectorFont } from "./types";
 
 const SPACE = 32;
 const MAX_GLYPH_BYTES = 262_144;

@@ -1,1 +1,2 @@
-export { type ShownGlyph, type VectorFaceStyle, type VectorFaces, type VectorFont, vectorFont } from "./vectorFont";
+export type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./types";
+export { vectorFont } from "./vectorFont";

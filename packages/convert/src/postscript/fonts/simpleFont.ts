@@ -7,7 +7,7 @@ import {
 import { arrayEntry, dictEntry, numberEntry } from "@quorvel/editing/pages/frame";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { refuseVector } from "../limits";
-import type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./vectorFont";
+import type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./types";
 
 const SPACE = 32;
 const ITALIC = 64;

@@ -1,4 +1,4 @@
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
 import type { PageReading, RecordedLine } from "../../reading/pageRecord";
 import { paragraphs, recordedLineText } from "../../reading/paragraphsAndTables";
 
@@ -24,18 +24,14 @@ export function toHtml(pages: readonly PageReading[], title: string): string {
     );
     return `<section aria-label="Page ${index + 1}">\n${texts.join("\n")}\n</section>`;
   });
-  const head = `<meta charset="utf-8"><title>${htmlText(title)}</title><style>${PAGE_STYLE}</style>`;
+  const head = `<meta charset="utf-8"><title>${escapeXmlValue(title)}</title><style>${PAGE_STYLE}</style>`;
   return `<!doctype html>\n<html><head>${head}</head><body>\n${sections.join("\n<hr>\n")}\n</body></html>\n`;
 }
 
 function htmlLine(line: RecordedLine): string {
-  const text = htmlText(recordedLineText(line));
+  const text = escapeXmlValue(recordedLineText(line));
   const bold = line.bold ? `<b>${text}</b>` : text;
   return line.italic ? `<i>${bold}</i>` : bold;
-}
-
-function htmlText(text: string): string {
-  return escapeXmlText(text).replaceAll('"', "&quot;");
 }
 
 export function toRtf(pages: readonly PageReading[]): string {

@@ -1,4 +1,5 @@
 /** Joins files to one, with their bookmarks, links, layers, labels, form fields and attached files. */
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import {
   PDFArray,
   PDFDict,
@@ -133,7 +134,7 @@ async function combined(entries: readonly CombineEntry[], options: CombineOption
     combination.add(entry.name, file, isSignedPdf(bytes));
     if (writer) mark = await writeStreamsEarly(document.context, writer, mark, combination.streamsInUse);
     onProgress?.(index + 1, entries.length, entry.name);
-    await new Promise((resolve) => setTimeout(resolve, 0));
+    await yieldToLoop();
   }
   await combination.finish();
   const { starts, renamed, signed } = combination;

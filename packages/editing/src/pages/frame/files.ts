@@ -11,7 +11,7 @@ import {
   refuseSignedDoc,
 } from "./signatures";
 
-/** Objects read or written before other work may run: each pause costs a browser up to 4 ms. */
+/** Objects written before other work may run: each pause costs a browser up to 4 ms. */
 export const PDF_LIB_OBJECTS_PER_TICK = 2000;
 
 /** The largest files, in bytes, that are converted and that are checked. */
@@ -34,7 +34,7 @@ export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
 }
 
 async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocument> {
-  const document = await readPdf(bytes, reader, PDF_LIB_OBJECTS_PER_TICK);
+  const document = await readPdf(bytes, reader);
   setParents(document);
   return document;
 }

@@ -19,7 +19,8 @@ export function locate({ entries, starts }: RangedReaderState, num: number): Obj
   const entry = entries.get(num);
   if (!entry) return null;
   if ("stream" in entry) return { kind: "objstm" };
-  return { kind: "file", ...entry, end: firstAbove(starts, entry.offset) };
+  const { offset, gen } = entry;
+  return { kind: "file", offset, end: firstAbove(starts, offset), gen };
 }
 
 /**

@@ -1,5 +1,5 @@
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moveMarkup, movePatch } from "@quorvel/annotations/geometry/bounds/edits";
+import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
@@ -113,12 +113,14 @@ export function storeShift(
 ): StoreChange | null {
   if (x === 0 && y === 0) return null;
   const ids = markups.map(({ id }) => id);
-  return runStoreChange(store, { source }, () => ({
-    modified: editableMarkups(store, ids, admin).map((before) => ({
+  return runStoreChange(store, { source }, (date) => {
+    const modified = editableMarkups(store, ids, admin).map((before) => ({
       before,
-      after: store.update(before.id, movePatch(before, x, y)),
-    })),
-  }));
+      after: moveMarkup(before, x, y, date),
+    }));
+    store.put(modified.map(({ after }) => after));
+    return { modified };
+  });
 }
 
 /** Stores those of the edited markups that differ from their originals and may still be changed. */

@@ -1,3 +1,4 @@
+import { wait } from "@quorvel/core/events/wait";
 import type { RendererDocument } from "../renderer/types";
 
 const MAX_READ_BYTES = 67_108_864;
@@ -25,7 +26,7 @@ export async function readWholeBytes(
 }
 
 /** The renderer tells the length once the whole file was loaded, which may be never: its answer isn't waited for. */
-function lengthKnownNow(document: Pick<RendererDocument, "getDownloadInfo">): Promise<number> {
-  const notYet = new Promise<number>((resolve) => setTimeout(() => resolve(0)));
-  return Promise.race([document.getDownloadInfo().then(({ length }) => length), notYet]);
+async function lengthKnownNow(document: Pick<RendererDocument, "getDownloadInfo">): Promise<number> {
+  const info = await Promise.race([document.getDownloadInfo(), wait(0)]);
+  return info?.length ?? 0;
 }

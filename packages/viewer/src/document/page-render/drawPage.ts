@@ -1,3 +1,4 @@
+import { wait } from "@quorvel/core/events/wait";
 import { rectFromArray, type Size } from "@quorvel/core/geometry";
 import { type HiddenGroups, hiddenGroupsOf } from "../../rendering/coarse-pass";
 import {
@@ -118,7 +119,7 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
       if (picture) return picture;
     }
     while (!renderState.givenLists.takeBack(scene.rendererPage)) {
-      await new Promise((resolve) => setTimeout(resolve, TAKE_BACK_MS));
+      await wait(TAKE_BACK_MS);
       stopIfOver(document, options);
     }
     return await drawOn(new CanvasSurface(rendererDocument.canvasFactory, part, isOnPage), scene, options);

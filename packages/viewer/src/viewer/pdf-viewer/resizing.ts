@@ -1,4 +1,5 @@
 import {
+  addPoints,
   ORIGIN,
   type Point,
   pointsEqual,
@@ -16,6 +17,8 @@ import type { PdfViewerState, Standing } from "./viewerState";
 import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
+/** Bars change with what a press selects or draws, and the next press follows at the same place. */
+const AIMING_MS = 1000;
 
 /** The window has another size. A hidden one leaves everything as it is. */
 export function followResize(state: PdfViewerState): void {
@@ -28,21 +31,26 @@ export function followResize(state: PdfViewerState): void {
   if (!layout) return;
   // Nobody looks at anything yet before the first picture, and who resizes the browser's window expects movement.
   const { hasPicture } = state.firstPaint;
+  const moved = hasPicture && before ? subtractPoints(standing, before) : ORIGIN;
   const isLookedAt = hasPicture && before !== null && isSameBrowserWindow(before, standing);
-  const moved = isLookedAt ? subtractPoints(standing, before) : null;
+  const isStill = isLookedAt && staysStill(state, layout, shown, moved);
   const start = isAtStart(state, shown) ? startShown : null;
-  if (fitKind && start) {
+  if (fitKind && start && !(isStill && isAimedAt(state))) {
     relayoutAt(state, zoomToFit(state, fitKind, fittedPage), fittedPage);
     goToPage(state, start.page);
-  } else if (moved && staysStill(state, layout, shown, moved)) {
+  } else if (isStill) {
     keepOnScreen(state, layout, { x: shown.x1 + moved.x, y: shown.y1 + moved.y });
     state.isFitLoose = fitKind !== null;
     if (start) state.startShown = { ...start, place: cornerOf(state.viewport) };
   } else if (fitKind === "page" && !hasPicture) {
     fitPages(state, fitKind);
   } else {
-    goOnReading(state, layout, shown);
+    goOnReading(state, layout, shown, moved);
   }
+}
+
+function isAimedAt({ element, pointerPages, lastRelease }: PdfViewerState): boolean {
+  return pointerPages.size > 0 || (performance.now() - lastRelease < AIMING_MS && element.matches(":hover"));
 }
 
 /** What the window showed at its old size. It may have been scrolled since the last update. */
@@ -100,22 +108,23 @@ function startOf(layout: PageLayout | null, page: number): Point {
 }
 
 /**
- * Lets the size follow the fit, and keeps what the window's middle showed there; without a fit its corner. As long as
- * nobody scrolls, that point stays the same, so that a window of the old size shows the same again.
+ * Lets the size follow the fit, and keeps what the window's middle showed there; without a fit what its corner showed stays
+ * on the screen. As long as nobody scrolls, that point stays the same, so that a window of the old size shows the same again.
  */
-function goOnReading(state: PdfViewerState, before: PageLayout, shown: Rect): void {
+function goOnReading(state: PdfViewerState, before: PageLayout, shown: Rect, moved: Point): void {
   const { fitKind, fittedPage, zoom: previous, heldView } = state;
   const isGrid = isGridMode(before.options.mode);
   const share = fitKind || isGrid ? 0.5 : 0;
   const inWindow = (window: Rect) => ({ x: rectWidth(window) * share, y: rectHeight(window) * share });
-  const isHeld = heldView !== null && heldView.share === share && pointsEqual(heldView.place, cornerOf(shown), 1);
-  const { x, y } = inWindow(shown);
-  const point = isHeld ? heldView.point : heldPoint(state, before, { x: shown.x1 + x, y: shown.y1 + y });
+  const held = heldView?.share === share && pointsEqual(heldView.place, cornerOf(shown), 1) ? heldView : null;
+  const at = held?.at ?? inWindow(shown);
+  const point = held?.point ?? heldPoint(state, before, addPoints(cornerOf(shown), at));
   if (fitKind) state.zoom = zoomToFit(state, fitKind, fittedPage);
   state.isFitLoose = false;
   state.startShown = null;
-  showHeldPoint(state, point, inWindow(state.viewport));
-  state.heldView = { point, share, place: cornerOf(state.viewport) };
+  const stays = share > 0 ? inWindow(state.viewport) : subtractPoints(at, moved);
+  showHeldPoint(state, point, stays);
+  state.heldView = { point, share, at: stays, place: cornerOf(state.viewport) };
   const { zoom } = state;
   if (zoom !== previous) state.events.emit("zoom-changed", { zoom, previous });
   if (zoom !== previous || isGrid) emitLayout(state);

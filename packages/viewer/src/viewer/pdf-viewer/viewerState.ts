@@ -39,10 +39,12 @@ export interface HeldPoint {
   readonly at: Point;
 }
 
-/** What the window shows at a share of its width and height, and where that left it. */
+/** What stays in sight: first at a share of the window's width and height, now at this point of it. */
 interface HeldView {
   readonly point: HeldPoint;
   readonly share: number;
+  readonly at: Point;
+  /** What the window's corner shows with it. */
   readonly place: Point;
 }
 
@@ -110,6 +112,8 @@ export class PdfViewerState {
   edgeScroll: EdgeScroll | null = null;
   /** The page on which each pointer that is down went down. */
   readonly pointerPages = new Map<number, number | null>();
+  /** When a pointer went up last. */
+  lastRelease = Number.NEGATIVE_INFINITY;
 
   /** Stands in for the window while scroll bars may come and go. */
   frozenViewport: Rect | null = null;

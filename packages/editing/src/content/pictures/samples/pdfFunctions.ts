@@ -1,5 +1,5 @@
 import { PDFDict, type PDFDocument, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { contentText } from "../../../pages/content/streams";
+import { readCalculator } from "@quorvel/pdf/objects/calculator";
 import {
   lookupEntry,
   readStreamBytes,
@@ -8,7 +8,6 @@ import {
   resolveNumber,
   resolveObject,
 } from "../../stream/streamData";
-import { readCalculator } from "./calculator";
 
 export type PdfFunction = (inputs: readonly number[]) => number[];
 
@@ -173,6 +172,6 @@ function unpackSamples(bytes: Uint8Array, count: number, bits: number): Float64A
 function calculatorFunction({ stream, range }: FunctionSource): PdfFunction | null {
   const outputs = range.length / 2;
   const program = stream && readStreamBytes(stream);
-  if (!program || !Number.isInteger(outputs) || outputs < 1) return null;
-  return readCalculator(contentText(program), outputs);
+  const calculator = program && Number.isInteger(outputs) && outputs > 0 ? readCalculator(program) : null;
+  return calculator && ((inputs) => [...(calculator.run(inputs, outputs) ?? new Array<number>(outputs).fill(0))]);
 }

@@ -1,3 +1,4 @@
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { Size } from "@quorvel/core/geometry";
 import { type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage, nameEntry, numberEntry } from "../../frame";
@@ -78,7 +79,7 @@ export async function optimiseImages(document: PDFDocument, options: DownsampleO
   const drawn = new DrawnPictures(document);
   const noteDone = async () => {
     options.onProgress?.(report.images, report.images);
-    await new Promise((resolve) => setTimeout(resolve));
+    await yieldToLoop();
   };
   for (const [ref, stream] of pictureObjects(document)) {
     report.images++;

@@ -1,11 +1,11 @@
 /** Texts as PDF strings and as XML. */
 import { hexText } from "@quorvel/core/hexText";
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 
 /** With quotes escaped as well, so that it can stand in an attribute. */
 export function xmlEscape(text: string): string {
-  return escapeXmlText(text).replaceAll('"', "&quot;").replaceAll("'", "&apos;");
+  return escapeXmlValue(text).replaceAll("'", "&apos;");
 }
 
 /** One byte for each character where that is enough, as it is for most languages of western Europe. */

@@ -10,5 +10,5 @@ export {
   serialiseValue,
   type TellShare,
 } from "./revisionValues";
-export { contentsAtGap, scanPdfSignatures, scanSignatureObjects, validByteRange } from "./scan";
+export { contentsAtGap, scanPdfSignatures, scanSignatureObjects, signedEnd, validByteRange } from "./scan";
 export type * from "./types";

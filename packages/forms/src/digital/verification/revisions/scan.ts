@@ -55,7 +55,7 @@ export function scanSignatureObjects(objects: PdfObjects, bytes: Uint8Array, sig
   return { signatures, unsigned, dssCerts: stored("Certs"), dssCrls: stored("CRLs") };
 }
 
-function signedEnd({ byteRange }: SignatureEntry): number {
+export function signedEnd({ byteRange }: SignatureEntry): number {
   return byteRange ? byteRange[2] + byteRange[3] : 0;
 }
 

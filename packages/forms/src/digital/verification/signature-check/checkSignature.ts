@@ -18,11 +18,12 @@ import {
   ratePermission,
   readAhead,
   scanSignatureObjects,
+  signedEnd,
   type TellShare,
   validByteRange,
 } from "../revisions";
 import { checkPathRevocation, type ReadValidation } from "./pathRevocation";
-import { disagreeing, type ReadEntry, signedEnd } from "./readings";
+import { disagreeing, type ReadEntry } from "./readings";
 import { type ReadMessage, readMessage } from "./readMessage";
 import { readSigningDate } from "./readPdfDate";
 import { chainProblemText } from "./texts";

@@ -8,6 +8,7 @@ import {
   type SignatureScan,
   type SignedRanges,
   scanSignatureObjects,
+  signedEnd,
   type TellShare,
 } from "../revisions";
 
@@ -120,10 +121,6 @@ export function agreeReadings(
   const known = new Set(first.map(({ sigObject }) => sigObject));
   const added = others.filter(({ sigObject }) => !known.has(sigObject)).map(disagreeing);
   return [...agreed, ...added].sort((a, b) => signedEnd(a) - signedEnd(b));
-}
-
-export function signedEnd({ byteRange }: SignatureEntry): number {
-  return byteRange ? byteRange[2] + byteRange[3] : 0;
 }
 
 function bindTexts(

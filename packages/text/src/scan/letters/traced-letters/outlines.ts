@@ -1,5 +1,5 @@
 /** Smooth outlines of ink, and how they are filled again. */
-import { distanceToSegment, type Point } from "@quorvel/core/geometry";
+import { distanceToSegment, midpoint, type Point } from "@quorvel/core/geometry";
 import type { PixelMap } from "../../paper/pixelMaps";
 import type { CoverageMask } from "../../pixels";
 
@@ -97,7 +97,7 @@ function smoothed(corners: readonly Point[]): OutlineSegment[] {
   if (corners.length < 3) return [];
   return corners.flatMap((corner, index) => {
     const [before, after] = [corners.at(index - 1)!, corners[(index + 1) % corners.length]!];
-    const [from, to] = [middle(before, corner), middle(corner, after)];
+    const [from, to] = [midpoint(before, corner), midpoint(corner, after)];
     const turn =
       Math.atan2(after.y - corner.y, after.x - corner.x) - Math.atan2(corner.y - before.y, corner.x - before.x);
     const isSharp = Math.abs(Math.atan2(Math.sin(turn), Math.cos(turn))) > LEAST_CORNER;
@@ -108,10 +108,6 @@ function smoothed(corners: readonly Point[]): OutlineSegment[] {
         ]
       : { from, control: corner, to };
   });
-}
-
-function middle(a: Point, b: Point): Point {
-  return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 };
 }
 
 const CURVE_STEPS = 6;
