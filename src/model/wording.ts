@@ -12,6 +12,11 @@ export function formatFileSize(bytes: number | null): string {
   return `${(bytes / MB).toFixed(1)} MB`;
 }
 
+/** "2027-01-31", as the day is in Greenwich: certificates count theirs so. */
+export function dayText(time: number): string {
+  return new Date(time).toISOString().slice(0, 10);
+}
+
 /** "1 page", "3 pages". */
 export function countText(count: number, word: string): string {
   return `${count} ${word}${count === 1 ? "" : "s"}`;

@@ -91,11 +91,27 @@ export class EntryStore<Entry> {
     return this.#database.ask(this.store, "readonly", (store) => store.getAll());
   }
 
-  async put(entry: Entry): Promise<void> {
-    await this.#database.ask(this.store, "readwrite", (store) => store.put(entry));
+  get(key: string): Promise<Entry | undefined> {
+    return this.#database.ask(this.store, "readonly", (store) => store.get(key));
   }
 
-  async remove(key: string): Promise<void> {
-    await this.#database.ask(this.store, "readwrite", (store) => store.delete(key));
+  put(entry: Entry): Promise<void> {
+    return this.change([entry], []);
+  }
+
+  remove(key: string): Promise<void> {
+    return this.change([], [key]);
+  }
+
+  /** Puts and removes all of these at once, or none. */
+  async change(entries: readonly Entry[], removed: readonly string[]): Promise<void> {
+    if (entries.length + removed.length === 0) return;
+    await this.#database.ask(this.store, "readwrite", (store) => {
+      const requests: IDBRequest[] = [
+        ...entries.map((entry) => store.put(entry)),
+        ...removed.map((key) => store.delete(key)),
+      ];
+      return requests.at(-1)!;
+    });
   }
 }

@@ -21,13 +21,39 @@ test("a field that takes the focus by itself, just before the next key, gets wha
   expect(field.value).toBe("kerb is missing");
 });
 
+test("keys that do something do it in the field, once what was typed before them stands there", async () => {
+  const before = document.createElement("input");
+  const form = document.createElement("form");
+  const field = document.createElement("input");
+  field.className = "search";
+  form.append(field);
+  document.body.append(before);
+  onTestFinished(() => {
+    before.remove();
+    form.remove();
+  });
+  const done: string[] = [];
+  field.addEventListener("keydown", ({ key }) => done.push(`${key} after ${field.value}`));
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    done.push("sent");
+  });
+  before.focus(); // where the person was when they asked for the other field
+  typeAhead(".search");
+  await userEvent.keyboard("arc{Backspace}{ArrowDown}ea{Enter}");
+  document.body.append(form);
+  await vi.waitFor(() => expect(done).toEqual(["ArrowDown after ar", "Enter after area", "sent"]));
+  expect(before.value).toBe("");
+});
+
 test("what was typed is kept when the person presses elsewhere before the field shows", async () => {
   const kept = vi.fn();
-  typeAhead(".comment", kept);
+  const owner = { keep: kept, drop() {} };
+  typeAhead(".comment", owner);
   await userEvent.keyboard("kerb");
   document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   expect(kept.mock.calls).toEqual([["kerb"]]);
-  typeAhead(".comment", kept);
+  typeAhead(".comment", owner);
   await userEvent.keyboard("no{Escape}");
   expect(kept).toHaveBeenCalledTimes(1);
 });

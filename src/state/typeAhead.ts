@@ -25,23 +25,35 @@ export function typeAheadOn(markup: string, field: string): () => void {
     noteDroppedText(markup, [{ text: withText(text) }]);
     offerDroppedText(markup, () => keep(text));
   };
-  return typeAhead(field, keep, drop);
+  return typeAhead(field, { keep, drop });
 }
+
+/** Gets what was typed for a field that the person leaves before it shows. */
+interface TextOwner {
+  readonly keep: (text: string) => unknown;
+  /** After Escape. */
+  readonly drop: (text: string) => unknown;
+}
+
+/** Has the focus in a dialog as soon as that shows. */
+export const FIRST_IN_DIALOG = ":is(dialog[open], dialog[open] *):focus";
+
+/** They do something in a field, too: what was typed before them stands there by then. */
+const DEEDS = ["Enter", "ArrowUp", "ArrowDown"];
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them. Who presses or writes elsewhere meanwhile is left alone, and `keep` gets the text; after
- * Escape `drop` gets it. The answer ends the wait.
+ * nor take up tools by them, and Enter does in the field what it would have done a moment later. Who presses or writes
+ * elsewhere meanwhile is left alone. The answer ends the wait.
  */
-export function typeAhead(
-  field: string,
-  keep: (text: string) => unknown = () => {},
-  drop: (text: string) => unknown = () => {},
-): () => void {
+export function typeAhead(field: string, owner?: TextOwner): () => void {
   endWait?.();
-  let text = "";
+  let keys: readonly string[] = [];
   let frame = 0;
   const since = performance.now();
+  /** The field in which the person asked for this one isn't meant any more. The text of a markup shows by itself. */
+  const before = owner ? null : document.activeElement;
+  const isElsewhere = (element: EventTarget | null) => element !== before && isTextEntryTarget(element);
 
   const take = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, target } = event;
@@ -49,13 +61,14 @@ export function typeAhead(
     if (target instanceof HTMLElement && target.matches(field)) return enter(target);
     if (key === "Escape") {
       stop();
-      if (text) drop(text);
+      const text = textOf(keys);
+      if (text) owner?.drop(text);
       return;
     }
-    if (isTextEntryTarget(target)) return leave();
+    if (isElsewhere(target)) return leave();
     if (ctrlKey || metaKey || altKey) return;
-    if (key === "Backspace") text = text.slice(0, -1);
-    else if (key.length === 1) text += key;
+    if (key === "Backspace") keys = keys.slice(0, -1);
+    else if (key.length === 1 || DEEDS.includes(key)) keys = [...keys, key];
     else return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -68,18 +81,18 @@ export function typeAhead(
   };
   const leave = () => {
     stop();
-    if (text) keep(text);
+    const text = textOf(keys);
+    if (text) owner?.keep(text);
   };
   const enter = (element: HTMLElement) => {
     stop();
     element.focus();
-    // The browser's own command, so that the field and its undo know of the text.
-    if (text) document.execCommand("insertText", false, text);
+    typeInto(element, keys);
   };
   const look = () => {
     const element = document.querySelector<HTMLElement>(field);
     const { activeElement } = document;
-    if (element && (element === activeElement || !isTextEntryTarget(activeElement))) enter(element);
+    if (element && (element === activeElement || !isElsewhere(activeElement))) enter(element);
     else if (element || performance.now() - since > MAX_WAIT_MS) leave();
     else frame = requestAnimationFrame(look);
   };
@@ -92,4 +105,27 @@ export function typeAhead(
   return () => {
     if (endWait === leave) leave();
   };
+}
+
+function textOf(keys: readonly string[]): string {
+  return keys.map((key) => (key === "Enter" ? "\n" : key.length === 1 ? key : "")).join("");
+}
+
+function typeInto(field: HTMLElement, keys: readonly string[]): void {
+  const next = keys.findIndex((key) => key.length > 1);
+  const text = (next < 0 ? keys : keys.slice(0, next)).join("");
+  // The browser's own command, so that the field and its undo know of the text.
+  if (text) document.execCommand("insertText", false, text);
+  if (next < 0) return;
+  press(field, keys[next]!);
+  typeInto(field, keys.slice(next + 1));
+}
+
+/** What the browser does by itself after a key, it doesn't do after one that a script sends. */
+function press(field: HTMLElement, key: string): void {
+  const isLeftToBrowser = field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  if (!isLeftToBrowser || key !== "Enter") return;
+  if (field instanceof HTMLInputElement) field.form?.requestSubmit();
+  else if (field.isContentEditable) document.execCommand("insertLineBreak");
+  else if (field instanceof HTMLButtonElement) field.click();
 }

@@ -9,7 +9,7 @@ import type {
 } from "@quorvel/core/bridge/channels";
 import { REFUSALS, START_CHANNEL } from "@quorvel/core/bridge/channels";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { isAppUrl } from "../origin";
+import { isAppUrl } from "../origin/appOrigin";
 import type { MessageSender, Messages, PageContents } from "../platform/desktopHost";
 import { failureOf, StatedRefusal } from "./refusals";
 

@@ -1,3 +1,4 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations";
 import { describe, expect, test, vi } from "vitest";
 import { fieldCalculator } from "./fieldCalculators";
@@ -18,6 +19,12 @@ test.each([
   expect(ownLookStillValid({ ...stampOwnLook(square), ...change } as typeof square)).toBe(isValid);
   expect(looksAlike(square, { ...square, ...change } as typeof square)).toBe(isValid);
   expect(ownLookStillValid(updateAnnotation(square, change))).toBe(false); // it was never stamped
+});
+
+test("a look has the fingerprint that files hold of it, in whatever order its parts come", () => {
+  const box = { y2: 44.5, x1: 10.00049, y1: -0.0001, x2: 30 };
+  const markup = createAnnotation("square", { id: "a", page: 0, box, rotation: 0, contents: 'A "box"\n' });
+  expect(stampOwnLook(markup).data[MARKUP_DATA_KEYS.ownLook]).toBe("972331b387439ba0");
 });
 
 describe("page maps", () => {

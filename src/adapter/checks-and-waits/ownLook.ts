@@ -65,10 +65,9 @@ function isSameValue(a: unknown, b: unknown): boolean {
 }
 
 function digest(markup: Annotation, withPage: boolean): string {
-  const fields = Object.entries(markup).filter(
-    ([name, value]) => (name !== "page" || withPage) && tellsLook(markup, name, value),
-  );
-  return hashed(JSON.stringify(Object.fromEntries(fields), sortedAndRounded));
+  const isTold = (name: string) =>
+    (name !== "page" || withPage) && tellsLook(markup, name, Reflect.get(markup, name) as unknown);
+  return hashed(membersText(markup, Object.keys(markup).filter(isTold)));
 }
 
 function tellsLook({ type }: Annotation, name: string, value: unknown): boolean {
@@ -76,11 +75,24 @@ function tellsLook({ type }: Annotation, name: string, value: unknown): boolean 
   return !LOOKLESS.has(name) && !(name === "rect" && type === "freetext") && !(name === "rotation" && value === 0);
 }
 
-/** For `JSON.stringify`: the same text for the same values, whatever order they were put together in. */
-function sortedAndRounded(_key: string, value: unknown): unknown {
-  if (typeof value === "number") return rounded(value);
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return value;
-  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+/**
+ * The same text for the same values, whatever order they were put together in. It is the JSON of the value, whose hash
+ * stands in files; `JSON.stringify` takes several times as long once it has to sort and round.
+ */
+function textOf(value: unknown): string {
+  if (typeof value === "number") return Number.isFinite(value) ? String(rounded(value)) : "null";
+  if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
+  if (Array.isArray(value)) return `[${value.map(textOf).join()}]`;
+  return membersText(value, Object.keys(value));
+}
+
+function membersText(object: object, names: string[]): string {
+  let text = "";
+  for (const name of names.sort()) {
+    const value: unknown = Reflect.get(object, name);
+    if (value !== undefined) text += `${text && ","}"${name}":${textOf(value)}`;
+  }
+  return `{${text}}`;
 }
 
 function rounded(value: number): number {

@@ -107,7 +107,7 @@ test("a text is typed as soon as it is placed, and its making and typing are one
   const { id, fresh } = textEditState();
   expect([fresh, drawing.store.size]).toEqual([true, before + 1]);
   if (id) drawing.store.update(id, { contents: "Door 12" });
-  adapter.exportXfdf([]); // drafts are written meanwhile
+  adapter.exportXfdf(); // markups may be written meanwhile
   // The press that ends the typing places no second text.
   drag([at(400, 100), at(450, 90), at(500, 60)]);
   endTextEdit();

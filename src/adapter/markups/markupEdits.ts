@@ -61,12 +61,13 @@ export function editOperations(adapter: Adapter): EditOperations {
     updateMarkups(ids, edit) {
       const { store } = engineFor("annotations");
       store.transaction(
-        () => {
+        (date) => {
+          const plain = plainChanges(edit);
           for (const id of edit.subject === undefined ? ids : withCountGroups(store, ids)) {
             const markup = store.get(id);
             if (!markup) continue;
             const page = adapter.pageBoxes(markup.page + 1)?.crop ?? null;
-            const changed = edited(markup, edit, page, state.recordedHistory);
+            const changed = edited(markup, { edit, plain, date, page, recorded: state.recordedHistory });
             if (changed !== markup) store.update(id, () => changed);
           }
         },
@@ -217,19 +218,31 @@ function mayEditAll(markups: readonly Annotation[], user: string | null): boolea
   return isFree;
 }
 
-/** The markup after an edit. New entries of its status history are noted in `recorded`. */
-function edited(markup: Annotation, edit: MarkupEdit, page: Rect | null, recorded: Set<string>): Annotation {
-  const data = { ...markup.data, ...reviewData(markup, edit, recorded), ...labelData(markup, edit) };
+interface EditInHand {
+  readonly edit: MarkupEdit;
+  /** What it changes in each of the markups alike. */
+  readonly plain: MarkupPatch;
+  readonly date: number | undefined;
+  readonly page: Rect | null;
+  /** Gets the new entries of status histories. */
+  readonly recorded: Set<string>;
+}
+
+function edited(markup: Annotation, { edit, plain, date, page, recorded }: EditInHand): Annotation {
+  const newData = { ...reviewData(markup, edit, recorded), ...labelData(markup, edit) };
+  const changesData = Object.entries(newData).some(([key, value]) => markup.data[key] !== value);
+  const data = changesData ? { ...markup.data, ...newData } : markup.data;
   const patch: MarkupPatch = {
-    ...plainChanges(edit),
+    ...(changesData && { data }),
+    ...plain,
     ...textChanges(markup, edit),
     ...lineChanges(markup, edit),
     ...stampChanges(markup, edit, data),
     ...(edit.locked !== undefined &&
       edit.locked !== markup.flags.locked && { flags: { ...markup.flags, locked: edit.locked } }),
   };
-  const changesData = Object.entries(data).some(([key, value]) => markup.data[key] !== value);
-  const changed = updateAnnotation(markup, changesData ? { data, ...patch } : patch);
+  const isDated = date !== undefined && Object.keys(patch).length > 0;
+  const changed = updateAnnotation(markup, isDated ? { ...patch, modifiedAt: date } : patch);
   if (markup.type !== "freetext" || changed.type !== "freetext") return changed;
   return updateAnnotation(changed, refitFreeText(markup, changed, page));
 }

@@ -1,5 +1,5 @@
 import { parseRoute, routeFragment } from "@app/model/hub/routes";
-import { readStoredJson } from "@app/model/hub/storedJson";
+import { readStoredRecord } from "@app/model/storedJson";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { expect, test } from "vitest";
@@ -30,7 +30,7 @@ test("every screen of the hub has an address, and what has none shows the drawin
 
 test("stored records lie over their defaults, member by member", () => {
   const defaults = { name: "", count: 1 };
-  const read = (text: string | null) => readStoredJson({ getItem: () => text }, "key", defaults);
+  const read = (text: string | null) => readStoredRecord({ getItem: () => text }, "key", defaults);
   expect(read('{"name":"Ann","count":"many","more":1}')).toEqual({ name: "Ann", count: 1 });
   expect([read("{torn"), read("[]"), read(null)]).toEqual([defaults, defaults, defaults]);
 });

@@ -8,6 +8,7 @@ import {
   parseScaleRatio,
   type SavedTool,
 } from "@app/model/saved-tools";
+import { readStoredJson, storeJson } from "@app/model/storedJson";
 import { lineEndings } from "@app/model/tool-registry";
 import type { MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -36,20 +37,12 @@ const ONLY_SET: ToolSet = Object.freeze({ name: "My tools", collapsed: false });
 // The stored list
 
 export function writeToolSetList(storage: Pick<Storage, "setItem"> | null, sets: readonly ToolSet[]): void {
-  try {
-    storage?.setItem(TOOL_SETS_KEY, JSON.stringify(sets));
-  } catch {
-    // A full or blocked storage costs the order of the sets at the next start, and no tool.
-  }
+  storeJson(storage, TOOL_SETS_KEY, sets);
 }
 
 export function readToolSetList(storage: Pick<Storage, "getItem"> | null): ToolSet[] {
-  try {
-    const stored: unknown = JSON.parse(storage?.getItem(TOOL_SETS_KEY) ?? "[]");
-    return Array.isArray(stored) ? stored.slice(0, MAX_SETS).flatMap((entry) => readToolSet(entry) ?? []) : [];
-  } catch {
-    return [];
-  }
+  const stored = readStoredJson(storage, TOOL_SETS_KEY);
+  return Array.isArray(stored) ? stored.slice(0, MAX_SETS).flatMap((entry) => readToolSet(entry) ?? []) : [];
 }
 
 function readToolSet(entry: unknown): ToolSet | null {

@@ -11,7 +11,7 @@ interface CopyEntry {
   readonly markup: SessionMarkup;
 }
 
-export type CopyStorage = Pick<EntryStore<CopyEntry>, "all" | "put" | "remove">;
+export type CopyStorage = Pick<EntryStore<CopyEntry>, "all" | "change">;
 
 /** Servers that fail are restored from a copy of the last days. */
 const MAX_AGE_MS = 14 * 24 * 3_600_000;
@@ -34,14 +34,16 @@ export class ConfirmedCopies {
 
   note(markups: readonly SessionMarkup[]): void {
     const { sessionId, person } = this;
+    const at = Date.now();
+    const kept = new Map<string, CopyEntry | null>();
     for (const markup of markups) {
       const key = JSON.stringify([sessionId, person, markup.docId, markup.id]);
       const isKept = !markup.deleted && markup.payload.length <= MAX_PAYLOAD;
-      const noted = isKept
-        ? this.storage.put({ key, sessionId, person, at: Date.now(), markup })
-        : this.storage.remove(key);
-      noted.catch(() => {});
+      kept.set(key, isKept ? { key, sessionId, person, at, markup } : null);
     }
+    const entries = [...kept.values()].filter((entry) => entry !== null);
+    const gone = [...kept.keys()].filter((key) => kept.get(key) === null);
+    this.storage.change(entries, gone).catch(() => {});
   }
 
   /** Those of earlier visits. What is too old, or too much, is forgotten. */
@@ -49,7 +51,8 @@ export class ConfirmedCopies {
     const entries = await this.storage.all().catch(() => []);
     const newest = entries.toSorted((a, b) => b.at - a.at);
     const outdated = newest.filter(({ at }, place) => place >= MAX_COPIES || at < Date.now() - MAX_AGE_MS);
-    for (const { key } of outdated) this.storage.remove(key).catch(() => {});
+    const keys = outdated.map(({ key }) => key);
+    this.storage.change([], keys).catch(() => {});
     return entries
       .filter(({ sessionId, person }) => sessionId === this.sessionId && person === this.person)
       .map(({ markup }) => markup);

@@ -13,14 +13,16 @@ interface MemoryStorage extends OutboxStorage {
 }
 
 export function memoryStorage(): MemoryStorage {
-  const copies = new Map<string, Parameters<CopyStorage["put"]>[0]>();
+  const copies = new Map<string, Parameters<CopyStorage["change"]>[0][number]>();
   const entries = new Map<string, { readonly rid: string }>();
   return {
     entries,
     copies: {
       all: async () => [...copies.values()],
-      put: async (entry) => void copies.set(entry.key, entry),
-      remove: async (key) => void copies.delete(key),
+      async change(changed, removed) {
+        for (const entry of changed) copies.set(entry.key, entry);
+        for (const key of removed) copies.delete(key);
+      },
     },
     all: async () => [...entries.values()],
     put: async (entry) => void entries.set(entry.rid, structuredClone(entry)),

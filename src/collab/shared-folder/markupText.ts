@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdfElement } from "@quorvel/annotations/xfdf/documents";
-import { attributeOf, escapeXmlText, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, escapeXmlValue, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 
 /** Markups in the folder are texts: one XFDF element each. */
 
@@ -10,7 +10,7 @@ const START = /^(<[A-Za-z][\w-]*)([^>]*)/;
 export function withAttributes(payload: string, attributes: Readonly<Record<string, string | null>>): string {
   const names = Object.keys(attributes).join("|");
   const first = Object.entries(attributes).map(([name, value]) =>
-    value === null ? "" : ` ${name}="${quoted(value)}"`,
+    value === null ? "" : ` ${name}="${escapeXmlValue(value)}"`,
   );
   const former = new RegExp(`\\s(?:${names})\\s*=\\s*(?:"[^"]*"|'[^']*')`, "g");
   return payload.replace(
@@ -21,10 +21,6 @@ export function withAttributes(payload: string, attributes: Readonly<Record<stri
 
 export function withName(payload: string, name: string | null): string {
   return withAttributes(payload, { name });
-}
-
-export function quoted(text: string): string {
-  return escapeXmlText(text).replaceAll('"', "&quot;");
 }
 
 /** An attribute of a line's first tag; null where it has none of that name, or one that is too long. */

@@ -1,19 +1,12 @@
 import { showToast } from "@app/state/app-store";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
-import { DETAIL_PATTERNS, findPatterns, type PatternMatch } from "@app/widgets/view-aids/findPatterns";
+import { DETAIL_PATTERNS, findPatterns } from "@app/widgets/view-aids/findPatterns";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { PageIndex } from "@quorvel/core/pageCounting";
 import { rangeQuads } from "@quorvel/text/page-text/textSelection";
 import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
-import { pageEditStore, type RedactionSearchState } from "./redaction-marks/store";
+import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/store";
 
 export const DETAIL_KINDS = DETAIL_PATTERNS;
-
-/** A place in the text of a page. */
-export interface SearchResult extends PatternMatch {
-  readonly key: string;
-  readonly page: PageIndex;
-}
 
 export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
   pageEditStore.set(({ search }) => ({ search: { ...search, ...patch } }));

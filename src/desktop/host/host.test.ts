@@ -1,8 +1,9 @@
 import { draftKey } from "@app/drawings/drafts";
-import { installTabs } from "@app/drawings/tabs";
+import { saveMarkups } from "@app/drawings/exporting";
+import { cycle, installTabs } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
-import { menuHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { desktopHooks, menuHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
 import type { AppendResult, FileState, OpenedFile, QuorvelDesktop, SaveResult, ShellState } from "@quorvel/core/bridge";
@@ -10,6 +11,9 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fileOnShell, openFromShell } from "./opening";
 import { runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
 import { wireDesktop } from "./wireDesktop";
+
+const askToReplace = vi.hoisted(() => vi.fn<(fileName: string) => Promise<boolean>>());
+vi.mock("@app/state/replaceQuestion", () => ({ askToReplace }));
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const stateOf = (text: string): FileState => ({ size: text.length, digest: text });
@@ -75,6 +79,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   uninstall();
+  desktopHooks.save = undefined;
   vi.unstubAllGlobals();
 });
 
@@ -111,14 +116,13 @@ describe("saving", () => {
   ];
   test.each(cases)("%s", async (_, answers, agrees, written, isSaved, told) => {
     const shell = fakeDesktop();
-    const ask = vi.fn(() => agrees);
-    vi.stubGlobal("confirm", ask);
+    askToReplace.mockReset().mockResolvedValue(agrees === true);
     await openFromShell(shell.desktop, opened("a.pdf"));
     noteChange(frontDrawing()!);
     shell.answers.push(...answers);
     expect(await saveDrawing(shell.desktop)).toBe(isSaved);
     expect([shell.written, isUnsaved(frontDrawing()!), toast()]).toEqual([written, !isSaved, told]);
-    expect(ask.mock.calls).toEqual(agrees === null ? [] : [["a.pdf changed on disk since it was opened. Replace it?"]]);
+    expect(askToReplace.mock.calls).toEqual(agrees === null ? [] : [["a.pdf"]]);
   });
 
   test("what can't be saved into its file goes into another one, or at least its markups do", async () => {
@@ -143,6 +147,23 @@ describe("saving", () => {
       "Full. Save the drawing as another file?",
       "The drawing could not be saved: torn. Save its markups alone?",
     ]);
+  });
+
+  test.each([
+    ["changed drawing is the one that is written", true, ["append b.pdf! more over b.pdf"]],
+    ["drawing without changes has no other written in its place", false, []],
+  ])("a save between two quick changes of the tab: a %s", async (_, isChanged, written) => {
+    const shell = fakeDesktop();
+    for (const name of ["a.pdf", "b.pdf", "c.pdf"]) {
+      await openFromShell(shell.desktop, opened(name));
+      if (isChanged || name !== "b.pdf") noteChange(frontDrawing()!);
+    }
+    desktopHooks.save = (within) => saveDrawing(shell.desktop, within);
+    cycle(-1);
+    const saved = saveMarkups();
+    cycle(-1);
+    await saved;
+    expect([shell.written, frontDrawing()?.name]).toEqual([written, "a.pdf"]);
   });
 
   test("a file that is older than the one on the disk is never appended to", async () => {

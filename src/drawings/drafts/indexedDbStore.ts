@@ -13,7 +13,7 @@ const SEQ_DIGITS = 16;
 const PIECE_BYTES = 4 * 1024 * 1024;
 const SLICE_MS = 4;
 /** Between two slices a busy page may do much else, while the changes aren't kept yet. */
-const JOURNAL_SLICE_MS = 16;
+const JOURNAL_SLICE_MS = 5;
 const GOES_ON = Symbol("goes on");
 
 /** Keeps everything in the browser's own database. */
@@ -30,11 +30,12 @@ export class IndexedDbStore implements DurableStore {
     this.#database = new BrowserDatabase(name, addStores, factory);
   }
 
-  /** All of them or none. The page answers while many go over. */
+  /** All of them or none. The page answers while many go over; one that is closing has no time to go on later. */
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
     return this.#write(["journal"], ({ journal }) => {
       const putFrom = (first: number): unknown => {
-        const end = performance.now() + JOURNAL_SLICE_MS;
+        const isInSight = globalThis.document?.visibilityState !== "hidden";
+        const end = isInSight ? performance.now() + JOURNAL_SLICE_MS : Number.POSITIVE_INFINITY;
         for (let at = first; at < records.length; at++) {
           const request = journal.put(records[at], journalKey(key, records[at].seq));
           if (performance.now() < end || at === records.length - 1) continue;

@@ -1,3 +1,4 @@
+import { readStoredJson } from "@app/model/storedJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { nameInKey } from "./keyNames";
 import type { DraftRecord } from "./records";
@@ -13,21 +14,17 @@ type LocalStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 /** Null for a draft that is missing or can't be read. */
 export function readLocalDraft(storage: LocalStorage | null, key: string): DraftRecord | null {
-  try {
-    const stored: unknown = JSON.parse(storage?.getItem(DRAFT_PREFIX + key) ?? "null");
-    if (!isPlainObject(stored)) return null;
-    const { name, xfdf, at, seq, file, gone, withoutPages } = stored;
-    if (typeof name !== "string" || typeof xfdf !== "string" || typeof at !== "number") return null;
-    return {
-      ...{ name, xfdf, at },
-      ...(typeof seq === "number" && { seq }),
-      ...(typeof file === "string" && { file }),
-      ...(Array.isArray(gone) && { gone: gone.filter((id) => typeof id === "string") }),
-      ...(Array.isArray(withoutPages) && { withoutPages: withoutPages.filter((page) => typeof page === "number") }),
-    };
-  } catch {
-    return null;
-  }
+  const stored = readStoredJson(storage, DRAFT_PREFIX + key);
+  if (!isPlainObject(stored)) return null;
+  const { name, xfdf, at, seq, file, gone, withoutPages } = stored;
+  if (typeof name !== "string" || typeof xfdf !== "string" || typeof at !== "number") return null;
+  return {
+    ...{ name, xfdf, at },
+    ...(typeof seq === "number" && { seq }),
+    ...(typeof file === "string" && { file }),
+    ...(Array.isArray(gone) && { gone: gone.filter((id) => typeof id === "string") }),
+    ...(Array.isArray(withoutPages) && { withoutPages: withoutPages.filter((page) => typeof page === "number") }),
+  };
 }
 
 /**
@@ -60,12 +57,8 @@ export function writeLocalDraft(storage: LocalStorage | null, key: string, recor
 
 /** The most recently written first. */
 export function localDraftKeys(storage: LocalStorage | null): string[] {
-  try {
-    const list: unknown = JSON.parse(storage?.getItem(LIST_KEY) ?? "[]");
-    return Array.isArray(list) ? list.filter((key) => typeof key === "string") : [];
-  } catch {
-    return [];
-  }
+  const list = readStoredJson(storage, LIST_KEY);
+  return Array.isArray(list) ? list.filter((key) => typeof key === "string") : [];
 }
 
 /** Notes that there are drafts under this key, wherever they are kept. */

@@ -1,8 +1,8 @@
+import { takeLock } from "@app/state/browserLocks";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 
-/** Locks of the browser tell windows of each other. They end with the page that holds them, however it ends. */
 const LOCKS = { page: "quorvel-page ", draftKey: "quorvel-drafts " } as const;
-/** The page before this one may end only now. */
+/** For so long after this page began the one before it may not have ended yet. */
 const LAST_PAGE_MS = 1000;
 
 let naming: Promise<string | null> | null = null;
@@ -10,8 +10,8 @@ let naming: Promise<string | null> | null = null;
 /** Names this page for others, who can tell by a lock whether it is still open. Null where the browser has none. */
 export function thisPage(): Promise<string | null> {
   const name = newId();
-  naming ??= lock(LOCKS.page + name).then(
-    (letGo) => letGo && name,
+  naming ??= takeLock(LOCKS.page + name).then(
+    () => (globalThis.navigator?.locks ? name : null),
     () => null,
   );
   return naming;
@@ -23,30 +23,26 @@ export async function openPages(): Promise<ReadonlySet<string> | null> {
   return found ? new Set(found.held?.map(({ name = "" }) => name.slice(LOCKS.page.length))) : null;
 }
 
-const ownKeys = new Map<string, (() => void) | null>();
+const ownKeys = new Map<string, () => Promise<void>>();
+/** Of drawings that were closed a moment ago. */
+const leftKeys = new Map<string, Promise<void>>();
 
 /** Whether this page may keep drafts under the key: not while another window does, which they would take the place of. */
 export async function takeDraftKey(key: string): Promise<boolean> {
+  await leftKeys.get(key);
   if (ownKeys.has(key)) return true;
-  try {
-    ownKeys.set(key, await lock(LOCKS.draftKey + key, AbortSignal.timeout(LAST_PAGE_MS)));
-    return true;
-  } catch (error) {
-    return !(error instanceof DOMException && error.name === "TimeoutError");
-  }
+  const letGo = await takeLock(LOCKS.draftKey + key, LAST_PAGE_MS - performance.now()).catch(() => async () => {});
+  if (letGo) ownKeys.set(key, letGo);
+  return letGo !== null;
 }
 
-export function letGoOfDraftKey(key: string): void {
-  ownKeys.get(key)?.();
-  ownKeys.delete(key);
-}
-
-/** Gives what lets go of it, or null where the browser has no locks. */
-async function lock(name: string, signal?: AbortSignal): Promise<(() => void) | null> {
-  const { locks } = globalThis.navigator ?? {};
-  if (!locks) return null;
-  return new Promise((resolve, reject) => {
-    const untilLetGo = () => new Promise<void>((letGo) => resolve(letGo));
-    locks.request(name, { signal }, untilLetGo).catch(reject);
+/** Whoever asks for the key from now on, in this window too, gets it once what was still to be `written` there is. */
+export function letGoOfDraftKey(key: string, written: Promise<void> = Promise.resolve()): void {
+  const left = written.then(async () => {
+    const letGo = ownKeys.get(key);
+    ownKeys.delete(key);
+    await letGo?.();
+    if (leftKeys.get(key) === left) leftKeys.delete(key);
   });
+  leftKeys.set(key, left);
 }

@@ -1,4 +1,5 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 
@@ -85,12 +86,8 @@ export function isSameBeside(a: readonly XmlElement[], b: readonly XmlElement[])
 }
 
 function entriesOf(element: XmlElement): Entry[] | null {
-  try {
-    const list: unknown = JSON.parse(textOf(element));
-    return Array.isArray(list) ? list.filter(isPlainObject) : null;
-  } catch {
-    return null;
-  }
+  const list = parseJson(textOf(element));
+  return Array.isArray(list) ? list.filter(isPlainObject) : null;
 }
 
 function listElement(name: string, entries: readonly Entry[]): XmlElement {

@@ -96,7 +96,7 @@ test("markups without the hidden ones are no save of the drawing", async () => {
   const drawing = await open({ hiddenMarkupCount: () => 2, exportXfdf });
   await saveMarkupsAsXfdf(false);
   expect([isUnsaved(drawing), toast()]).toEqual([true, "Markups saved as XFDF. 2 hidden markups left out."]);
-  expect(exportXfdf).toHaveBeenLastCalledWith(null, "leave-out");
+  expect(exportXfdf).toHaveBeenLastCalledWith("leave-out");
   await saveMarkupsAsXfdf(true);
   expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
 });

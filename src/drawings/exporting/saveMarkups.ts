@@ -1,6 +1,14 @@
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, isUnsaved, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
+import {
+  type Drawing,
+  frontDrawing,
+  inTurn,
+  isUnsaved,
+  noteChange,
+  type SavePicture,
+  type Turn,
+} from "@app/state/drawing";
 import {
   callEngine,
   currentAdapter,
@@ -12,6 +20,7 @@ import {
 import { endTextEdit } from "@app/state/textEditing";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { runSave, type SaveWriter } from "../save-state";
+import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
 import { signatureBreakWarning } from "./signatureWarning";
@@ -22,9 +31,22 @@ const NOTHING_NEW = "There is nothing new to save.";
 /** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
 export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> {
   endTextEdit(); // what is being typed belongs to the markups
+  if (saveAs && desktopHooks.saveAs) {
+    await desktopHooks.saveAs();
+    return;
+  }
+  const drawing = activeDrawing();
+  if (within || !drawing || drawing === frontDrawing()) return saveInFront(within);
+  // The person has just chosen its tab, and it is still on its way. Without changes it needn't come back once they went on.
+  await inTurn(async (turn) => {
+    if (frontDrawing() !== drawing && !isUnsaved(drawing)) return;
+    await whileInFront(drawing, turn, () => saveInFront(turn));
+  });
+}
+
+async function saveInFront(within?: Turn): Promise<void> {
   const drawing = frontDrawing();
-  if (saveAs && desktopHooks.saveAs) await desktopHooks.saveAs();
-  else if (desktopHooks.save) await desktopHooks.save(within);
+  if (desktopHooks.save) await desktopHooks.save(within);
   else if (drawing && libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary, within);
   else if (drawing) await saveAsDownload(drawing, within);
 }
@@ -93,7 +115,7 @@ async function saveToLibrary(
 /** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
 export function exportMarkupsXfdf(all: boolean): string | null {
   const mode = all ? null : hideModeOfView();
-  return callEngine("Exporting markups", (adapter) => adapter.exportXfdf(null, mode)) ?? null;
+  return callEngine("Exporting markups", (adapter) => adapter.exportXfdf(mode)) ?? null;
 }
 
 /** Counts as a save only when everything is in the file. */

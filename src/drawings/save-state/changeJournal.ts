@@ -7,6 +7,8 @@ import { Rest } from "./rest";
 
 /** From so many markups on that change at once, their records are kept and not their texts, which take far longer. */
 const MANY = 100;
+/** So many are on their way within milliseconds. Painting them first takes longer, and a page can end meanwhile. */
+const AT_ONCE = 1000;
 /** So many records stand in one entry: the browser puts what is much bigger into files of its own. */
 const MANY_IN_ENTRY = 50;
 /** What a journal may hold before the whole draft takes its place. */
@@ -32,6 +34,8 @@ export class ChangeJournal {
   #held = { changes: 0, characters: 0, ofMany: 0 };
   /** Markups whose present state isn't kept yet: many changed at once, or a place failed to take it. */
   #due = new Set<string>();
+  /** Those that are on their way: thousands go over piece by piece. */
+  #underway: readonly string[] = [];
   /** Somebody may move thousands of markups again and again. */
   readonly #rest = new Rest(3);
   #isResting = false;
@@ -84,14 +88,15 @@ export class ChangeJournal {
     this.hurry();
   }
 
-  /** Keeps at once what would be kept after a rest. */
+  /** Keeps at once what would be kept after a rest, or piece by piece: the page may be closing. */
   hurry(): void {
+    for (const id of this.#underway) this.#due.add(id);
     if (this.#due.size > 0) this.keepDue().catch(this.failed);
   }
 
   async #keepDueAndRest(): Promise<void> {
     this.#isResting = true;
-    await afterPaint(); // the person sees the change first
+    if (this.#due.size > AT_ONCE) await afterPaint(); // the person sees the change first
     await this.#rest.after(() => this.keepDue()).catch(this.failed);
     setTimeout(() => {
       this.#isResting = false;
@@ -104,8 +109,16 @@ export class ChangeJournal {
     const ids = [...this.#due];
     this.#due = new Set();
     this.#held.ofMany += ids.length;
-    if (ids.length === 0) await this.#lastWrite;
-    else await Promise.all(this.drawing.drafts.map((place) => this.#append(place, this.#entriesFor(place, ids))));
+    if (ids.length === 0) {
+      await this.#lastWrite;
+      return;
+    }
+    this.#underway = ids;
+    try {
+      await Promise.all(this.drawing.drafts.map((place) => this.#append(place, this.#entriesFor(place, ids))));
+    } finally {
+      if (this.#underway === ids) this.#underway = [];
+    }
   }
 
   #entriesFor(place: DraftPlace, ids: readonly string[]): JournalRecord[] {

@@ -122,7 +122,7 @@ export class DraftKeeper {
     if (!isLoaded && (origin === "import" || origin === "remote")) return;
     if (!isLoaded) this.#tally("journalled");
     const markups = [...added, ...modified.map(({ after }) => after)];
-    this.older.touched([...markups, ...removed].map(({ id }) => id));
+    this.older.touched(markups, removed);
     if (isInSession(this.drawing)) {
       this.#isBeyondJournal = true;
       return;
@@ -330,10 +330,10 @@ export class DraftKeeper {
 
   /** The drawing is closed: other windows may open it, and find what drafts there are. */
   letGo(places = this.drawing.drafts): void {
-    void this.#inOrder(async () => {
+    const written = this.#inOrder(async () => {
       this.drawing.drafts = [];
-      for (const { key } of places) letGoOfDraftKey(key);
     });
+    for (const { key } of places) letGoOfDraftKey(key, written);
   }
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */

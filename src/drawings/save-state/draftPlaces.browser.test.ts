@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { takeLock } from "@app/state/browserLocks";
+import { afterEach, expect, test, vi } from "vitest";
 import { DraftStorage, draftKey, letGoOfDraftKey, MemoryDurableStore } from "../drafts";
 import { draftKeyForOpening } from "./draftPlaces";
 
@@ -15,6 +16,8 @@ async function openWindow(key: string): Promise<Worker> {
   return other;
 }
 
+afterEach(() => void vi.restoreAllMocks());
+
 test("two windows with the same drawing keep their drafts apart, and a closed one leaves its own", async () => {
   const file = new TextEncoder().encode(`%PDF ${Math.random()} %%EOF`);
   const key = draftKey("plan.pdf", [file]);
@@ -23,9 +26,20 @@ test("two windows with the same drawing keep their drafts apart, and a closed on
   const open = () => draftKeyForOpening("plan.pdf", file, storage, () => new Set());
 
   const other = await openWindow(key);
-  expect(await open()).toBe(`${key}-2`);
+  const waits = vi.spyOn(AbortSignal, "timeout");
+  vi.spyOn(performance, "now").mockReturnValue(60_000);
+  expect([await open(), waits.mock.calls]).toEqual([`${key}-2`, []]);
   letGoOfDraftKey(`${key}-2`);
-  const opening = open(); // while the page is loaded anew, the one before it may still be there
+  vi.spyOn(performance, "now").mockReturnValue(10); // the page before this one may still be there
+  const opening = open();
   other.terminate();
   expect(await opening).toBe(key);
+
+  // Closed and opened again at once: the last drafts are written first, and no other window gets in between.
+  let isWritten = false;
+  const written = new Promise((done) => setTimeout(done, 50)).then(() => {
+    isWritten = true;
+  });
+  letGoOfDraftKey(key, written);
+  expect([await open(), isWritten, await takeLock(`quorvel-drafts ${key}`)]).toEqual([key, true, null]);
 });

@@ -2,7 +2,7 @@ import { type DraftPlace, type Drawing, frontDrawing } from "@app/state/drawing"
 import { currentAdapter } from "@app/state/engine-access";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { isSameBeside, isSameMarkup, type KeptWork, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
@@ -58,7 +58,7 @@ export function putMarkups({ store }: Drawing, markups: readonly Annotation[]): 
 export function besideOf(drawing: Drawing): readonly XmlElement[] {
   if (frontDrawing() !== drawing) return drawing.beside;
   try {
-    return readXfdf(currentAdapter().exportXfdf([])).other;
+    return currentAdapter().elementsBesideMarkups();
   } catch {
     return drawing.beside; // drafts of the markups don't wait for an engine that has failed
   }

@@ -52,8 +52,8 @@ export class OlderDrafts {
     return this.#hindrance;
   }
 
-  touched(ids: readonly string[]): void {
-    if (this.#place) for (const id of ids) this.#touched.add(id);
+  touched(...changed: readonly (readonly { readonly id: string }[])[]): void {
+    if (this.#place) for (const { id } of changed.flat()) this.#touched.add(id);
   }
 
   /**

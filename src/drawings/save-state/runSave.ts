@@ -16,6 +16,7 @@ import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { FileParts } from "../drafts";
+import { whileInFront } from "../tabs/showing";
 import { type DraftKeeper, keeperOf } from "./draftKeeper";
 
 /** What a save has written. What is left out stays as it was. */
@@ -59,26 +60,30 @@ export function onSaved(listener: (drawing: Drawing) => void): () => void {
  * told why.
  */
 export async function runSave(drawing: Drawing, write: SaveWriter, within?: Turn): Promise<boolean> {
-  const begun = await inTurn(() => begin(drawing, write), within);
+  const begun = await inTurn((turn) => begin(drawing, write, turn), within);
   return begun ? begun.writing : false;
 }
 
 /** The promise is wrapped, so that the turn doesn't wait for it. */
-async function begin(drawing: Drawing, write: SaveWriter): Promise<{ readonly writing: Promise<boolean> } | null> {
-  if (frontDrawing() !== drawing) {
-    showToast(`${drawing.name} was not saved: it was left too soon. Go back to it and save again.`, "error");
-    return null;
-  }
+interface BegunSave {
+  readonly writing: Promise<boolean>;
+}
+
+async function begin(drawing: Drawing, write: SaveWriter, turn: Turn): Promise<BegunSave | null> {
   try {
-    await drawing.writing;
-    const adapter = currentAdapter();
-    await adapter.settleBackgroundWork();
-    const picture = await adapter.takeSavePicture();
-    const writing = writePicture(picture, write).finally(() => {
-      drawing.writing = null;
+    const begun = await whileInFront(drawing, turn, async () => {
+      await drawing.writing;
+      const adapter = currentAdapter();
+      await adapter.settleBackgroundWork();
+      const picture = await adapter.takeSavePicture();
+      const writing = writePicture(picture, write).finally(() => {
+        drawing.writing = null;
+      });
+      drawing.writing = writing;
+      return { writing };
     });
-    drawing.writing = writing;
-    return { writing };
+    if (!begun) showToast(`${drawing.name} was not saved: it was closed before.`, "error");
+    return begun;
   } catch (error) {
     reportEngineFailure("Saving the drawing", error);
     return null;

@@ -33,6 +33,7 @@ import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
+import { keeperOf } from "./draftKeeper";
 import { draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
@@ -286,6 +287,19 @@ test("thousands of markups that change at once are kept at once", async () => {
   const work = readKeptWork({ draft, journal });
   expect([draft, work?.markups.size, [...(work?.gone ?? [])]]).toEqual([null, 2999, ["m7"]]);
   expect(work?.markups.get("m8")).toEqual(drawing.store.get("m8"));
+});
+
+test("a page that closes while thousands of changed markups go over keeps them all", async () => {
+  await openDrawing();
+  const append = vi.spyOn(await draftStorage().durable, "appendJournal");
+  append.mockReturnValueOnce(new Promise(() => {})); // piece by piece, and the page is gone before the last
+  drawing.store.add(Array.from({ length: 3000 }, (_, at) => markup(`m${at}`)));
+  noteChange(drawing);
+  await vi.advanceTimersByTimeAsync(1);
+  keeperOf(drawing).hide();
+  const written = append.mock.calls.map(([, records]) => records.flatMap((one) => ("id" in one ? [] : one.markups)));
+  expect(written.map(({ length }) => length)).toEqual([3000, 3000]);
+  append.mockRestore();
 });
 
 test("what goes with its page while thousands of markups change isn't told as deleted", async () => {

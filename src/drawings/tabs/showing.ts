@@ -31,3 +31,25 @@ export async function showActive(turn: Turn): Promise<boolean> {
     () => false, // the page shows why, and a click on the tab tries again
   );
 }
+
+/**
+ * Does what needs a drawing in front. The person may have gone on to another by now, which returns afterwards. Null when
+ * the drawing is closed.
+ */
+export async function whileInFront<Result>(
+  drawing: Drawing,
+  turn: Turn,
+  work: () => Promise<Result>,
+): Promise<Result | null> {
+  if (frontDrawing() === drawing) return work();
+  if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing)) return null;
+  const adapter = currentAdapter();
+  try {
+    if (frontDrawing()) await adapter.prepareDrawing(drawing, turn);
+    await adapter.leaveDrawing(turn);
+    await adapter.showDrawing(drawing, turn);
+    return await work();
+  } finally {
+    await showActive(turn);
+  }
+}

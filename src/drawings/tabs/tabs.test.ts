@@ -5,6 +5,7 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS, viewerStore } from "@app/state/viewer-store";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { saveMarkups } from "../exporting";
 import { runSave, type SavedFile } from "../save-state";
 import { activate, close, cycle, installTabs, openInNewTab } from ".";
 
@@ -41,6 +42,24 @@ test("presses that follow each other quickly cost one change", async () => {
   await settled();
   expect([shown(), showDrawing.mock.calls.length]).toEqual(["b", 1]);
   expect(await activate("nobody")).toBe(false);
+});
+
+test.each([
+  ["just after its tab was chosen", ["tab", "save"], "b"],
+  ["before the next tab is chosen", ["save", "tab"], "c"],
+  ["between two tabs", ["tab", "save", "tab"], "b"],
+])("a save %s is that of the drawing whose tab was marked", async (_, steps, saved) => {
+  for (const name of ["a", "b", "c"]) noteChange(await open(name));
+  saveWith({ ok: true });
+  const saves: Promise<void>[] = [];
+  for (const step of steps) {
+    if (step === "tab") cycle(-1);
+    else saves.push(saveMarkups());
+  }
+  await Promise.all(saves);
+  await settled();
+  expect(names().filter((name) => !name.endsWith("*"))).toEqual([saved]);
+  expect(shown()).toBe(viewerStore.get().tabs.tabs.find(({ id }) => id === viewerStore.get().tabs.active)?.name);
 });
 
 test("the text tool stays behind with the text that was being written, and goes along without one", async () => {

@@ -1,4 +1,5 @@
 import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { dayText } from "@app/model/wording";
 import {
   addDigitalId,
   desktopIdCertificate,
@@ -18,7 +19,6 @@ import { type PickedBytes, PickFileField } from "../signing-dialogs/PickFileFiel
 import { idFileName } from "./idFileName";
 import type { DialogMessage } from "./ProtectDialog";
 
-const dayText = (time: number) => new Date(time).toISOString().slice(0, 10);
 /** The first four bytes of a fingerprint. */
 const FINGERPRINT_START = 11;
 

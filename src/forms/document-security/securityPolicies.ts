@@ -1,4 +1,5 @@
 import { storedText, storeText } from "@app/state/browserStorage";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection";
 
@@ -64,12 +65,7 @@ export function policyName(text: string): string {
 const isNamed = (policy: SecurityPolicy, name: string) => policy.name.toLowerCase() === name.toLowerCase();
 
 export function readSecurityPolicies(stored: string | null): readonly SecurityPolicy[] {
-  let entries: unknown;
-  try {
-    entries = JSON.parse(stored ?? "[]");
-  } catch {
-    return [];
-  }
+  const entries = parseJson(stored);
   const policies: SecurityPolicy[] = [];
   for (const entry of Array.isArray(entries) ? entries.slice(0, MAX_POLICIES) : []) {
     const policy = readPolicy(entry);

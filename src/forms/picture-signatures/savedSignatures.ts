@@ -1,7 +1,8 @@
 import { showToast } from "@app/state/app-store";
-import { browserStorage } from "@app/state/browserStorage";
+import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { isBlankSignature } from "./pictures";
@@ -47,12 +48,8 @@ function keep(entries: readonly SavedSignature[]): void {
 }
 
 function readEntries(): SavedSignature[] {
-  try {
-    const stored: unknown = JSON.parse(browserStorage()?.getItem(KEY) ?? "[]");
-    return Array.isArray(stored) ? stored.filter(isEntry).slice(0, MAX_SAVED) : [];
-  } catch {
-    return [];
-  }
+  const stored = parseJson(storedText(KEY));
+  return Array.isArray(stored) ? stored.filter(isEntry).slice(0, MAX_SAVED) : [];
 }
 
 function isEntry(value: unknown): value is SavedSignature {

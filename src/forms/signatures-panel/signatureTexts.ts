@@ -1,4 +1,5 @@
 import { dateLocale } from "@app/model/stamps";
+import { dayText } from "@app/model/wording";
 import { formatName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
 import {
   type SealCheck,
@@ -39,8 +40,6 @@ export function dateTimeText(time: number): string {
     ...{ hour: "2-digit", minute: "2-digit" },
   });
 }
-
-const dayText = (time: number) => new Date(time).toISOString().slice(0, 10);
 
 export interface Fact {
   readonly label: string;

@@ -1,4 +1,5 @@
 import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { dayText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { addDigitalId, desktopIdStore, useDigitalIds } from "@app/state/digital-ids";
 import { Button } from "@app/widgets/button";
@@ -18,7 +19,6 @@ interface IdentityFieldsProps {
   readonly onError: (sentence: string | null) => void;
 }
 
-const dayText = (time: number) => new Date(time).toISOString().slice(0, 10);
 const messageOf = (error: unknown, otherwise: string) => (error as Error | null)?.message || otherwise;
 
 /** Where the certificate comes from, and what it takes to use it. */

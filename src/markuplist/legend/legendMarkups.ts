@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter, storeInFront } from "@app/state/engine-access";
 import { boxCorners, rectAbout } from "@quorvel/annotations/geometry/bounds";
 import {
   LEGEND_TABLE_KEY,
@@ -42,14 +42,6 @@ export function legendEntryOf(markup: Annotation | undefined): LegendEntry | nul
   if (markup.subject !== legendName) return null;
   const settings = readLegendSettings(markup.data[MEASURING_KEYS.legend]);
   return settings && { markup, settings };
-}
-
-function storeInFront(): AnnotationStore | null {
-  try {
-    return currentAdapter().annotationStore();
-  } catch {
-    return null; // the engine hasn't started
-  }
 }
 
 export function legendEntry(id: string): LegendEntry | null {

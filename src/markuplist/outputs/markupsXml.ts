@@ -4,7 +4,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import { sessionRefuses } from "@app/state/engine-access";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { inReportOrder } from "@quorvel/convert/summary/reportTexts";
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
 
 const XML_TYPE = "application/vnd.quorvel.markups+xml;charset=utf-8";
 const MAX_MARKUPS = 100_000;
@@ -49,5 +49,5 @@ function attributes(values: { readonly [name: string]: string }): string {
 
 function escaped(text: string): string {
   const whole = text.replace(/\p{Surrogate}/gu, ""); // halves of characters
-  return escapeXmlText(whole).replaceAll('"', "&quot;").replaceAll("'", "&apos;");
+  return escapeXmlValue(whole).replaceAll("'", "&apos;");
 }

@@ -19,6 +19,9 @@ const SELECTION_WEIGHT = 20;
 /** Under the selection, with its handles: the bar of what can be done with it, which comes at the same time as a card. */
 const SELECTION_BAR = { handles: 24, height: 48 };
 
+/** Messages that find no room in the page bar, or take more lines, stand over the lowest strip of the drawing. */
+const MESSAGE_ROOM = 40;
+
 /** The corner in which a card hides least of the drawing and of what the person works on. */
 export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElement): Point {
   const origin = container.getBoundingClientRect();
@@ -35,14 +38,15 @@ export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElemen
   const calibrating = tool === "calibrate" || calibration !== null;
   const isCalibration = id === "measure-prompt" && calibrating && !viewportPending;
   const selection = isCalibration ? null : callEngine("Placing a card", (adapter) => adapter.selectionClientRect());
-  const underSelection = SELECTION_BAR.handles + SELECTION_BAR.height * (card.firstElementChild?.currentCSSZoom ?? 1);
+  const zoom = card.firstElementChild?.currentCSSZoom ?? 1;
+  const underSelection = SELECTION_BAR.handles + SELECTION_BAR.height * zoom;
   const obstacles = [
     ...others,
     ...(isCalibration ? [...container.querySelectorAll("[data-calibration-line] *")].map(boxOf) : pages(inside)),
     ...(selection ? [inside(selection, SELECTION_WEIGHT, { x1: 16, y1: 48, x2: 16, y2: underSelection })] : []),
   ];
   const anchors = id === "measure-prompt" ? promptAnchors({ calibrating, viewportPending }) : undefined;
-  const room = { x1: 0, y1: 0, x2: container.offsetWidth, y2: container.offsetHeight };
+  const room = { x1: 0, y1: 0, x2: container.offsetWidth, y2: container.offsetHeight - MESSAGE_ROOM * zoom };
   const size = { width: card.offsetWidth, height: card.offsetHeight };
   const place = placeInCorner(room, size, obstacles, {
     anchors: id === "measure-details" ? DETAILS_ANCHORS : anchors,

@@ -1,3 +1,4 @@
+import { readStoredJson } from "@app/model/storedJson";
 import { browserStorage, storeText } from "@app/state/browserStorage";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -17,15 +18,11 @@ const KEY = "quorvel-markup.float.";
 export const FLOAT_MARGIN = 8;
 
 export function readPlace(id: string, storage: Pick<Storage, "getItem"> | null = browserStorage()): PlaceShares | null {
-  try {
-    const stored: unknown = JSON.parse(storage?.getItem(KEY + id) ?? "null");
-    if (!isPlainObject(stored)) return null;
-    const { fx, fy } = stored;
-    if (typeof fx !== "number" || typeof fy !== "number" || !Number.isFinite(fx + fy)) return null;
-    return { fx: clamp(fx, 0, 1), fy: clamp(fy, 0, 1) };
-  } catch {
-    return null;
-  }
+  const stored = readStoredJson(storage, KEY + id);
+  if (!isPlainObject(stored)) return null;
+  const { fx, fy } = stored;
+  if (typeof fx !== "number" || typeof fy !== "number" || !Number.isFinite(fx + fy)) return null;
+  return { fx: clamp(fx, 0, 1), fy: clamp(fy, 0, 1) };
 }
 
 export function savePlace(id: string, shares: PlaceShares): void {
@@ -36,7 +33,7 @@ export function forgetPlace(id: string): void {
   try {
     browserStorage()?.removeItem(KEY + id);
   } catch {
-    // As above.
+    // Without storage nothing is remembered.
   }
 }
 

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter, storeInFront } from "@app/state/engine-access";
 import { measureStore } from "@app/state/panel-stores";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -12,7 +12,6 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { readSpaces, scaleInfoOf, spaceLabelText, spaceOf } from "./analysis";
 import { outlineOf, spaceLabelPoint } from "./analysis/outlines";
-import { storeInFront } from "./analysis/spaceMarkups";
 
 const FONT: MarkupFont = { family: "Helvetica", size: 10, colour: BLACK };
 /** Of the font size. */

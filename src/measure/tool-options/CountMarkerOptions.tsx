@@ -1,6 +1,7 @@
 import { countShapes } from "@app/model/tool-registry";
 import { FindSimilarButton } from "@app/search/symbols/dialog/FindSimilarButton";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Segments, TypedField } from "@app/widgets/field";
 import { CountShapePreview, countShapeName } from "@app/widgets/style-previews";
@@ -8,7 +9,7 @@ import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
 import { clamp } from "@quorvel/core/geometry";
 import { setCountStyle } from "../details/edits";
 import { CountSymbolFields } from "./CountSymbolFields";
-import { Option, useMeasureInput } from "./optionParts";
+import { Option } from "./optionParts";
 
 const MAX_LABEL_LENGTH = 24;
 
@@ -20,7 +21,7 @@ const sizes = [
 
 /** How the next count markers look, and what each of them stands for. */
 export function CountMarkerOptions() {
-  const style = useMeasureInput((state) => state.countStyle);
+  const style = useMeasureStore((state) => state.countStyle);
   const colour = useAppStore((state) => state.style.color);
   const { shape, size, label, numbered } = style;
   return (

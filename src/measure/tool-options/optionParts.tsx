@@ -1,13 +1,8 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { currentAdapter } from "@app/state/engine-access";
-import { type MeasureState, measureStore } from "@app/state/panel-stores";
-import { useStore } from "@app/state/useStore";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { isImperialUnit } from "@quorvel/measure/units";
 import type { ReactNode } from "react";
-
-export function useMeasureInput<Value>(selector: (state: MeasureState) => Value): Value {
-  return useStore(measureStore, selector);
-}
 
 /** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */
 export function useInputUnit(): "ft" | "m" {
@@ -15,7 +10,7 @@ export function useInputUnit(): "ft" | "m" {
   // These decide about that scale.
   useAppStore((state) => state.scales);
   useAppStore((state) => state.activeSavedTool);
-  useMeasureInput((state) => state.viewports);
+  useMeasureStore((state) => state.viewports);
   return isImperialUnit(currentAdapter().settingsForPage(page - 1).scale.world.unit) ? "ft" : "m";
 }
 

@@ -2,6 +2,7 @@ import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units
 import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Popup } from "@app/widgets/popup";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
@@ -9,10 +10,10 @@ import { roundTo } from "@quorvel/core/geometry";
 import { useRef } from "react";
 import { CheckedField } from "../CheckedField";
 import { parseRise, type SegmentRises, segmentRisesOf, setSegmentRises, setToolInputs } from "../details/edits";
-import { Option, Tick, useInputUnit, useMeasureInput } from "./optionParts";
+import { Option, Tick, useInputUnit } from "./optionParts";
 
 export function ArcButton() {
-  const isOn = useMeasureInput((state) => state.arcNext);
+  const isOn = useMeasureStore((state) => state.arcNext);
   const { tip } = useShortcutHints();
   return (
     <BarButton
@@ -27,7 +28,7 @@ export function ArcButton() {
 }
 
 export function RisesField() {
-  const rise = useMeasureInput((state) => state.rise);
+  const rise = useMeasureStore((state) => state.rise);
   const unit = useInputUnit();
   return (
     <Option label="Rise">
@@ -44,7 +45,7 @@ export function RisesField() {
 }
 
 export function JoinRunTick() {
-  const isOn = useMeasureInput((state) => state.joinRun);
+  const isOn = useMeasureStore((state) => state.joinRun);
   return (
     <Tick
       label="Join across sheets"
@@ -57,7 +58,7 @@ export function JoinRunTick() {
 
 /** A width and a depth make a volume of each new length. */
 export function ThicknessFields() {
-  const hasVolume = useMeasureInput((state) => state.labelVolume);
+  const hasVolume = useMeasureStore((state) => state.labelVolume);
   return (
     <>
       <ThicknessField side="lengthWidth" label="Width" other="depth" />
@@ -79,7 +80,7 @@ interface ThicknessFieldProps {
 }
 
 function ThicknessField({ side, label, other }: ThicknessFieldProps) {
-  const value = useMeasureInput((state) => state[side]);
+  const value = useMeasureStore((state) => state[side]);
   const unit = useInputUnit();
   return (
     <Option label={label}>

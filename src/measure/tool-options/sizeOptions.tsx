@@ -2,6 +2,7 @@ import { withoutThousands } from "@app/model/measuring/quantity-units";
 import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import type { MeasureState } from "@app/state/panel-stores";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { Choice } from "@app/widgets/field";
 import { roundTo } from "@quorvel/core/geometry";
 import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
@@ -19,7 +20,7 @@ import {
   takeoffDetails,
 } from "../details/edits";
 import { userUnitOf } from "../userUnit";
-import { Option, useInputUnit, useMeasureInput } from "./optionParts";
+import { Option, useInputUnit } from "./optionParts";
 
 export function DepthField() {
   return <SizeField kind="volume" input="depth" label="Depth" help="Depth for new volumes" />;
@@ -37,7 +38,7 @@ interface SizeFieldProps {
 }
 
 function SizeField({ kind, input, label, help }: SizeFieldProps) {
-  const stored = useMeasureInput((state) => state[input]);
+  const stored = useMeasureStore((state) => state[input]);
   const selection = useAppStore((state) => state.selection);
   // Its values change with its row.
   useAppStore(({ markups }) => markups);
@@ -74,7 +75,7 @@ function useSelectedDetails(kind: "wall" | "slope") {
 }
 
 export function OpeningsField() {
-  const stored = useMeasureInput((state) => state.openings);
+  const stored = useMeasureStore((state) => state.openings);
   const selected = useSelectedDetails("wall");
   const ownUnit = useInputUnit();
   const unit = selected?.unit ?? ownUnit;
@@ -103,8 +104,8 @@ const slopeForms = [
 ] as const;
 
 export function SlopeFields() {
-  const rise = useMeasureInput((state) => state.slopeRise);
-  const form = useMeasureInput((state) => state.slopeAs);
+  const rise = useMeasureStore((state) => state.slopeRise);
+  const form = useMeasureStore((state) => state.slopeAs);
   const selected = useSelectedDetails("slope");
   const ownUnit = useInputUnit();
   return (
@@ -162,7 +163,7 @@ export function readGap(text: string, unit: GapUnit) {
 }
 
 export function GapField() {
-  const gap = useMeasureInput((state) => state.fillGap);
+  const gap = useMeasureStore((state) => state.fillGap);
   const page = useAppStore((state) => state.page);
   const scale = useAppStore(({ scales }) => scales[page]);
   const unit = gapUnitOf(scale, userUnitOf(page));

@@ -1,8 +1,8 @@
 import { builtInStatusSets, type StatusSet } from "../review-statuses";
+import { readStoredRecord } from "../storedJson";
 import type { CloudAccount, DrawingOrigin, ServiceSettings } from "./accounts";
 import type { Project } from "./project";
 import { type HubRoute, parseRoute } from "./routes";
-import { readStoredJson } from "./storedJson";
 
 /** What the hub, the page's home area, shows. */
 export interface HubState {
@@ -49,8 +49,8 @@ export function initialHubState(fragment: string, author: string, storage: Pick<
     route: parseRoute(fragment),
     ready: false,
     memoryOnly: false,
-    profile: readStoredJson(storage, PROFILE_KEY, { name: author, email: "" }),
-    settings: readStoredJson(storage, SETTINGS_KEY, { testServices: true, sessionServer: DEFAULT_SESSION_SERVER }),
+    profile: readStoredRecord(storage, PROFILE_KEY, { name: author, email: "" }),
+    settings: readStoredRecord(storage, SETTINGS_KEY, { testServices: true, sessionServer: DEFAULT_SESSION_SERVER }),
     statusModels: builtInStatusSets,
     accounts: [],
     projects: [],

@@ -182,16 +182,21 @@ function commonVolumeUnit(volumes: readonly Volume[]): "cu yd" | null {
 
 const LIST_SEPARATOR = " | ";
 
+type Total = Pick<MeasurementTotalRow, "subject" | "measureLabel" | "scale" | "count" | "total" | "unit">;
+
+/** What each list of totals tells. */
+export const TOTAL_COLUMNS: readonly CsvColumn<Total>[] = [
+  ["Subject", ({ subject }) => subject],
+  ["Measurement", ({ measureLabel }) => measureLabel],
+  ["Scale", ({ scale }) => scale],
+  ["Items", ({ count }) => count],
+  ["Total", ({ total }) => total],
+  ["Unit", ({ unit }) => unit],
+];
+
 /** One line for each total of `measurementTotalsBySubject`. */
 export function quantityTotalsCsv(rows: readonly MeasurementTotalRow[]): string {
-  const columns: CsvColumn<MeasurementTotalRow>[] = [
-    ["Subject", ({ subject }) => subject],
-    ["Measurement", ({ measureLabel }) => measureLabel],
-    ["Scale", ({ scale }) => scale],
-    ["Items", ({ count }) => count],
-    ["Total", ({ total }) => total],
-    ["Unit", ({ unit }) => unit],
-  ];
+  const columns: CsvColumn<MeasurementTotalRow>[] = [...TOTAL_COLUMNS];
   const has = (part: keyof MeasurementTotalRow) => rows.some((row) => row[part] !== undefined);
   if (has("segments")) {
     columns.push(

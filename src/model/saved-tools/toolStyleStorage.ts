@@ -1,4 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { readStoredJson } from "../storedJson";
 import { isToolKind } from "../tool-registry";
 import { readToolStyle, type ToolStyle, type ToolStyles, textTools } from "./toolStyle";
 
@@ -9,7 +10,7 @@ const FORMER_TEXT_FONT = "Inter";
 
 /** The stored styles; whatever can't be read is left out. */
 export function loadToolStyles(storage: Pick<Storage, "getItem"> | null): ToolStyles {
-  const record = readRecord(storage);
+  const record = readStoredJson(storage, STYLES_KEY);
   if (!isPlainObject(record) || record.version !== 1 || !isPlainObject(record.styles)) return {};
   const formerFont = record.textFontDefault ?? FORMER_TEXT_FONT;
   const entries = Object.entries(record.styles).flatMap(([tool, value]): [string, ToolStyle][] => {
@@ -20,14 +21,6 @@ export function loadToolStyles(storage: Pick<Storage, "getItem"> | null): ToolSt
     return [[tool, isFormerDefault ? { ...style, fontFamily: TEXT_FONT } : style]];
   });
   return Object.fromEntries(entries);
-}
-
-function readRecord(storage: Pick<Storage, "getItem"> | null): unknown {
-  try {
-    return JSON.parse(storage?.getItem(STYLES_KEY) ?? "null");
-  } catch {
-    return null;
-  }
 }
 
 /** Whether the styles were written. */

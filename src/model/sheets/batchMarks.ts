@@ -13,6 +13,9 @@ export interface BatchMark {
   readonly text: string;
 }
 
+/** Where the mark of a link stands. Stored in files: never renamed. */
+export const BATCH_ATTRIBUTE = "quorvel-batch";
+
 const MAX_TEXT = 80;
 const MAX_MARK = 88;
 const MARK = /^(number|title)\|(.+)$/s;

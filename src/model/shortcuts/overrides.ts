@@ -1,5 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../refusal";
+import { readStoredJson, storeJson } from "../storedJson";
 import type { ShortcutCommand } from "./commands";
 import { normaliseShortcut } from "./keys";
 
@@ -113,12 +114,7 @@ export function matchShortcut(
 }
 
 export function readShortcutOverrides(storage: Pick<Storage, "getItem"> | null): ShortcutOverrides {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
-  } catch {
-    return {};
-  }
+  const stored = readStoredJson(storage, STORAGE_KEY);
   if (!isPlainObject(stored)) return {};
   const entries = Object.entries(stored).flatMap(([id, key]): [string, string][] => {
     const isUsable = typeof key === "string" && id.length < MAX_STORED_ID && key.length < MAX_STORED_KEY;
@@ -128,9 +124,5 @@ export function readShortcutOverrides(storage: Pick<Storage, "getItem"> | null):
 }
 
 export function saveShortcutOverrides(storage: Pick<Storage, "setItem"> | null, overrides: ShortcutOverrides): void {
-  try {
-    storage?.setItem(STORAGE_KEY, JSON.stringify(overrides));
-  } catch {
-    // A full or blocked storage costs the shortcuts at the next start, and nothing now.
-  }
+  storeJson(storage, STORAGE_KEY, overrides);
 }

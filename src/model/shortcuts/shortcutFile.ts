@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../refusal";
 import type { ShortcutCommand } from "./commands";
@@ -55,12 +56,7 @@ export function readShortcutFile(text: unknown, commands: readonly ShortcutComma
 }
 
 function shortcutsOf(text: string): { readonly [id: string]: unknown } | null {
-  let file: unknown;
-  try {
-    file = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const file = parseJson(text);
   if (!isPlainObject(file) || (file.format !== undefined && file.format !== FORMAT)) return null;
   return isPlainObject(file.shortcuts) ? file.shortcuts : null;
 }

@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../refusal";
 import { MAX_CUSTOM_STAMPS, STAMP_FILE_MAX_BYTES } from "./customStamps";
@@ -21,12 +22,8 @@ export function readStampFile(text: string): ReadStamps | Refusal {
 }
 
 function stampEntries(text: string): readonly unknown[] | null {
-  try {
-    const file: unknown = JSON.parse(text);
-    return isPlainObject(file) && Array.isArray(file.stamps) ? file.stamps : null;
-  } catch {
-    return null;
-  }
+  const file = parseJson(text);
+  return isPlainObject(file) && Array.isArray(file.stamps) ? file.stamps : null;
 }
 
 /** The file that carries custom stamps to other people. */

@@ -1,4 +1,4 @@
-import { BrowserDatabase } from "../browserDatabase";
+import { EntryStore } from "../browserDatabase";
 
 /** An ID that the browser keeps. Its file stays protected by its own password, which is never stored. */
 export interface StoredId {
@@ -15,12 +15,4 @@ export interface StoredId {
   readonly bytes: Uint8Array;
 }
 
-const STORE = "ids";
-const database = new BrowserDatabase("quorvel-digital-ids", ({ result }) => {
-  result.createObjectStore(STORE, { keyPath: "id" });
-});
-
-export const readIds = () => database.ask<StoredId[]>(STORE, "readonly", (ids) => ids.getAll());
-export const readId = (id: string) => database.ask<StoredId | undefined>(STORE, "readonly", (ids) => ids.get(id));
-export const writeId = (record: StoredId) => database.ask(STORE, "readwrite", (ids) => ids.put(record));
-export const deleteId = (id: string) => database.ask(STORE, "readwrite", (ids) => ids.delete(id));
+export const browserIds = new EntryStore<StoredId>("quorvel-digital-ids", "ids", "id");

@@ -1,7 +1,7 @@
 import { makeTestId } from "@quorvel/forms/digital/keys/test-ids";
 import { beforeEach, expect, test } from "vitest";
 import { addDigitalId, keepIdCertificate, listDigitalIds, removeDigitalId, storedIdFile } from ".";
-import { readId, writeId } from "./browserIds";
+import { browserIds } from "./browserIds";
 
 beforeEach(async () => {
   for (const { id } of await listDigitalIds()) await removeDigitalId(id);
@@ -13,7 +13,7 @@ test("the browser keeps an ID with its file and never its password", async () =>
   expect(added).toMatchObject({ subject: "Ada (test certificate)", fingerprint: added.id });
   expect(added.id).toMatch(/^([0-9A-F]{2}:){31}[0-9A-F]{2}$/);
   expect(await storedIdFile(added.id)).toEqual(p12);
-  expect(JSON.stringify(await readId(added.id))).not.toContain("secret");
+  expect(JSON.stringify(await browserIds.get(added.id))).not.toContain("secret");
   await expect(addDigitalId(p12, "secret")).rejects.toThrow("This digital ID is already in the list.");
   await removeDigitalId(added.id);
   expect([await listDigitalIds(), await storedIdFile(added.id)]).toEqual([[], null]);
@@ -25,7 +25,7 @@ test("files that are no IDs, and more IDs than fit, are refused", async () => {
   await expect(addDigitalId(new Uint8Array(), "")).rejects.toThrow("The file is empty.");
   await expect(addDigitalId(new Uint8Array(262_145), "")).rejects.toThrow("The file is too large for a digital ID.");
   const record = { subject: "", issuer: "", notBefore: 0, notAfter: 0, fingerprint: "", bytes: p12 };
-  for (let i = 0; i < 49; i++) await writeId({ ...record, id: String(i) });
+  for (let i = 0; i < 49; i++) await browserIds.put({ ...record, id: String(i) });
   await addDigitalId(p12, "secret");
   await expect(addDigitalId(p12, "secret")).rejects.toThrow("At most 50 digital IDs can be kept.");
   const certificate = Uint8Array.of(1);

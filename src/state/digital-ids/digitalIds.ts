@@ -4,7 +4,7 @@ import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
 import { digest, hex } from "@quorvel/forms/digital/keys/provider";
 import { Store } from "../store";
 import { useStore } from "../useStore";
-import { deleteId, readId, readIds, type StoredId, writeId } from "./browserIds";
+import { browserIds, type StoredId } from "./browserIds";
 
 /** An ID of the list. The shell tells its thumbprint and whether it is saved, the browser its certificate. */
 export type ListedId = Omit<DigitalId, "thumbprint" | "saved"> &
@@ -38,7 +38,7 @@ export function setDigitalIdsOpen(isDialogOpen: boolean): void {
 /** Reads the list anew and tells everybody who follows it. */
 export async function listDigitalIds(): Promise<readonly ListedId[]> {
   const desktop = desktopIds();
-  const ids = desktop ? (await desktop.list()).ids : (await readIds()).map(({ bytes: _, ...listed }) => listed);
+  const ids = desktop ? (await desktop.list()).ids : (await browserIds.all()).map(({ bytes: _, ...listed }) => listed);
   state.set({ ids });
   return ids;
 }
@@ -79,7 +79,7 @@ async function addToBrowser(file: Uint8Array, password: string): Promise<ListedI
     fingerprint,
     certificate: der.slice(),
   };
-  await writeId({ ...listed, bytes: file.slice() });
+  await browserIds.put({ ...listed, bytes: file.slice() });
   return listed;
 }
 
@@ -89,14 +89,14 @@ function fingerprintText(bytes: Uint8Array): string {
 }
 
 export async function removeDigitalId(id: string): Promise<void> {
-  await (desktopIds()?.remove(id) ?? deleteId(id));
+  await (desktopIds()?.remove(id) ?? browserIds.remove(id));
   await listDigitalIds();
 }
 
 /** The file of an ID that the browser keeps. */
 export async function storedIdFile(id: string): Promise<Uint8Array | null> {
   if (desktopIds()) return null;
-  return (await readId(id))?.bytes.slice() ?? null;
+  return (await browserIds.get(id))?.bytes.slice() ?? null;
 }
 
 export async function idCertificate({ id, certificate }: ListedId): Promise<Uint8Array | null> {
@@ -110,9 +110,9 @@ export async function desktopIdCertificate(id: string): Promise<Uint8Array | nul
 /** Adds the certificate to a record of the browser that lacks it. False when there is none to add it to. */
 export async function keepIdCertificate(id: string, certificate: Uint8Array): Promise<boolean> {
   if (desktopIds() || certificate.length === 0 || certificate.length > ID_LIMITS.maxBytes) return false;
-  const record = await readId(id);
+  const record = await browserIds.get(id);
   if (!record) return false;
-  await writeId({ ...record, certificate: certificate.slice() });
+  await browserIds.put({ ...record, certificate: certificate.slice() });
   await listDigitalIds();
   return true;
 }

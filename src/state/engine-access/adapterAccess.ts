@@ -1,3 +1,4 @@
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { showToast } from "../app-store/toasts";
@@ -13,6 +14,11 @@ export function setCurrentAdapter(started: MarkupAdapter): void {
 export function currentAdapter(): MarkupAdapter {
   if (!adapter) throw new EngineNotReadyError("@quorvel-engine/viewer", "the engine adapter has not started");
   return adapter;
+}
+
+/** The markups of the drawing in front, for reading; null while there is none. */
+export function storeInFront(): AnnotationStore | null {
+  return adapter?.annotationStore() ?? null;
 }
 
 /**

@@ -1,5 +1,5 @@
 // The React hooks stand in ./useEngineAccess, which brings in the component framework.
-export { callEngine, currentAdapter, reportEngineFailure, setCurrentAdapter } from "./adapterAccess";
+export { callEngine, currentAdapter, reportEngineFailure, setCurrentAdapter, storeInFront } from "./adapterAccess";
 export { applyToolToEngine, goTo } from "./engineCommands";
 export * from "./hooks/adapterHooks";
 export * from "./hooks/commandHooks";

@@ -1,3 +1,4 @@
+import { readStoredJson, storeJson } from "@app/model/storedJson";
 import {
   COUNT_AREA_UNITS,
   COUNT_LENGTH_UNITS,
@@ -15,12 +16,7 @@ export interface CountUnits {
 const STORAGE_KEY = "quorvel-markup.countUnits";
 
 export function readCountUnits(storage: Pick<Storage, "getItem"> | null): CountUnits {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
-  } catch {
-    return {};
-  }
+  const stored = readStoredJson(storage, STORAGE_KEY);
   if (!isPlainObject(stored)) return {};
   const lengthUnit = COUNT_LENGTH_UNITS.find((unit) => unit === stored.lengthUnit);
   const areaUnit = COUNT_AREA_UNITS.find((unit) => unit === stored.areaUnit);
@@ -28,9 +24,5 @@ export function readCountUnits(storage: Pick<Storage, "getItem"> | null): CountU
 }
 
 export function saveCountUnits(storage: Pick<Storage, "getItem" | "setItem"> | null, patch: CountUnits): void {
-  try {
-    storage?.setItem(STORAGE_KEY, JSON.stringify({ ...readCountUnits(storage), ...patch }));
-  } catch {
-    // A full or blocked storage costs the choice at the next start, and nothing now.
-  }
+  storeJson(storage, STORAGE_KEY, { ...readCountUnits(storage), ...patch });
 }

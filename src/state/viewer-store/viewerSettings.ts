@@ -1,4 +1,4 @@
-import { isPlainObject } from "@quorvel/core/plainObject";
+import { readStoredRecord, storeJson } from "@app/model/storedJson";
 
 export interface ViewerSettings {
   readonly fadePageBar: boolean;
@@ -63,24 +63,11 @@ export const viewerSettingRows: readonly ViewerSettingRow[] = [
 
 /** What is stored and of the right type, over the defaults. */
 export function readViewerSettings(storage: Pick<Storage, "getItem"> | null): ViewerSettings {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
-  } catch {
-    return { ...DEFAULT_VIEWER_SETTINGS };
-  }
-  const isUsable = ([key, value]: [string, unknown]) =>
-    Object.hasOwn(DEFAULT_VIEWER_SETTINGS, key) && typeof value === "boolean";
-  const kept = isPlainObject(stored) ? Object.fromEntries(Object.entries(stored).filter(isUsable)) : {};
-  return { ...DEFAULT_VIEWER_SETTINGS, ...kept };
+  return readStoredRecord(storage, STORAGE_KEY, DEFAULT_VIEWER_SETTINGS);
 }
 
 export function saveViewerSettings(storage: Pick<Storage, "setItem"> | null, settings: ViewerSettings): void {
-  try {
-    storage?.setItem(STORAGE_KEY, JSON.stringify(settings));
-  } catch {
-    // A full or blocked storage costs the settings at the next start, and nothing now.
-  }
+  storeJson(storage, STORAGE_KEY, settings);
 }
 
 /** The rows that hold every word of the query. */

@@ -1,4 +1,10 @@
-import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import {
+  copyOfOpenPdf,
+  downloadBlob,
+  drawingBaseName,
+  hiddenLeftOutText,
+  hiddenPdfLayers,
+} from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -16,11 +22,10 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
   const { signal } = run;
   const title = drawingBaseName(drawing.name);
-  const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
+  const hiddenLayers = appStore.get().pdfLayers.length > 0 ? hiddenPdfLayers() : null;
   try {
     const { bytes, left } = await copyOfOpenPdf();
-    const hidden = new Set(layers.filter(({ visible }) => !visible).map(({ id }) => id));
-    const source = options.vector ? await openVectorSource(bytes, layers.length > 0 ? hidden : null) : undefined;
+    const source = options.vector ? await openVectorSource(bytes, hiddenLayers) : undefined;
     const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
       pageCount: document.pageCount,

@@ -1,7 +1,7 @@
 import "@app/widgets/look";
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { designStore } from "@app/forms/design/designStore";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { appStore, EMPTY_DOC, type TextHit } from "@app/state/app-store";
 import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { pagePanelStore } from "@app/state/panel-stores";
@@ -227,6 +227,21 @@ test("the command search finds, runs and remembers", async () => {
       "Rotate counterclockwiseView > Rotate view",
     ),
   );
+});
+
+test("Enter waits for the place in the drawing that is still being sought, unless a command is there", async () => {
+  let find = (_: readonly TextHit[]) => {};
+  const search = vi.fn(() => new Promise<readonly TextHit[]>((resolve) => (find = resolve)));
+  setCurrentAdapter(fakeAdapter({ search }));
+  root.render(<AppMenuBar />);
+  viewerStore.set({ dialog: "commands" });
+  const field = page.getByRole("combobox", { name: "Find a command" });
+  await field.fill("quarry tile");
+  await userEvent.keyboard("{Enter}");
+  await vi.waitFor(() => expect(search).toHaveBeenCalledOnce());
+  expect(viewerStore.get().dialog).toBe("commands");
+  find([{ page: 2, index: 0, text: "Quarry tile" } as TextHit]);
+  await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().panels.right]).toEqual([null, "search"]));
 });
 
 test("page commands are for the pages chosen in the Sheets panel only while it shows them", async () => {

@@ -2,23 +2,28 @@ import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } fr
 import { classNames } from "../classNames";
 import { useDismiss } from "../popup";
 import { BarButton } from "./BarButton";
+import { useKeptLines } from "./keptLines";
 
 interface ToolbarProps {
   readonly label: string;
   readonly children: ReactNode;
   /** Controls at the right end, which keep their place whatever stands before them. */
   readonly end?: ReactNode;
+  /**
+   * What the row is for now. Such a row takes as many lines as it needs, and keeps them until it is for something else. Any
+   * other stays on one line, and what doesn't fit stands behind "More tools".
+   */
+  readonly wrapsFor?: string;
 }
 
-/**
- * A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. It stays on one line, so
- * that nothing below it moves: what doesn't fit stands behind "More tools".
- */
-export function Toolbar({ label, children, end }: ToolbarProps) {
+/** A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. */
+export function Toolbar({ label, children, end, wrapsFor }: ToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const tools = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
-  const hidesTools = useOverflow(tools, isOpen);
+  const wraps = wrapsFor !== undefined;
+  const hidesTools = useOverflow(tools, wraps || isOpen);
+  useKeptLines(tools, wrapsFor);
   const moreTools = useRef<HTMLButtonElement>(null);
   useDismiss(isOpen, bar, () => {
     // The focus must not stay on a tool that goes out of sight.
@@ -33,7 +38,7 @@ export function Toolbar({ label, children, end }: ToolbarProps) {
   return (
     <div ref={bar} className="toolbar" role="toolbar" aria-label={label} onFocus={onFocus}>
       <div className="tools-room">
-        <div ref={tools} className={classNames("tools", isOpen && "open")}>
+        <div ref={tools} className={classNames("tools", wraps && "wraps", isOpen && "open")}>
           {children}
         </div>
       </div>

@@ -126,6 +126,11 @@ function Bars() {
           {tools}
         </Toolbar>
       </Exhibit>
+      <Exhibit title="Toolbar that wraps">
+        <Toolbar label="Wrapping tools" end={end} wrapsFor="showing">
+          {tools}
+        </Toolbar>
+      </Exhibit>
     </>
   );
 }

@@ -12,6 +12,8 @@ interface Following<Value> {
   readonly goesOn?: () => boolean;
   /** What it stands beside: for something else it is measured anew before that is painted. */
   readonly about?: unknown;
+  /** It may come a frame late: to measure at once lays out the whole page, which takes long while thousands are selected. */
+  readonly canWait?: boolean;
 }
 
 /**
@@ -20,7 +22,7 @@ interface Following<Value> {
  */
 export function useOnSheet<Value>(
   isActive: boolean,
-  { measure, keyOf, goesOn, about }: Following<Value>,
+  { measure, keyOf, goesOn, about, canWait = false }: Following<Value>,
 ): readonly [RefObject<HTMLDivElement | null>, Value | null] {
   const layer = useRef<HTMLDivElement>(null);
   const last = useRef("");
@@ -39,7 +41,7 @@ export function useOnSheet<Value>(
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the measuring reads what it is about
   useLayoutEffect(() => {
-    if (isActive) look();
+    if (isActive && !canWait) look();
   }, [isActive, about]);
   useEffect(() => {
     if (!isActive) return;

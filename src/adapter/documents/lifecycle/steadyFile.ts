@@ -1,3 +1,4 @@
+import { wait } from "@quorvel/core/events/wait";
 import type { BlobLike, BlobSlice } from "@quorvel/pdf/files/byteRangeSources";
 
 /** A connection may break off for a moment. */
@@ -46,7 +47,7 @@ export class SteadyFile implements BlobLike {
         if (!this.#isClosed && tries === TRIES) this.onLost();
         if (this.#isClosed || tries === TRIES) throw error;
       }
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      await wait(PAUSE_MS);
     }
   }
 }

@@ -55,6 +55,8 @@ interface Entry {
   readonly original: Annotation;
   /** Tells how the original looks. */
   readonly stamp: string;
+  /** Whether it looks so; null until somebody asks. Thousands of markups are asked about that nobody has changed. */
+  isOriginalAsStamped: boolean | null;
   step: number;
   picture: OwnLook | null;
   pixels: number;
@@ -79,7 +81,8 @@ export class OwnLookCache implements OwnLookPictures {
   readonly #entries = new Map<string, Entry>();
   readonly #wanted = new Map<string, Entry[]>();
   #unedited = new WeakMap<Annotation, boolean>();
-  #started = 0;
+  /** Those that have a picture or wait for one. */
+  readonly #started = new Set<Entry>();
   #isFull = false;
   #isDisposed = false;
   heldPixels = 0;
@@ -98,6 +101,10 @@ export class OwnLookCache implements OwnLookPictures {
   unedited(markup: Annotation): boolean {
     const entry = this.#entries.get(markup.id);
     if (!entry) return false;
+    if (markup === entry.original) {
+      entry.isOriginalAsStamped ??= looksAsStamped(markup, entry);
+      return entry.isOriginalAsStamped && markup.page === entry.appearance.page;
+    }
     const known = this.#unedited.get(markup);
     if (known !== undefined) return known;
     const isMoved = markup.type !== "freetext" && !rectsEqual(markup.rect, entry.original.rect, MOVED_LEAST);
@@ -120,7 +127,7 @@ export class OwnLookCache implements OwnLookPictures {
     if (isWanted && entry.step !== step && entry.pending !== step && !entry.failedSteps.has(step)) {
       if (!isStarted(entry)) {
         if (!this.#hasRoom(entry)) return undefined;
-        this.#started++;
+        this.#started.add(entry);
       }
       entry.pending = step;
       this.#drawSoon(entry, step);
@@ -147,7 +154,7 @@ export class OwnLookCache implements OwnLookPictures {
     this.#isDisposed = true;
     this.#entries.clear();
     this.#wanted.clear();
-    this.#started = 0;
+    this.#started.clear();
     this.heldPixels = 0;
   }
 
@@ -159,9 +166,9 @@ export class OwnLookCache implements OwnLookPictures {
 
   /** Nothing but its picture tells what another program has put on a stamp: those always get theirs. */
   #hasRoom({ original }: Entry): boolean {
-    if (this.#started < OWN_LOOK_LIMITS.started || isPictured(original)) return true;
+    if (this.#started.size < OWN_LOOK_LIMITS.started || isPictured(original)) return true;
     this.#dropUnused();
-    return this.#started < OWN_LOOK_LIMITS.started;
+    return this.#started.size < OWN_LOOK_LIMITS.started;
   }
 
   /** Not for each of the thousands that find no room. */
@@ -172,13 +179,13 @@ export class OwnLookCache implements OwnLookPictures {
       this.#isFull = false;
     }, UNUSED_MS);
     const now = performance.now();
-    for (const entry of this.#entries.values()) {
+    for (const entry of this.#started) {
       if (entry.picture && entry.pending === null && now - entry.usedAt > UNUSED_MS) this.#giveUp(entry);
     }
   }
 
   #giveUp(entry: Entry): void {
-    if (isStarted(entry)) this.#started--;
+    this.#started.delete(entry);
     this.heldPixels -= entry.pixels;
     Object.assign(entry, { step: 0, picture: null, pixels: 0, pending: null });
   }
@@ -228,7 +235,7 @@ export class OwnLookCache implements OwnLookPictures {
     entry.failedSteps.add(step);
     if (entry.picture) return;
     entry.hasFailed = true;
-    this.#started--;
+    this.#started.delete(entry);
   }
 }
 
@@ -237,6 +244,7 @@ function newEntry({ markup, appearance }: MarkupWithAppearance): Entry {
     appearance,
     original: markup,
     stamp: String(markup.data[STAMP_KEY] ?? stampOwnLook(markup).data[STAMP_KEY]),
+    isOriginalAsStamped: null,
     step: 0,
     picture: null,
     pixels: 0,

@@ -1,4 +1,5 @@
 import { appStore, showToast } from "@app/state/app-store";
+import type { FoundLook } from "@app/state/drawing/drawing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -35,10 +36,12 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
         const contents = read.tree && (await readXfdfTree(read.tree, { userUnitOf }, slicePause()));
         await open.formsRead;
         const markups = contents && isInFront() ? await fileMarkups(adapter, open, contents, read) : [];
+        const looks = await foundLooks(markups ?? [], read);
+        await yieldToLoop(); // thousands that are taken over at once need a turn of their own
         // When it is shown again they are read again.
         if (!markups || !isInFront()) return 0;
         adapter.keepGeoMeasures(open, read.geoMeasures);
-        takeMarkups(adapter, open, { markups, contents, read });
+        takeMarkups(adapter, open, { markups, looks, contents, read });
         await yieldToLoop();
         if (isInFront()) await publishInPieces(adapter, slicePause());
         return markups.length;
@@ -88,17 +91,21 @@ async function fileMarkups(
 
 interface FileContents {
   readonly markups: readonly Annotation[];
+  readonly looks: ReadonlyMap<string, FoundLook>;
   readonly contents: XfdfContents | null;
   readonly read: PdfAnnotations;
 }
 
 /** All at once, so that the rows come once and complete. What the person drew meanwhile stays on top. */
-function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, read }: FileContents): void {
+function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, contents, read }: FileContents): void {
   const { drawing } = open;
   const { store } = drawing;
   const isNew = ({ id }: Annotation) => !drawing.heldIds.has(id);
   const added = markups.every(isNew) ? markups : markups.filter(isNew);
-  noteLooks(open, added, read);
+  for (const { id } of added) {
+    const look = looks.get(id);
+    if (look) drawing.looks.set(id, look);
+  }
   open.importHold = true;
   try {
     const drawn = store.all();
@@ -130,14 +137,17 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, r
   adapter.state.viewer?.markup.invalidate();
 }
 
-function noteLooks({ drawing }: OpenDrawing, markups: readonly Annotation[], read: PdfAnnotations): void {
+async function foundLooks(markups: readonly Annotation[], read: PdfAnnotations): Promise<Map<string, FoundLook>> {
   const appearances = new Map(read.appearances.map((appearance) => [appearance.id, appearance]));
   const unseen = new Set(read.printOnly);
+  const looks = new Map<string, FoundLook>();
+  const pause = slicePause();
   for (const markup of markups) {
+    await pause();
     const { id } = markup;
     const appearance = appearances.get(id) ?? null;
     const layers = read.optional.get(id) ?? null;
-    if (appearance || layers || unseen.has(id))
-      drawing.looks.set(id, { markup, appearance, layers, isReplaced: false });
+    if (appearance || layers || unseen.has(id)) looks.set(id, { markup, appearance, layers, isReplaced: false });
   }
+  return looks;
 }

@@ -2,6 +2,7 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations";
 import { drawAppearances, type MarkupWithAppearance, OwnLookCache } from "../../documents/readers";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerExchangeOperations } from "../../engine/innerOperations";
@@ -76,6 +77,7 @@ const captionless = new WeakMap<Annotation, Annotation | null>();
 
 /** Always the same object for the same markup, so that its drawing is kept. */
 function withoutCaption(markup: Annotation): Annotation | null {
+  if (takeoffKindOf(markup) === null) return markup; // thousands may be asked for, and looking them up takes longer
   const known = captionless.get(markup);
   if (known !== undefined) return known;
   const hidden = hideMeasureCaption(markup);

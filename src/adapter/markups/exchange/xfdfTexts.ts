@@ -1,6 +1,5 @@
 import { showToast } from "@app/state/app-store";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
-import { textEditState } from "@app/state/textEditing";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
@@ -55,8 +54,8 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       return markups.length;
     },
 
-    exportXfdf(pages, hideMode) {
-      const { markups, options } = whatToWrite(adapter, pages, hideMode);
+    exportXfdf(hideMode) {
+      const { markups, options } = whatToWrite(adapter, hideMode);
       return writeXfdf(markups, options);
     },
 
@@ -67,17 +66,12 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
   };
 }
 
-function whatToWrite(adapter: Adapter, pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null) {
+function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
   adapter.requireEngine("annotations");
   const open = adapter.needDoc();
-  // Drafts are written while a text is typed, which stays one step with all that is typed later.
-  if (textEditState().id === null) open.mk?.history.flush();
   const { store, ownMarkups } = open.drawing;
-  const kept = hideMode ? markupsKept(store.all(), hideMode) : store.all();
-  const wanted = pages ? new Set(pages) : null;
-  const markups = wanted ? kept.filter(({ page }) => wanted.has(page)) : kept;
-  const isWhole = wanted !== null || ownMarkups === "read";
-  const other = [...drawingElements(open), ...(isWhole ? [] : [incompleteMark()])];
+  const markups = hideMode ? markupsKept(store.all(), hideMode) : store.all();
+  const other = [...drawingElements(open), ...(ownMarkups === "read" ? [] : [incompleteMark()])];
   return { markups, options: { other, measure: (markup: Annotation) => labelRecord(markup, "xfdf") } };
 }
 

@@ -70,6 +70,7 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
   const open = adapter.state.doc;
   if (!open) return;
   const { store } = open.drawing;
+  const { revision } = store;
   const markups = store.all();
   publishScaleRatios(markups, open.pageScales.values());
   const { statusModels } = hubStore.get();
@@ -85,8 +86,20 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
     const kept = keptRow(known, markup, children);
     made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
   }
-  madeRows.set(open, { byId: made, statusModels, scaleRatios });
+  const all = { byId: made, statusModels, scaleRatios };
+  if (store.revision === revision && !open.pageMoveCarry) {
+    showRows(adapter, open, all);
+    return;
+  }
+  madeRows.set(open, all);
   publishChanged(adapter);
+}
+
+function showRows(adapter: Adapter, open: OpenDrawing, made: MadeRows): void {
+  madeRows.set(open, made);
+  const rows = Array.from(made.byId.values(), ({ row }) => row);
+  appStore.set({ markups: withRunTotals(rows) });
+  if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);
 }
 
 function publishRows(adapter: Adapter, keepsOthers: boolean): void {
@@ -102,16 +115,11 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const before = madeRows.get(open);
   const known = keepsOthers && !carry ? rowsStillTold(before, statusModels, scaleRatios) : null;
   const made = new Map<string, MadeRow>();
-  const rows = listed(markups).map(({ markup, belongings }): MarkupRow => {
+  for (const { markup, belongings } of listed(markups)) {
     const children = store.childrenOf(markup.id);
-    const now = keptRow(known, markup, children) ?? { row: newRow(markup, belongings), markup, children };
-    made.set(markup.id, now);
-    return now.row;
-  });
-  madeRows.set(open, { byId: made, statusModels, scaleRatios });
-  const withTotals = withRunTotals(rows);
-  appStore.set({ markups: withTotals });
-  if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);
+    made.set(markup.id, keptRow(known, markup, children) ?? { row: newRow(markup, belongings), markup, children });
+  }
+  showRows(adapter, open, { byId: made, statusModels, scaleRatios });
 
   function newRow(markup: Annotation, belongings: Belongings): MarkupRow {
     const before = carry?.rows.get(markup.id);

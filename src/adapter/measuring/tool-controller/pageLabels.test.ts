@@ -1,13 +1,13 @@
 import { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import { measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { lengthAt, scaleOf } from "../testMeasuring";
 import { holdsMeasurements, PageLabels } from "./pageLabels";
 import type { TakeoffHost } from "./takeoffHost";
 
 /** So many measured lines on one page; `invalidated` waits until that is to be painted anew. */
-function labelsOf(count: number) {
+function labelsOf(count: number, isInFront = () => true) {
   const store = new AnnotationStore();
   const lines = Array.from({ length: count }, (_, index) => {
     const y = 20 * index;
@@ -25,7 +25,7 @@ function labelsOf(count: number) {
       text: null,
       invalidate,
       overlayChanged: invalidate,
-      isInFront: () => true,
+      isInFront,
       geometry: () => null,
       shownRotation: () => 0,
     },
@@ -68,4 +68,23 @@ test("those of thousands get their places while the page answers, and keep the l
   await nextPaint();
   store.update("line 3", { end: { x: 100, y: 60 } });
   expect(labels.layout(0, 2).labels.find(({ id }) => id === "line 3")?.text).toBe("3,527.78 mm");
+});
+
+test("after labels could not be placed, the next change places them", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const fail = () => {
+    throw new Error("torn");
+  };
+  const isInFront = vi.fn(() => true).mockImplementationOnce(fail);
+  const { store, invalidated, labels } = labelsOf(1500, isInFront);
+  labels.layout(0, 1);
+  await invalidated();
+  expect(logged).toHaveBeenCalledOnce();
+  const calls = isInFront.mock.calls.length;
+  expect([labels.layout(0, 1).labels, isInFront.mock.calls.length]).toEqual([[], calls]);
+  store.remove("line 7");
+  labels.layout(0, 1);
+  await invalidated();
+  expect(labels.layout(0, 1).labels).toHaveLength(1499);
+  logged.mockRestore();
 });

@@ -53,6 +53,12 @@ interface Layout {
   readonly overlay: MeasureOverlay;
 }
 
+/** What a page shows while its labels are being placed. */
+interface AwaitedLayout extends Layout {
+  /** They can't be placed as things are: only a change is worth another try. */
+  readonly hasFailed?: true;
+}
+
 const measuredLists = new WeakMap<readonly Annotation[], boolean>();
 
 /** A page gives the same list until one of its markups changes, and each paint asks. */
@@ -70,8 +76,7 @@ export class PageLabels {
   readonly #layouts = new Map<PageIndex, Layout>();
   /** Pages whose layout still holds: a frame asks for it several times. */
   readonly #fresh = new Set<PageIndex>();
-  /** What pages show while their labels are being placed. */
-  readonly #awaited = new Map<PageIndex, Layout>();
+  readonly #awaited = new Map<PageIndex, AwaitedLayout>();
   /** Apart from that of the pages, where it would take the place of what is known at their zoom. */
   readonly #thumbnailCache = newLabelCache();
   /** The lines of text on each page that was asked for. */
@@ -131,7 +136,13 @@ export class PageLabels {
     const { unitsPerPixel, markups } = facts;
     const overlay = { ops: this.#standing(page, markups, options), labels: this.placedOn(page) };
     this.#awaited.set(page, { ...facts, overlay });
-    if (awaited?.unitsPerPixel !== unitsPerPixel) void this.#awaitPlaces(page, options, facts);
+    if (awaited?.unitsPerPixel === unitsPerPixel && !awaited.hasFailed) return overlay; // their places are under way
+    this.#awaitPlaces(page, options, facts).catch((error) => {
+      console.error("The labels of a page could not be placed:", error);
+      if (this.#awaited.get(page)?.unitsPerPixel !== unitsPerPixel) return;
+      this.#awaited.set(page, { ...facts, overlay, hasFailed: true });
+      this.host.invalidate(page); // its markups may have changed meanwhile
+    });
     return overlay;
   }
 

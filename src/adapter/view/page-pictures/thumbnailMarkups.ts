@@ -58,11 +58,14 @@ export async function drawThumbnailMarkups(
   const zoom = canvas.width / Math.max(1, width);
   const matrix = pageToViewMatrix(makePageView(geometry, { zoom }));
   const thumbnail: Thumbnail = { context, matrix, zoom, ratio: canvas.width / cssWidth, pictures };
+  const pause = pauseEvery(SLICE_MS);
   const measures = attempt(() => open.mk?.takeoff.thumbnailOps(page, 1)) ?? null;
+  await pause();
+  if (adapter.state.doc !== open) return;
   const shown = adapter.drawable(page).flatMap((markup) => adapter.displayed(markup) ?? []);
+  await pause();
   // Looks of their own are asked for together: each time, the renderer goes through the whole page.
   for (const markup of shown) attempt(() => open.ownLooks?.pictureFor(markup, zoom, true));
-  const pause = pauseEvery(SLICE_MS);
   for (const markup of applyLabelFit(shown, measures?.placed ?? [])) {
     await pause();
     if (adapter.state.doc !== open) return;

@@ -2,6 +2,7 @@ import { hubStore } from "@app/adapter/models/hubStore";
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
 import type { CloudAccount, CloudServiceId } from "@app/model/hub/accounts";
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { wait } from "@quorvel/core/events/wait";
 import { messageOf } from "@quorvel/core/messageOf";
 import { PERSONAL } from "../../library/store/libraryItems";
 import { saveAccounts } from "../../library/store/lists";
@@ -148,7 +149,6 @@ export async function importRevitSheets(
   const connector = await connectorOf(accountId);
   if (!(connector instanceof AutodeskConnector)) throw new Error("That account has no building models.");
   const mode = hubStore.get().accounts.find(({ id }) => id === accountId)?.mode ?? "live";
-  const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
   const sheets = await connector.revitSheets(itemId, progress, wait, POLL_MS[mode]);
   for (const [before, { name, bytes }] of sheets.entries()) {
     try {

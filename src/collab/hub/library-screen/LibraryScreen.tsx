@@ -1,3 +1,4 @@
+import { copyText } from "@app/state/copyText";
 import "./libraryScreen.css";
 import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
@@ -210,13 +211,7 @@ function LibraryToolbar({ name, project, folder, contents, selected, search, onS
 function ProjectActions({ project, email }: { readonly project: Project; readonly email: string }) {
   const { id, code, members, owner } = project;
   const count = members.filter((member) => hasMember(project, member.email)).length;
-  const copyCode = async () => {
-    const shown = formatJoinCode(code);
-    await navigator.clipboard.writeText(shown).catch(() => {
-      throw new Error(`Copying was refused. The code is ${shown}.`);
-    });
-    showToast("Project code copied.");
-  };
+  const shownCode = formatJoinCode(code);
   return (
     <>
       <Button icon="people" onClick={() => openHubDialog("members", id)}>
@@ -226,7 +221,7 @@ function ProjectActions({ project, email }: { readonly project: Project; readonl
         icon="more"
         label="Project actions"
         rows={[
-          { id: "code", label: "Copy project code", icon: "copy", hint: formatJoinCode(code) },
+          { id: "code", label: "Copy project code", icon: "copy", hint: shownCode },
           { id: "rename", label: "Rename project", icon: "rename", disabled: !can(project, email, "fullControl") },
           "separator",
           {
@@ -238,8 +233,9 @@ function ProjectActions({ project, email }: { readonly project: Project; readonl
           },
         ]}
         onPick={(action) => {
-          if (action === "code") tellFailure(copyCode());
-          else openHubDialog(`${action}-project`, id);
+          if (action === "code") {
+            void copyText(shownCode, "Project code copied.", `Copying was refused. The code is ${shownCode}.`);
+          } else openHubDialog(`${action}-project`, id);
         }}
       />
     </>

@@ -1,8 +1,8 @@
+import { copyText } from "@app/state/copyText";
 import "./projects.css";
 import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
@@ -136,14 +136,7 @@ function InvitationBar({ project: { id, code } }: { readonly project: Project })
   const shown = formatJoinCode(code);
   const link = joinLink(location.href, "project", shown);
   const isLocal = !isShared(id);
-  const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(link);
-      showToast("Invitation link copied.");
-    } catch {
-      showToast(link);
-    }
-  };
+  const copy = () => copyText(link, "Invitation link copied.", `Copying was refused. The link is ${link}`);
   return (
     <div className="invitation">
       <span>Project code</span>

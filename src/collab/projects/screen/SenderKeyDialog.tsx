@@ -1,5 +1,5 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
-import { showToast } from "@app/state/app-store";
+import { copyText } from "@app/state/copyText";
 import { Button } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
@@ -58,11 +58,7 @@ const WHAT_FOR =
   "For someone who sent signature requests from another browser. Their old key stops working. On an open server this lets you take over that e-mail's requests, so use sign-in mode for real work.";
 
 function NewSenderKey({ senderKey, email }: { readonly senderKey: string; readonly email: string }) {
-  const copy = () =>
-    navigator.clipboard.writeText(senderKey).then(
-      () => showToast("Key copied."),
-      () => showToast("Copy refused; select the key and copy it.", "error"),
-    );
+  const copy = () => copyText(senderKey, "Key copied.", "Copying was refused. Select the key and copy it.");
   const buttons = (
     <>
       <span className="fill" />

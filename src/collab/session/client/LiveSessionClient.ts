@@ -30,8 +30,7 @@ import {
   type SessionServerApi,
 } from "../protocol";
 import { type KeptChange, LiveSessionState, type RemoteChange } from "../shared-markups";
-import { liveSavingOf } from "./forPanels";
-import { currentLiveClient, liveStore, setCurrentLiveClient } from "./liveStore";
+import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
 import { MarkupAlerts } from "./markupAlerts";
 import { ReadRevisions } from "./readMarks";
 import { SessionConnection } from "./SessionConnection";

@@ -1,3 +1,4 @@
+import { wait } from "@quorvel/core/events/wait";
 import { socketAddress } from "../../server-sign-in";
 import { type ClientMessage, readServerMessage, type ServerMessage } from "../protocol";
 
@@ -146,8 +147,7 @@ export class SessionConnection {
       await (this.listener.prepare?.(messages) ?? Promise.resolve())
         .finally(() => this.#tellHeard(messages.length))
         .catch((error) => console.error("What the session server told could not be taken in:", error));
-      const pause = performance.now() - start;
-      await new Promise((resolve) => setTimeout(resolve, pause));
+      await wait(performance.now() - start);
     }
     this.#isTelling = false;
   }

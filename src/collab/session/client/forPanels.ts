@@ -1,6 +1,6 @@
 import type { LiveSaving } from "@app/state/engine-access";
 import { useStore } from "@app/state/useStore";
-import { currentLiveClient, type LiveView, liveStore } from "./liveStore";
+import { currentLiveClient, liveSavingOf, liveStore } from "./liveStore";
 
 /** What panels outside the session ask of it. Without a session nothing is new. */
 
@@ -23,10 +23,6 @@ export function markAllRead(): void {
 export function shareStatus(markupId: string, setId: string, value: string): void {
   const docId = liveStore.get()?.docId;
   if (docId) currentLiveClient()?.statusOp(docId, markupId, setId, value);
-}
-
-export function liveSavingOf({ status, pending }: Pick<LiveView, "status" | "pending">): LiveSaving {
-  return { status: status === "connecting" ? "offline" : status, pending };
 }
 
 /** How the session keeps the drawing in front; null when it doesn't. */

@@ -1,3 +1,4 @@
+import type { LiveSaving } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { Attendee } from "../protocol";
@@ -20,6 +21,10 @@ export interface LiveView {
   /** New markups and answers of others in that document, by id. */
   readonly unread: readonly string[];
   readonly unreadByDoc: Readonly<Record<string, number>>;
+}
+
+export function liveSavingOf({ status, pending }: Pick<LiveView, "status" | "pending">): LiveSaving {
+  return { status: status === "connecting" ? "offline" : status, pending };
 }
 
 const store = new Store<{ readonly view: LiveView | null }>({ view: null });

@@ -2,6 +2,7 @@ import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
 import { frontDrawing } from "@app/state/drawing";
+import { wait } from "@quorvel/core/events/wait";
 import { neededJoinCode } from "../../namesAndJoinCodes";
 import { showFailure, tellFailure } from "../../tellFailure";
 import { currentLiveClient, LiveSessionClient, liveStore } from "../client";
@@ -32,7 +33,7 @@ export async function joinSession(id: string): Promise<void> {
     hubStore.set({ sessionPanel: true });
     navigateHub({ view: "viewer" });
     const told = firstDocument(client);
-    const first = await Promise.race([told, new Promise<null>((resolve) => setTimeout(resolve, PATIENCE_MS, null))]);
+    const first = await Promise.race([told, wait(PATIENCE_MS)]);
     if (first) await client.openDocument(first.id);
     else tellFailure(openLate(client, told));
   } catch (error) {

@@ -1,5 +1,6 @@
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
+import { copyText } from "@app/state/copyText";
 import { joinLink } from "../../projects/projectModel";
 import type { DownloadProgress } from "../download";
 
@@ -15,11 +16,7 @@ export async function tellDownload(
   if (count > 0) showToast(`Downloaded ${countText(count, "drawing")} with markups.`);
 }
 
-export async function copySessionLink(code: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(joinLink(location.href, "session", code));
-    showToast("Link copied.");
-  } catch {
-    showToast("The browser would not let the link be copied.", "error");
-  }
+export function copySessionLink(code: string): Promise<void> {
+  const link = joinLink(location.href, "session", code);
+  return copyText(link, "Link copied.", "The browser would not let the link be copied.");
 }

@@ -2,8 +2,9 @@ import { isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { DraftTexts, pageWay } from "@app/drawings/drafts";
 import { appStore, showToast } from "@app/state/app-store";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
+import { takeLock } from "@app/state/browserLocks";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, isUnsaved, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
@@ -41,6 +42,7 @@ export class FolderReview {
   #soon: ReturnType<typeof setTimeout> | undefined;
   #poll: ReturnType<typeof setInterval> | undefined;
   #stamp = "";
+  #wasUnsaved = false;
   #running: Promise<void> = Promise.resolve();
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
@@ -65,6 +67,7 @@ export class FolderReview {
       viewerStore.subscribe(() => {
         if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing))
           void this.shareRest().then(() => this.stop());
+        else this.#followSaves();
       }),
     ];
   }
@@ -99,6 +102,13 @@ export class FolderReview {
     this.ended();
   }
 
+  /** Whoever opens the saved drawing needs to hear which of the others' versions its markups were made from. */
+  #followSaves(): void {
+    const wasUnsaved = this.#wasUnsaved;
+    this.#wasUnsaved = isUnsaved(this.drawing);
+    if (wasUnsaved && !this.#wasUnsaved) this.#passSoon(0);
+  }
+
   #passSoon(wait = QUIET_MS): void {
     clearTimeout(this.#soon);
     if (this.#isOver) return;
@@ -118,7 +128,7 @@ export class FolderReview {
 
   /** Reads everybody's markups, and writes the person's own if they changed. Passes run one after another. */
   pass(): Promise<void> {
-    // Two windows of one browser write the same file.
+    // Two windows of one browser would give their new files the same name.
     const pass = this.#running.then(() => oneAtATime(`${COMPUTER_KEY} ${this.drawing.name}`, () => this.#pass()));
     this.#running = pass.catch(() => {});
     return pass;
@@ -132,7 +142,7 @@ export class FolderReview {
       showToast(`You no longer work together on ${this.#files.drawing}: your drawing is another file now.`);
       return;
     }
-    const writer = writerHere();
+    const writer = writerIn(await windowNumber(drawing.name));
     const reading = await this.#files.readAll(writer);
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
     if (this.#isOver) return;
@@ -157,8 +167,7 @@ export class FolderReview {
     const filePages = (token && drafts[0]?.pageIds) || this.#pageIds;
     const [toFile, toDrawing] = [pageWay(pageIds, filePages), pageWay(filePages, pageIds)];
     return {
-      ...{ store, person, now: Date.now() },
-      wasHeld: (id) => heldIds.has(id),
+      ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
       isAsRead: (markup) => isAsRead(drawing, markup),
       payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
@@ -206,9 +215,27 @@ export class FolderReview {
   }
 }
 
-function writerHere(): Writer {
+const windowNumbers = new Map<string, Promise<number>>();
+
+/**
+ * A person's windows are like several people: each writes a file of its own, and knows what it has seen. This page keeps its
+ * number until it ends. Then another window takes that, and the file with it.
+ */
+function windowNumber(drawing: string): Promise<number> {
+  const taken = windowNumbers.get(drawing) ?? freeNumber(drawing);
+  windowNumbers.set(drawing, taken);
+  return taken;
+}
+
+async function freeNumber(drawing: string): Promise<number> {
+  let number = 1;
+  while (!(await takeLock(`${COMPUTER_KEY} ${drawing} ${number}`))) number++;
+  return number;
+}
+
+function writerIn(window: number): Writer {
   const person = appStore.get().author.trim() || DEFAULT_AUTHOR;
-  return { person, id: shortHash(`${computerId()} ${person}`) };
+  return { person, id: shortHash([computerId(), person, ...(window > 1 ? [window] : [])].join(" ")) };
 }
 
 let unstoredId: string | null = null;

@@ -6,6 +6,7 @@ import { SharedStacking } from "../../SharedStacking";
 import { contentOf, type MergedEntry } from "../mergeLayers";
 import {
   copiedId,
+  copyId,
   isTakenOver,
   knownSeconds,
   lineOf,
@@ -23,8 +24,8 @@ export interface ReviewedSheets {
   readonly person: string;
   /** In milliseconds since 1970. */
   readonly now: number;
-  /** The drawing held the markup once: if it is gone, it was deleted. What went with its page isn't among these. */
-  readonly wasHeld: (id: string) => boolean;
+  /** All that the drawing ever held: what is gone was deleted. What went with its page isn't among these. */
+  readonly heldIds: ReadonlySet<string>;
   /** The markup as the drawing's file brought it along. */
   readonly asRead: (id: string) => Annotation | undefined;
   /** Whether the drawing's file brought it along as it is now. */
@@ -102,46 +103,74 @@ export class SharedMarkups {
   // ---- What was done here
 
   #noteSheets(folder: FolderVersions, sheets: ReviewedSheets): void {
-    const { store, wasHeld } = sheets;
-    const told = groupBy([...folder.own, ...folder.others], ({ id }) => id);
+    const { store, heldIds } = sheets;
+    const versions = [...folder.own, ...folder.others];
+    const told = groupBy(versions, ({ id }) => id);
+    const related = groupBy(versions, ({ id }) => copiedId(id));
     for (const markup of store.all()) {
-      if (markup.type === "unknown" || this.#isFormerCopy(markup, told, sheets)) continue;
-      this.#noteMarkup(markup, told.get(markup.id) ?? [], folder, sheets);
+      if (markup.type === "unknown" || this.#isFormerCopy(markup, told, related, sheets)) continue;
+      const { id } = markup;
+      this.#noteMarkup(markup, told.get(id) ?? [], related.get(id) ?? [], folder, sheets);
     }
     for (const [id, { markup, version }] of this.#standing) {
       if (!markup || store.has(id)) continue;
       const before = version ?? versionOf(markup, this.#payloadOf(markup), sheets);
-      if (before && wasHeld(id)) this.#hold(null, deletionOf(before, sheets));
+      if (before && heldIds.has(id)) this.#hold(null, deletionOf(before, sheets));
       else this.#standing.set(id, { markup: null, version });
     }
     // Deleted before the review began, or before the page was loaded again.
     for (const version of folder.own) {
       const { id, deleted } = version;
-      if (deleted || this.#standing.has(id) || store.has(id) || !wasHeld(id)) continue;
+      if (deleted || this.#standing.has(id) || store.has(id) || !heldIds.has(id)) continue;
       // Another window of the person's has taken over what somebody else made of the markup, and knows of the deletion.
       if (version.author !== sheets.person && outlivedDeletion(version)) continue;
       if (isTakenOver(version, id, folder.own)) continue; // it is on the sheets as a copy
       this.#hold(null, deletionOf(version, sheets));
     }
+    for (const id of heldIds) {
+      if (!this.#standing.has(id) && !store.has(id)) this.#noteDeletedFromFile(id, told, sheets);
+    }
   }
 
-  /** A copy that was shown here only, back on the sheets with the person's drafts. It is nobody's yet. */
+  /** Unless somebody has changed it since the file was read: whoever deleted it didn't know. */
+  #noteDeletedFromFile(id: string, told: ReadonlyMap<string, readonly SharedVersion[]>, sheets: ReviewedSheets): void {
+    const read = sheets.asRead(id);
+    const version = read && versionOf(read, sheets.payloadOf(read), sheets);
+    const versions = told.get(id) ?? [];
+    const isAsRead = (other: SharedVersion) => !other.deleted && knownSeconds(other)[0] === secondOf(read!.modifiedAt);
+    if (!version || !versions.every(isAsRead)) return;
+    const replaced = lineOf(version, ...versions);
+    this.#hold(null, deletionOf({ ...version, modified: timeAfter(0, [version, ...versions]), replaced }, sheets));
+  }
+
+  /** A copy that was shown here only, back on the sheets with the person's drafts. It is nobody's until it is changed. */
   #isFormerCopy(
     markup: Annotation,
     told: ReadonlyMap<string, readonly SharedVersion[]>,
+    related: ReadonlyMap<string, readonly SharedVersion[]>,
     sheets: ReviewedSheets,
   ): boolean {
     const conflictOf = copiedId(markup.id);
     if (conflictOf === markup.id || this.#standing.has(markup.id) || told.has(markup.id)) return false;
     const version = versionOf(markup, sheets.payloadOf(markup), sheets);
-    const isKnown = version && told.get(conflictOf)?.some((other) => lineOf(other).includes(markOf(version)));
-    if (isKnown) this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
-    return isKnown === true;
+    const versions = related.get(conflictOf) ?? [];
+    if (!version) return false;
+    if (versions.some((other) => lineOf(other).includes(markOf(version)))) {
+      this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
+      return true;
+    }
+    // Changed since, or made by the last pass before the page ended: then nobody else can know of it.
+    const copied = versions.find((other) => copyId(other) === markup.id);
+    const isUntold = copyId({ ...version, id: conflictOf }) === markup.id;
+    if (sheets.asRead(markup.id) || !(copied || isUntold)) return false;
+    this.#hold(markup, { ...version, replaced: copied ? lineOf(copied) : [] });
+    return true;
   }
 
   #noteMarkup(
     markup: Annotation,
     told: readonly SharedVersion[],
+    copies: readonly SharedVersion[],
     { own }: FolderVersions,
     sheets: ReviewedSheets,
   ): void {
@@ -155,8 +184,11 @@ export class SharedMarkups {
     const found = versionOf(markup, sheets.payloadOf(markup), sheets);
     if (!found) return;
     const change = before && this.#changeOf(before, found, sheets);
+    const isKnown = () =>
+      [...told, ...copies].some((version) => knownSeconds(version).includes(secondOf(markup.modifiedAt)));
     if (change) this.#hold(markup, change);
     else if (before && (before.version || told.length === 0)) this.#standing.set(markup.id, { ...before, markup });
+    else if (isKnown()) this.#standing.set(markup.id, { markup, version: null });
     else if (told.length === 0) this.#hold(markup, { ...found, replaced: replacedInFile(markup, sheets) });
     else {
       const replaced = replacedBy(markup, told, own, sheets);
@@ -279,25 +311,21 @@ function replacedInFile(markup: Annotation, sheets: ReviewedSheets): readonly st
 
 /**
  * The versions that a markup takes the place of, which stood on the sheets before the folder told of it. Null when it is
- * itself an earlier one of those.
+ * itself older than those.
  */
 function replacedBy(
   markup: Annotation,
   told: readonly SharedVersion[],
   own: readonly SharedVersion[],
-  sheets: ReviewedSheets,
-): SharedVersion[] | null {
+  { person, asRead, isAsRead }: ReviewedSheets,
+): readonly SharedVersion[] | null {
   const second = secondOf(markup.modifiedAt);
-  const known = told.flatMap(knownSeconds);
-  const read = sheets.asRead(markup.id);
-  if (known.includes(second)) return null;
   // An older save of the drawing, or one that was made from these versions.
-  if (sheets.isAsRead(markup)) return known.some((other) => other > second) ? null : [...told];
-  const wasSeen = (version: SharedVersion) => {
-    const made = knownSeconds(version)[0] ?? 0;
-    // What is newer by the clock of this computer was made in another window.
-    const isOwn = own.includes(version) && version.author === sheets.person && made <= second;
+  if (isAsRead(markup)) return told.flatMap(knownSeconds).some((other) => other > second) ? null : told;
+  const read = asRead(markup.id);
+  return told.filter((version) => {
+    const made = version.deleted ? secondOf(version.modified) : knownSeconds(version)[0]!;
+    const isOwn = own.includes(version) && version.author === person && made <= second;
     return isOwn || (read !== undefined && made === secondOf(read.modifiedAt));
-  };
-  return told.filter(wasSeen);
+  });
 }

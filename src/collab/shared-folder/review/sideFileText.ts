@@ -1,7 +1,7 @@
 import { type Refusal, refuse } from "@app/model/refusal";
 import { XFDF_ELEMENTS } from "@quorvel/annotations/xfdf/reader/vocabulary";
-import { localName } from "@quorvel/core/xml/guardedXml";
-import { attributeIn, elementOf, quoted, unescaped, withAttributes } from "../markupText";
+import { escapeXmlValue, localName } from "@quorvel/core/xml/guardedXml";
+import { attributeIn, elementOf, unescaped, withAttributes } from "../markupText";
 import type { ReviewerLayer } from "../mergeLayers";
 import type { SharedVersion } from "./versions";
 
@@ -54,7 +54,7 @@ export function writeSideFile(
   const versions = entries.flatMap((entry) => versionLine(owner, entry) ?? []);
   const text = [
     ...HEAD,
-    ...(writer ? [`<quorvel-writer id="${quoted(writer)}" name="${quoted(owner)}"/>`] : []),
+    ...(writer ? [`<quorvel-writer id="${escapeXmlValue(writer)}" name="${escapeXmlValue(owner)}"/>`] : []),
     ...["<annots>", ...lines, "</annots>"],
     ...["<delete>", ...deletions.map(deletionLine), "</delete>"],
     ...(versions.length > 0 ? ["<quorvel-versions>", ...versions, "</quorvel-versions>"] : []),
@@ -77,7 +77,7 @@ function markupLine(owner: string, { id, modified, payload }: SharedVersion): st
 }
 
 function deletionLine({ id, modified }: SharedVersion): string {
-  return `<id qv-modified="${Math.round(modified)}">${quoted(id)}</id>`;
+  return `<id qv-modified="${Math.round(modified)}">${escapeXmlValue(id)}</id>`;
 }
 
 /** The markup's own author where that isn't the file's owner, who made this version, and what it replaced. */

@@ -49,6 +49,15 @@ export const square = (id: string, contents: string, author: string | null = nul
   author,
 });
 
+/** The same numbers for the same seed. */
+export function random(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
 /** Somebody at a page of their own, in front of the drawing in their copy of the folder. */
 export class TestReviewer<Folder extends SharedFolder = TestFolder> {
   drawing = makeDrawing({ name: PLAN, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
@@ -61,7 +70,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
     readonly folder: Folder,
     /** How far the clock is wrong, in ms. */
     readonly clock = 0,
-    readonly fileMarkups: readonly Annotation[] = [],
+    public fileMarkups: readonly Annotation[] = [],
   ) {
     this.#files = new SideFiles(folder, PLAN);
     this.drawing.store.add(fileMarkups, { origin: "import" });
@@ -95,8 +104,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
     const { store, heldIds } = this.drawing;
     this.#act(() =>
       this.#markups.pass(reading, {
-        ...{ store, person: this.person, now: Date.now() },
-        wasHeld: (id) => heldIds.has(id),
+        ...{ store, heldIds, person: this.person, now: Date.now() },
         asRead: (id) => this.fileMarkups.find((markup) => markup.id === id),
         isAsRead: (markup) => this.fileMarkups.includes(markup),
         payloadOf: (markup) => serializeXml(writeXfdfElement(markup)),

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Synchroniser, square, TestFolder, TestReviewer } from "./testReviewers";
+import { random, Synchroniser, square, TestFolder, TestReviewer } from "./testReviewers";
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
 afterEach(() => void vi.useRealTimers());
@@ -7,14 +7,6 @@ afterEach(() => void vi.useRealTimers());
 const HOUR = 3_600_000;
 /** In the last ones a page is loaded again without a markup that somebody else has changed, or that has become a copy. */
 const SEEDS = [...Array.from({ length: 60 }, (_, seed) => seed + 1), 270_112, 271_985];
-
-function random(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
 
 test.each([
   ["three people", [0, 1, 2]],
@@ -28,7 +20,7 @@ test.each([
     const folders = computers.map(() => new TestFolder());
     const people = ["Ann Lee", "Ann Lee", "Боб"].map((name, place) => {
       const computer = computers[place]!;
-      return new TestReviewer(name, `w${computer}`, folders[computer]!, (computer - 1) * HOUR, inFile);
+      return new TestReviewer(name, `w${place}`, folders[computer]!, (computer - 1) * HOUR, inFile);
     });
     const meet = async () => {
       for (const [place, one] of people.entries()) {

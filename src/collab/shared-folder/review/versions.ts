@@ -90,16 +90,25 @@ export function mergeVersions(all: readonly SharedVersion[]): MergedVersions {
   const { markups } = mergeReviewerLayers([{ author: "", markups: standing }]);
   const there = new Set(markups.filter(({ conflictOf }) => conflictOf === undefined).map(({ id }) => id));
   return {
-    markups: withoutKnownCopies(markups, versions).map((markup) =>
-      markup.conflictOf === undefined ? markup : { ...markup, payload: withName(markup.payload, markup.id) },
-    ),
+    markups: withoutKnownCopies(markups, versions).map(withOwnId),
     deletions: standing.filter(({ id, deleted }) => deleted && !there.has(id)),
   };
 }
 
+function withOwnId(markup: MergedEntry<SharedVersion>): MergedEntry<SharedVersion> {
+  if (markup.conflictOf === undefined) return markup;
+  const id = copyId({ ...markup, id: markup.conflictOf });
+  return { ...markup, id, payload: withName(markup.payload, id) };
+}
+
+/** Everybody names the copy of a version alike, whichever others they know of: so it never becomes two markups. */
+export function copyId(version: SharedVersion): string {
+  return `${version.id}~${markOf(version)}`;
+}
+
 /**
- * Two windows of one browser write the same file, and the first keeps what the second one shared as a copy. When the second
- * has gone on with that meanwhile, the copy is deleted.
+ * Whoever first hears of somebody else's change makes a copy of the version that lost. When its author has gone on with that
+ * elsewhere meanwhile, the copy is deleted.
  */
 function withoutOutdatedCopies(versions: readonly SharedVersion[]): SharedVersion[] {
   const related = groupBy(versions, ({ id }) => copiedId(id));

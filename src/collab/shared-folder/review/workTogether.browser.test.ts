@@ -1,12 +1,15 @@
 import { openBytes } from "@app/drawings/opening";
 import { activate, installTabs } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
+import { takeLock } from "@app/state/browserLocks";
+import { storeText } from "@app/state/browserStorage";
 import { frontDrawing, inTurn, noteChange } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shortHash } from "../shortHash";
 import { workTogether } from ".";
 import { browserFolder } from "./folders";
 import { square, TestReviewer } from "./testReviewers";
@@ -81,4 +84,22 @@ test("people share a drawing through a picked folder, also while they look at an
   plan.store.add(square("a3", "last", "Ann Lee"));
   viewerStore.set({ tabs: { tabs: [], active: null } });
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
+});
+
+test("another window of the same person has a file of its own", async () => {
+  const name = "Level 3.pdf";
+  await openBytes(PDF, name);
+  const folder = browserFolder(root);
+  await folder.write(name, "%PDF");
+  const [file, text] = ["Level 3.ann-lee.markups.xfdf", "<xfdf>\n<annots>\n</annots>\n</xfdf>"];
+  storeText("quorvel-markup.sideFiles", "computer");
+  const writer = `<quorvel-writer id="${shortHash("computer Ann Lee")}" name="Ann Lee"/>`;
+  const others = text.replace("\n", `\n${writer}\n`);
+  await folder.write(file, others);
+  const letGo = await takeLock(`quorvel-markup.sideFiles ${name} 1`);
+  frontDrawing()!.store.add(square("a", "from here", "Ann Lee"));
+  await workTogether();
+  expect(await folder.read(file)).toBe(others);
+  expect(await folder.read("Level 3.ann-lee-2.markups.xfdf")).toContain("from here");
+  await letGo?.();
 });

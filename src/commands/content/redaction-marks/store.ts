@@ -1,7 +1,7 @@
 import { op } from "@app/commands/pages/command-frame";
 import type { Turn } from "@app/state/drawing";
 import { Store } from "@app/state/store";
-import type { DetailPattern } from "@app/widgets/view-aids/findPatterns";
+import type { DetailPattern, PatternMatch } from "@app/widgets/view-aids/findPatterns";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -9,7 +9,6 @@ import type { PathObject, PictureObject } from "@quorvel/editing/content/objects
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { dropContentHandle } from "../contentHandle";
-import type { SearchResult } from "../redactionSearch";
 
 /** A text or a picture of the page that people choose and change. */
 export type ContentObject = TextBlock | PictureObject;
@@ -24,6 +23,12 @@ export interface OverlayLook {
   readonly align: "left" | "centre" | "right";
   /** Fills the whole area with the text. */
   readonly repeat: boolean;
+}
+
+/** A place in the text of a page. */
+export interface SearchResult extends PatternMatch {
+  readonly key: string;
+  readonly page: PageIndex;
 }
 
 /** The search for what has to go. */

@@ -2,6 +2,7 @@ import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { pageTextHooks } from "@app/state/engine-access";
 import { bringBackTyping, followTextEditor, typedOn } from "../edit-commands/textEditor";
+import { isRedactionMark } from "../redaction-marks/marks";
 import { forgetFoundTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
 import { pageEditStore } from "../redaction-marks/store";
 
@@ -22,8 +23,9 @@ export function watchMarkups(): () => void {
     if (!drawing) return;
     last = drawing;
     let isDue = false;
-    stopListening = drawing.store.events.on("change", () => {
-      if (isDue) return;
+    stopListening = drawing.store.events.on("change", ({ added, modified, removed }) => {
+      const isMarked = [added, removed].some((markups) => markups.some(isRedactionMark));
+      if (isDue || (!isMarked && !modified.some(({ after }) => isRedactionMark(after)))) return;
       isDue = true;
       queueMicrotask(() => {
         isDue = false;

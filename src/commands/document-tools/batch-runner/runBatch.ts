@@ -1,5 +1,6 @@
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
 import type { BatchAction } from "../action-lists";
 import { type BatchStep, Cancelled, type Logo, type StepKind, toolByKind } from "../steps";
@@ -167,7 +168,7 @@ class BatchRun {
         name: this.files[index].name,
       };
       this.options.onProgress?.(progress);
-      await new Promise((resolve) => setTimeout(resolve)); // so that the page can show it
+      await yieldToLoop(); // so that the page can show it
       const label = toolByKind(step.kind)?.label ?? step.kind;
       const isNumbered = step.kind === "bates" && firstNumber !== null;
       const options = isNumbered ? { ...step.options, start: firstNumber } : step.options;

@@ -1,5 +1,7 @@
 /** Finds and changes words in the text of a file, also where a match goes from one text object to the next. */
+
 import { countText } from "@app/model/wording";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits";
 import { listPageObjects, type TextObject } from "@quorvel/editing/content/objects/page-objects";
@@ -57,7 +59,7 @@ export async function replaceText(
   const outcomes: PageOutcome[] = [];
   const sum = (count: (outcome: PageOutcome) => number) => outcomes.reduce((total, next) => total + count(next), 0);
   for (let page = 0; page < Math.min(pages, REPLACE_LIMITS.pages); page++) {
-    await breathe();
+    await yieldToLoop();
     if (isCancelled()) throw new Cancelled();
     outcomes.push(changePage(document, page, change, REPLACE_LIMITS.matches - sum((outcome) => outcome.found)));
   }
@@ -83,9 +85,6 @@ function checkWanted({ find }: Wanted): void {
 }
 
 const tooLong = () => new Error(`At most ${REPLACE_LIMITS.characters} characters`);
-
-/** Lets the page draw, and the person stop the work. */
-const breathe = () => new Promise((resolve) => setTimeout(resolve));
 
 /** A text in which matches are looked for. Letters whose small form is longer stay as they are, so that places agree. */
 function folded(text: string, { caseSensitive }: Wanted): string {
@@ -315,7 +314,7 @@ export async function findText(bytes: Uint8Array, wanted: Wanted): Promise<Found
   };
   for (let page = 0; page < Math.min(document.getPageCount(), REPLACE_LIMITS.pages); page++) {
     if (count >= REPLACE_LIMITS.matches) break;
-    await breathe();
+    await yieldToLoop();
     const runs = textsOf(document, page);
     for (const { text } of runs) {
       const starts = matchesIn(text, wanted);

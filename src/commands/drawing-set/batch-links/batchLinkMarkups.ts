@@ -1,6 +1,6 @@
 import { makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
 import { saveMarkups } from "@app/drawings/exporting";
-import { type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
+import { BATCH_ATTRIBUTE, type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, desktopHooks } from "@app/state/engine-access";
 import type { UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -11,9 +11,6 @@ import { attributeOf } from "@quorvel/core/xml/guardedXml";
 import { linkTargetBetween } from "../link-review/setLinks";
 import { type SetMember, tabOfMember, visitMembers } from "../open-set";
 import type { BatchScan, LinkCandidate } from "./scan";
-
-/** Tells links of these runs from those that people made. Stored in files: never renamed. */
-export const BATCH_ATTRIBUTE = "quorvel-batch";
 
 const LINK_MARGIN = 0.5;
 

@@ -1,3 +1,4 @@
+import { BATCH_ATTRIBUTE } from "@app/model/sheets/batchMarks";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
@@ -5,7 +6,7 @@ import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../../pages/testCommands";
-import { addBatchLinks, BATCH_ATTRIBUTE, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
+import { addBatchLinks, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
 import { scanBatchLinks } from "./scan";
 
 const FONT = "/Resources << /Font << /F1 9 0 R >> >>";

@@ -1,4 +1,10 @@
-import { type BatchLink, type BatchLinkChange, readBatchMark, reviewBatchLinks } from "@app/model/sheets/batchMarks";
+import {
+  BATCH_ATTRIBUTE,
+  type BatchLink,
+  type BatchLinkChange,
+  readBatchMark,
+  reviewBatchLinks,
+} from "@app/model/sheets/batchMarks";
 import { buildTitleIndex, findDetailTitle, type TitleIndex } from "@app/model/sheets/detailTitles";
 import { buildSheetIndex, type SheetIndex } from "@app/model/sheets/title-blocks";
 import { labelAsTitle } from "@app/model/sheets/titleWords";
@@ -6,6 +12,7 @@ import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { currentAdapter, type EngineHandles } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { wait } from "@quorvel/core/events/wait";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { type Point, rectCentre, rectContainsPoint } from "@quorvel/core/geometry";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
@@ -13,7 +20,6 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { attributeOf } from "@quorvel/core/xml/guardedXml";
 import { type LinkedSheet, linkTargetBetween, sheetOfLink } from "../link-review/setLinks";
 import { drawingSetState, isInSet, type SetMember, visitMembers } from "../open-set";
-import { BATCH_ATTRIBUTE } from "./batchLinkMarkups";
 import { SheetReader, type SheetText } from "./readSheet";
 import { findNumbers, findTitles, type SheetReference } from "./references";
 
@@ -293,6 +299,6 @@ async function untilThere<Value>(find: () => Value | null, signal: AbortSignal):
   for (;;) {
     const value = find();
     if (value !== null || signal.aborted || performance.now() > end) return value;
-    await new Promise((resolve) => setTimeout(resolve, LOADING_STEP_MS));
+    await wait(LOADING_STEP_MS);
   }
 }

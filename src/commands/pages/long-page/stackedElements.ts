@@ -28,7 +28,7 @@ export function stackedElements({ at, map, parts }: StackedPages): {
   readonly beside: readonly XmlElement[];
 } {
   const { scales, doc } = appStore.get();
-  const { other } = sess().readXfdfForDocument(sess().exportXfdf([]));
+  const other = sess().elementsBesideMarkups();
   const newPlace = (page: PageIndex) => map.oldToNew[page] ?? -1;
 
   const stacked = [...parts].map(([page, { box }]) => ({ page, box, scale: scales[page + 1] }));

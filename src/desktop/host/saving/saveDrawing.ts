@@ -10,9 +10,12 @@ import { reportState } from "../opening/stateReports";
 import { orElsewhere } from "./orElsewhere";
 import { writeAsNewFile, writeToItsFile } from "./writeToDisk";
 
-/** Saves the drawing of the active tab, as it is at the call, and tells whether it was saved. */
+/**
+ * Saves the drawing of the active tab, as it is at the call, and tells whether it was saved. Within a turn it is the one in
+ * front: the person may have marked another tab since.
+ */
 export async function saveDrawing(desktop: QuorvelDesktop, within?: Turn): Promise<boolean> {
-  const drawing = activeDrawing();
+  const drawing = within ? frontDrawing() : activeDrawing();
   if (!drawing) return false;
   const { toLibrary, fromLibrary } = libraryHooks;
   const isOfLibrary = !drawing.token && frontDrawing() === drawing && fromLibrary?.() === true;

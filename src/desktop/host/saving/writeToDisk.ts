@@ -3,6 +3,7 @@ import { signatureBreakWarning } from "@app/drawings/exporting";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
 import type { Drawing, SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import { askToReplace } from "@app/state/replaceQuestion";
 import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
 import { type BlobLike, isBlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { fileOnShell } from "../opening/fileOnShell";
@@ -111,7 +112,7 @@ class FileSave {
     }
     // Of a drawing that is read by ranges the page has nothing that could take the place of another file.
     if (!answer.mismatch || !drawing.bytes) return { ok: false, error: answer.error };
-    return this.#mayReplace(answer.found) ? this.#writeWhole(true) : null;
+    return (await this.#mayReplace(answer.found)) ? this.#writeWhole(true) : null;
   }
 
   async #writeWhole(isAgreed = false): Answer {
@@ -126,15 +127,15 @@ class FileSave {
       noteSaveTimes(this.#started, built, answer.ok ? answer.ms : -1);
       if (answer.ok) return { ok: true, ...writtenWhole(desktop, drawing, token, answer.state) };
       if (!answer.found || !drawing.bytes) return { ok: false, error: answer.error };
-      if (!this.#mayReplace(answer.found)) return null;
+      if (!(await this.#mayReplace(answer.found))) return null;
     }
   }
 
   /** Nobody else's work is replaced without a question. */
-  #mayReplace(found: FileState | undefined): boolean {
+  async #mayReplace(found: FileState | undefined): Promise<boolean> {
     if (!found) return true;
     this.#seen = found;
-    return confirm(`${this.picture.drawing.name} changed on disk since it was opened. Replace it?`);
+    return askToReplace(this.picture.drawing.name);
   }
 }
 

@@ -1,9 +1,8 @@
 import { MAX_THICKNESS } from "@app/model/measuring/quantity-units";
-import { callEngine } from "@app/state/engine-access";
+import { storeInFront } from "@app/state/engine-access";
 import { MEASURING_KEYS, RISE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, PlainValue } from "@quorvel/annotations/model/markupRecord";
 import { takeoffKindOf, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
 import { dataChange, editMeasurement } from "./editMeasurement";
 
@@ -23,10 +22,6 @@ export interface TakeoffDetails {
   readonly rise: number | null;
   readonly unit: "ft" | "m";
   readonly labelVolume: boolean;
-}
-
-function storeInFront(): AnnotationStore | null {
-  return callEngine("Reading the measurement", (adapter) => adapter.annotationStore()) ?? null;
 }
 
 /** Null for a markup that isn't there. */

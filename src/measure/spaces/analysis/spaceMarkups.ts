@@ -1,25 +1,15 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { currentAdapter } from "@app/state/engine-access";
+import { storeInFront } from "@app/state/engine-access";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { cutoutRings } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/measureGeometry";
 import { outlineOf } from "./outlines";
 import { spaceOf } from "./spaceRecord";
 import type { SpaceShape } from "./types";
 
 const MAX_MARKUPS = 30_000;
-
-/** Null while no drawing is open. */
-export function storeInFront(): AnnotationStore | null {
-  try {
-    return currentAdapter().annotationStore();
-  } catch {
-    return null; // the engine hasn't started
-  }
-}
 
 /** A markup with its row in the list. Members of groups and answers have none. */
 export interface ListedMarkup {

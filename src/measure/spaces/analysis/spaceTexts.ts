@@ -1,12 +1,11 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules";
 import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter, storeInFront } from "@app/state/engine-access";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isValidDrawingScale, metresPerPoint, worldPerPoint } from "@quorvel/measure/scales";
 import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units";
 import { userUnitOf } from "../../userUnit";
-import { storeInFront } from "./spaceMarkups";
 import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./types";
 
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };

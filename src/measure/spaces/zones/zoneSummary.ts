@@ -1,3 +1,4 @@
+import { TOTAL_COLUMNS } from "@app/model/measuring/csvExport";
 import { measureLabelNames } from "@app/model/measuring/rules";
 import { csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { compareNames } from "../compareNames";
@@ -42,18 +43,7 @@ function compareRows(a: ZoneSummaryRow, b: ZoneSummaryRow): number {
 }
 
 export function zoneSummaryCsv(rows: readonly ZoneSummaryRow[]): string {
-  return csvTable(
-    [
-      ["Zone", ({ zone }) => zone],
-      ["Subject", ({ subject }) => subject],
-      ["Measurement", ({ measureLabel }) => measureLabel],
-      ["Scale", ({ scale }) => scale],
-      ["Items", ({ count }) => count],
-      ["Total", ({ total }) => total],
-      ["Unit", ({ unit }) => unit],
-    ],
-    rows,
-  );
+  return csvTable([["Zone", ({ zone }) => zone], ...TOTAL_COLUMNS], rows);
 }
 
 /** "1 Hall 12.5, No zone 3.0" */

@@ -2,6 +2,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { roundTo } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { formatNumber } from "@quorvel/measure/units";
 
@@ -45,12 +46,7 @@ export function readImportedQuantities(rows: readonly NoteRow[]): ImportedQuanti
 }
 
 function recordIn(text: string): Omit<ImportedQuantity, "id" | "label" | "page"> | null {
-  let record: unknown;
-  try {
-    record = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const record = parseJson(text);
   if (!isPlainObject(record) || record.v !== 1) return null;
   const { src, type, qty, unit, group, placed, was } = record;
   const isKnown = isKeyOf(takeoffSources, src) && isKeyOf(takeoffDimensions, type);

@@ -1,5 +1,6 @@
 import { clamp, type Size } from "@quorvel/core/geometry";
 import {
+  brightnessOf,
   dilateInk,
   INK_THRESHOLD,
   type InkPixels,
@@ -31,7 +32,6 @@ export interface SheetDiff {
 }
 
 export interface SheetDiffOptions {
-  readonly inkThreshold?: number;
   /** Ink that lies no further from the other side's is the same, in pixels. */
   readonly tolerance?: number;
   /** How far the second picture is moved first. */
@@ -54,19 +54,13 @@ const SHADES = 20;
 /** Compares an original with its revision, pixel by pixel. */
 export function diffSheets(first: Raster, second: Raster, options: SheetDiffOptions = {}): SheetDiff {
   const { width, height } = first;
-  const {
-    inkThreshold = INK_THRESHOLD,
-    offset = { dx: 0, dy: 0 },
-    hatchRemoved,
-    regionCell,
-    regionMinPixels,
-  } = options;
+  const { offset = { dx: 0, dy: 0 }, hatchRemoved, regionCell, regionMinPixels } = options;
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
   const laidOver = (mask: InkPixels) =>
     shiftMask(scaleMask(mask, second, first), width, height, Math.round(offset.dx), Math.round(offset.dy));
-  const before = masksOf(first, inkThreshold);
-  const after = masksOf(second, inkThreshold, laidOver);
+  const before = masksOf(first);
+  const after = masksOf(second, laidOver);
   const removedInk = inkOnlyIn(before, after, first, tolerance);
   const addedInk = inkOnlyIn(after, before, first, tolerance);
   const paleRemoved = tintsOnlyIn(before, after, first, tolerance + 1);
@@ -111,15 +105,14 @@ interface SheetMasks {
   readonly faintTint: InkPixels;
 }
 
-function masksOf(
-  raster: Raster,
-  threshold: number,
-  place: (mask: InkPixels) => InkPixels = (mask) => mask,
-): SheetMasks {
-  const [ink, darkInk, faintInk] = [0, -SHADES, SHADES].map((more) => place(inkMask(raster, threshold + more)));
+function masksOf(raster: Raster, place: (mask: InkPixels) => InkPixels = (mask) => mask): SheetMasks {
+  const brightness = brightnessOf(raster);
   return {
-    ...{ ink: ink!, darkInk: darkInk!, faintInk: faintInk! },
-    ...{ tint: place(paleMask(raster)), faintTint: place(paleMask(raster, SHADES)) },
+    ink: place(inkMask(brightness)),
+    darkInk: place(inkMask(brightness, INK_THRESHOLD - SHADES)),
+    faintInk: place(inkMask(brightness, INK_THRESHOLD + SHADES)),
+    tint: place(paleMask(brightness)),
+    faintTint: place(paleMask(brightness, SHADES)),
   };
 }
 

@@ -16,19 +16,32 @@ export function blankRaster({ width, height }: Size): Raster {
   return { width, height, data: new Uint8ClampedArray(4 * width * height) };
 }
 
-/** What is as dark as the threshold, or darker, on white paper. */
-export function inkMask({ width, height, data }: Raster, threshold = INK_THRESHOLD): InkPixels {
-  const mask = new Uint8Array(width * height);
-  for (let index = 0; index < mask.length; index++) {
+/** How bright each pixel is on white paper, from 0 to 255 and rounded up. */
+export interface Brightness extends Size {
+  /** To the eye. */
+  readonly grey: Uint8Array;
+  /** Of the darkest among red, green and blue. */
+  readonly darkest: Uint8Array;
+}
+
+export function brightnessOf({ width, height, data }: Raster): Brightness {
+  const grey = new Uint8Array(width * height).fill(255);
+  const darkest = grey.slice();
+  for (let index = 0; index < grey.length; index++) {
     const first = 4 * index;
     const alpha = data[first + 3]!;
     if (alpha < LEAST_ALPHA) continue;
-    const grey = luminance(data[first]!, data[first + 1]!, data[first + 2]!);
-    // Weights add up to a little less than 1 in floating point, which must not make the threshold's own grey paper.
-    const onWhite = (grey * alpha) / 255 + 255 - alpha;
-    if (onWhite <= threshold + 1e-6) mask[index] = 1;
+    const [red, green, blue] = [data[first]!, data[first + 1]!, data[first + 2]!];
+    // The weights of the colours don't add up to exactly 1 in floating point, which must not make a grey brighter.
+    grey[index] = Math.ceil((luminance(red, green, blue) * alpha) / 255 + 255 - alpha - 1e-6);
+    darkest[index] = Math.ceil((Math.min(red, green, blue) * alpha) / 255 + 255 - alpha);
   }
-  return mask;
+  return { width, height, grey, darkest };
+}
+
+/** What is as dark as the threshold, or darker. */
+export function inkMask({ grey }: Brightness, threshold = INK_THRESHOLD): InkPixels {
+  return grey.map((shade) => (shade <= threshold ? 1 : 0));
 }
 
 /** Paper is whiter than this in every colour. */
@@ -40,24 +53,16 @@ const LEAST_PALE_RUN = 3;
  * Yellow lines, light grounds and other tints that are too bright for ink, also those that are so many shades paler. Empty
  * where the paper itself is tinted.
  */
-export function paleMask(raster: Raster, paler = 0): InkPixels {
-  const { width, height, data } = raster;
-  const isPale = new Uint8Array(width * height);
+export function paleMask(brightness: Brightness, paler = 0): InkPixels {
+  const { width, height, darkest } = brightness;
+  const brightest = PALE_THRESHOLD + paler;
   let count = 0;
-  for (let index = 0; index < isPale.length; index++) {
-    const first = 4 * index;
-    const alpha = data[first + 3]!;
-    if (alpha < LEAST_ALPHA) continue;
-    const darkest = Math.min(data[first]!, data[first + 1]!, data[first + 2]!);
-    if ((darkest * alpha) / 255 + 255 - alpha > PALE_THRESHOLD + paler) continue;
-    isPale[index] = 1;
-    count++;
-  }
-  const mask = new Uint8Array(isPale.length);
-  if (count > mask.length / 2) return paler > 0 ? paleMask(raster) : mask;
+  for (const shade of darkest) if (shade <= brightest) count++;
+  const mask = new Uint8Array(darkest.length);
+  if (count > mask.length / 2) return paler > 0 ? paleMask(brightness) : mask;
   const markRuns = (start: number, step: number, length: number) => {
     for (let at = 0, run = 0; at <= length; at++) {
-      if (at < length && isPale[start + at * step] === 1) run++;
+      if (at < length && darkest[start + at * step]! <= brightest) run++;
       else {
         if (run >= LEAST_PALE_RUN) for (let back = 1; back <= run; back++) mask[start + (at - back) * step] = 1;
         run = 0;
@@ -139,10 +144,10 @@ export interface SheetShift {
 const MAX_SAMPLES = 20_000;
 
 /** The move by whole pixels that lays the second picture best onto the first. */
-export function bestShift(first: Raster, second: Raster, largest = 12, threshold = INK_THRESHOLD): SheetShift {
+export function bestShift(first: Raster, second: Raster, largest = 12): SheetShift {
   const { width, height } = first;
-  const ink = inkMask(first, threshold);
-  const other = scaleMask(inkMask(second, threshold), second, first);
+  const ink = inkMask(brightnessOf(first));
+  const other = scaleMask(inkMask(brightnessOf(second)), second, first);
   const samples = samplesOf(other, width);
   if (samples.length === 0 || !ink.includes(1)) return { dx: 0, dy: 0, score: 0 };
   const near = dilateInk(ink, width, height, 1);

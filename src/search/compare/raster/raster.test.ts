@@ -2,7 +2,7 @@ import { makePageGeometry, transformPoint } from "@quorvel/core/geometry";
 import { layoutPages } from "@quorvel/viewer/layout/pageLayout";
 import { describe, expect, test } from "vitest";
 import { changeRegions, diffSheets } from "./diffSheets";
-import { bestShift, blankRaster, dilateInk, inkMask, type Raster, scaleMask } from "./inkMasks";
+import { bestShift, blankRaster, brightnessOf, dilateInk, inkMask, type Raster, scaleMask } from "./inkMasks";
 import { ScrollEchoGuard, syncPaneScroll } from "./paneScroll";
 import { compareZoom, lineUpTransform } from "./sheetOverlay";
 
@@ -23,7 +23,7 @@ function sheet(
 
 test("ink is what is dark on white paper", () => {
   const pixels = [200, 200, 200, 255, 201, 201, 201, 255, 0, 0, 0, 15, 0, 0, 0, 16, 0, 0, 0, 60];
-  const mask = inkMask({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) });
+  const mask = inkMask(brightnessOf({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) }));
   expect([...mask]).toEqual([1, 0, 0, 0, 1]);
   expect([...dilateInk(Uint8Array.of(0, 0, 0, 0, 1, 0, 0, 0, 0), 3, 3, 1)]).toEqual(new Array(9).fill(1));
   expect([...scaleMask(Uint8Array.of(0, 1, 0, 0), { width: 4, height: 1 }, { width: 2, height: 1 })]).toEqual([1, 0]);

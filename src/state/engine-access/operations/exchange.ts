@@ -23,8 +23,8 @@ export interface ExchangeOperations {
   replaceMarkups(xfdf: string): Promise<number>;
   /** Reads markups in the units of the drawing's pages, or all in those of one page. Fails on a text that is not XFDF. */
   readXfdfForDocument(xfdf: string, pageIndex?: PageIndex): XfdfContents;
-  /** All pages when they are left out. Without a mode hidden markups are written, too. */
-  exportXfdf(pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null): string;
+  /** Without a mode hidden markups are written, too. */
+  exportXfdf(hideMode?: HideMode | null): string;
   /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */
   exportXfdfInSlices(): Promise<string>;
   /** Scales, viewports and such of the drawing in front, as they are now. */

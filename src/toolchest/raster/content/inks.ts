@@ -2,7 +2,7 @@ import { clamp } from "@quorvel/core/geometry";
 import { entryName } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { readColourSpace } from "../codecs/colourSpaces";
-import { parseCalculator, readFunction, runCalculator } from "../shadings";
+import { programOf, readFunction } from "../shadings";
 import type { RasterContext } from "./context";
 import type { InkColour } from "./readParts";
 
@@ -17,10 +17,10 @@ export function inkColour(context: RasterContext, space: MarkupDictValue | undef
   const ofOne = readFunction(context, list[3]);
   if (ofOne) return ([amount = 0]) => ofOne(amount);
   const stored = context.object(list[3]);
-  const program = stored?.dictionary.get("FunctionType") === 4 && stored.body ? parseCalculator(stored.body) : null;
+  const program = stored && programOf(stored);
   const count = context.list(stored?.dictionary.get("Range")).length / 2;
   return (amounts) => {
-    const colour = program && runCalculator(program, amounts, count);
+    const colour = program?.run(amounts, count);
     // More ink is darker, whatever its colour.
     return colour ?? (amounts.length === 1 ? [1 - clamp(amounts[0], 0, 1)] : amounts);
   };

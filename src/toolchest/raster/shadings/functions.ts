@@ -1,14 +1,16 @@
 import { clamp } from "@quorvel/core/geometry";
+import { type Calculator, readCalculator } from "@quorvel/pdf/objects/calculator";
 import { entryList, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { RasterContext, StreamObject } from "../content/context";
-import { parseCalculator, programLength, runCalculator } from "./calculator";
 
 const MAX_FUNCTIONS = 16_384;
 const MAX_DEPTH = 3;
 const MAX_OUTPUTS = 4;
 const MAX_PARTS = 64;
 const MAX_SAMPLES = 65_536;
+/** It may run for every pixel. */
+const MAX_PROGRAM = 512;
 /** What reading between four samples costs. */
 const SAMPLED_COST = 16;
 
@@ -148,6 +150,11 @@ function sampledFunction(stored: StreamObject, domain: Span): OneInputFunction |
   };
 }
 
+/** Null for a function of another type. */
+export function programOf({ dictionary, body }: StreamObject): Calculator | null {
+  return dictionary.get("FunctionType") === 4 && body ? readCalculator(body, MAX_PROGRAM) : null;
+}
+
 /** A function of two inputs, as shadings over an area have them. */
 export function readFunction2(context: RasterContext, value: MarkupDictValue | undefined): TwoInputFunction | null {
   const stored = context.object(value);
@@ -155,12 +162,12 @@ export function readFunction2(context: RasterContext, value: MarkupDictValue | u
   const ranges = spansOf(stored?.dictionary.get("Range"));
   if (!stored?.body || domain?.length !== 2 || !ranges || ++context.functions > MAX_FUNCTIONS) return null;
   if (stored.dictionary.get("FunctionType") === 0) return sampledFunction2(stored, domain);
-  const program = stored.dictionary.get("FunctionType") === 4 ? parseCalculator(stored.body) : null;
+  const program = programOf(stored);
   if (!program) return null;
   return {
-    cost: programLength(program),
+    cost: program.length,
     at(x, y) {
-      const results = runCalculator(program, [within(x, domain[0]), within(y, domain[1])], ranges.length);
+      const results = program.run([within(x, domain[0]), within(y, domain[1])], ranges.length);
       return results?.every(Number.isFinite) ? results.map((result, i) => within(result, ranges[i])) : null;
     },
   };

@@ -5,8 +5,7 @@ import type { RasterContext } from "../content/context";
 import { areaShader, gradientShader } from "./gradients";
 import { meshShader } from "./meshes";
 
-export { parseCalculator, runCalculator } from "./calculator";
-export { readFunction } from "./functions";
+export { programOf, readFunction } from "./functions";
 export { fromSamples } from "./gradients";
 
 /** Paints a shading whose space `matrix` maps to the picture's pixels; null for one that can't be read. */

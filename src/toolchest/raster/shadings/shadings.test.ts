@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { parseMarkupDictionary } from "../../btx/dictionary";
 import { RasterCanvas, RasterContext, WorkMeter } from "../content";
 import { shaderFor } from ".";
-import { parseCalculator, runCalculator } from "./calculator";
 import { readFunction } from "./functions";
 
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
@@ -12,30 +11,6 @@ function contextOf(resources: Readonly<Record<string, string>> = {}) {
   const list = Object.entries(resources).map(([id, text]) => ({ id, data: bytes(text) }));
   return new RasterContext(new RasterCanvas(10, 10, meter), meter, list, null);
 }
-
-test.each([
-  ["{ add 2 mul }", [1, 2], [6]],
-  ["{ 0 div exch 7 -2 idiv }", [1, 2], [0, 1, -3]],
-  ["{ 2 copy gt { exch } if }", [5, 3], [3, 5]],
-  ["{ lt { 1 } { 2 } ifelse }", [5, 3], [2]],
-  ["{ 3 4 5 4 1 roll 2 index }", [1, 2], [1, 5, 2, 3, 4, 2]],
-  ["{ 1 -1 atan exch pop exch pop }", [1, 2], [135]],
-  ["{ sqrt exch not }", [1, -4], [0, 0]],
-  ["{ 1 bitshift }", [1, 2], null],
-  ["{ pop pop pop }", [1, 2], null],
-  ["{ { 1 } }", [1, 2], null],
-  [`{ ${"dup ".repeat(200)} }`, [1, 2], null],
-])("the program %.40s", (program, inputs, expected) => {
-  const parsed = parseCalculator(bytes(program))!;
-  const results = runCalculator(parsed, inputs, expected?.length ?? 1);
-  expect(results?.map((value) => Math.round(value * 1e6) / 1e6) ?? null).toEqual(expected);
-});
-
-test("programs that aren't whole are refused", () => {
-  for (const text of ["", "1 2", "{ 1", "{".repeat(9) + "}".repeat(9), `{${"1 ".repeat(600)}}`]) {
-    expect(parseCalculator(bytes(text))).toBeNull();
-  }
-});
 
 const ramp = (from: string, to: string, power = 1) => `<</FunctionType 2/C0[${from}]/C1[${to}]/N ${power}>>`;
 

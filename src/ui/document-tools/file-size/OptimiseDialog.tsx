@@ -1,3 +1,4 @@
+import { copyText } from "@app/state/copyText";
 import "../documentTools.css";
 import { downloadBlob } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
@@ -235,21 +236,16 @@ interface ResultButtonsProps {
 }
 
 function ResultButtons({ result, unit }: ResultButtonsProps) {
-  const [isCopied, setIsCopied] = useState(false);
   const { kind, report } = result;
   const text =
     (kind === "audited" && formatAuditReport(report, "drawing.pdf")) ||
     (kind === "shrunk" && formatShrinkReport(report, "drawing.pdf", unit)) ||
     "";
   const fileName = kind === "audited" ? "space-usage-report.txt" : "image-shrink-report.txt";
-  const copy = () =>
-    void navigator.clipboard.writeText(text).then(
-      () => setIsCopied(true),
-      () => setIsCopied(false),
-    );
+  const copy = () => copyText(text, "Report copied.", "The browser would not let the report be copied.");
   return (
     <>
-      {kind === "shrunk" && <Button onClick={copy}>{isCopied ? "Copied" : "Copy report"}</Button>}
+      {kind === "shrunk" && <Button onClick={() => void copy()}>Copy report</Button>}
       {text && <Button onClick={() => downloadBlob(text, fileName, "text/plain")}>Save report</Button>}
       <span className="fill" />
       <Button onClick={closeStampDialog}>Close</Button>

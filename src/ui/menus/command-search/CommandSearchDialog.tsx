@@ -1,7 +1,7 @@
 import "./commandSearch.css";
 import { viewerStore } from "@app/state/viewer-store";
 import { type PlaceRule, Popup } from "@app/widgets/popup";
-import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { attempt } from "../attempt";
 import type { AppMenu } from "../menu-bar/menuEntry";
 import { recentCommands, rememberCommand } from "./recentCommands";
@@ -27,7 +27,8 @@ const inTheMiddle: PlaceRule = (_, popup, room) => ({
 export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps) {
   const [query, setQuery] = useState("");
   const [recent] = useState(() => recentCommands());
-  const groups = groupSearchRows(useSearchRows(menus, onOpenSetting), query, recent, useTextRows(query));
+  const textRows = useTextRows(query);
+  const groups = groupSearchRows(useSearchRows(menus, onOpenSetting), query, recent, textRows ?? []);
   const rows = groups.flatMap((group) => group.rows);
   const { active, activate, move } = useActiveRow(rows);
   const listId = useId();
@@ -40,11 +41,12 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
     // The dialog has gone by then, so that one which opens now can take the focus.
     setTimeout(() => attempt(row.label, row.run));
   };
+  const takeActive = useTakeActive(query, rows[active], textRows !== null, pick);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") move(1);
     else if (event.key === "ArrowUp") move(-1);
-    else if (event.key === "Enter") pick(rows[active]);
+    else if (event.key === "Enter") takeActive();
     else if (event.key !== "Tab") return; // nothing else here takes the focus, and the page behind must not
     event.preventDefault();
     event.stopPropagation();
@@ -97,12 +99,34 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
         ))}
       </div>
       {query.trim() !== "" && rows.length === 0 && (
-        <p className="quiet" role="status">
-          No command matches.
+        <p className="quiet" role="status" data-searching={textRows === null || undefined}>
+          {textRows === null ? "Searching the drawing..." : "No command matches."}
         </p>
       )}
     </Popup>
   );
+}
+
+/** Enter takes the active row. When none works it waits for the places in the drawing, unless something else is typed. */
+function useTakeActive(
+  query: string,
+  row: CommandSearchRow | undefined,
+  isComplete: boolean,
+  pick: (row: CommandSearchRow | undefined) => void,
+): () => void {
+  const [awaited, setAwaited] = useState<string | null>(null);
+  const isAwaited = awaited === query;
+  const pickAwaited = useEffectEvent(() => {
+    setAwaited(null);
+    pick(row);
+  });
+  useEffect(() => {
+    if (isAwaited && isComplete) pickAwaited();
+  }, [isAwaited, isComplete]);
+  return () => {
+    if (isComplete || (row && !row.disabled)) pick(row);
+    else setAwaited(query);
+  };
 }
 
 /** The first row that works is active until the person moves on, and again with each other set of rows. */

@@ -33,8 +33,18 @@ test.each([
   expect(labels(rankSearchRows(rows, query))).toEqual(expected);
 });
 
-test("a whole name comes before longer ones", () => {
-  expect(labels(rankSearchRows([row("Create PDF portfolio"), row("Create PDF")], "create pdf"))[0]).toBe("Create PDF");
+test.each([
+  ["create pdf", "Create PDF"],
+  ["cloud", "Cloud"],
+  ["Cloud+ ", "Cloud+"],
+])("the whole name %s comes before all that begin so, whatever was used lately", (query, first) => {
+  const names = ["Create PDF portfolio", "Create PDF", "Cloud", "Cloud+"].map((label) => row(label));
+  for (const found of [names, names.toReversed()]) {
+    expect(labels(rankSearchRows(found, query))[0]).toBe(first);
+    for (const recent of names) {
+      expect(labels(groupSearchRows(found, query, [rowKey(recent)], [])[0]!.rows)[0]).toBe(first);
+    }
+  }
 });
 
 test("groups come in their order, and what was used lately first", () => {

@@ -41,10 +41,16 @@ function areFound(query: readonly string[], words: readonly string[]): boolean {
   return query.every((wanted) => words.some((word) => word.startsWith(wanted)));
 }
 
-/** How far a row is from the query; null when it doesn't match. */
-function distance({ label, path, keywords = [] }: CommandSearchRow, query: readonly string[]): number | null {
+const EXACT = -2;
+/** The name but for its signs: "Cloud" for "cloud+". */
+const NAMED = -1;
+
+/** How far a row is from what was typed; null when it doesn't match. */
+function distance({ label, path, keywords = [] }: CommandSearchRow, typed: string): number | null {
+  if (label.toLowerCase() === typed.trim().toLowerCase()) return EXACT;
+  const query = wordsOf(typed);
   const own = wordsOf(label);
-  if (own.join(" ") === query.join(" ")) return -1; // before the longer names that begin so
+  if (own.join(" ") === query.join(" ")) return NAMED; // before the longer names that begin so
   if (areFound(query, own)) return own.join(" ").startsWith(query.join(" ")) ? 0 : 1;
   const synonyms = commandSearchSynonyms.get(label.toLowerCase()) ?? [];
   const meant = [...own, ...[...keywords, ...synonyms].flatMap(wordsOf)];
@@ -54,13 +60,12 @@ function distance({ label, path, keywords = [] }: CommandSearchRow, query: reado
 
 /** The best matches first; what can't be used now comes after its equals. */
 export function rankSearchRows(rows: readonly CommandSearchRow[], query: string, limit = 12): CommandSearchRow[] {
-  const words = wordsOf(query);
-  if (words.length === 0) return [];
+  if (wordsOf(query).length === 0) return [];
   const unique = new Map(rows.toReversed().map((row) => [rowKey(row), row]));
   const ranked = rows
     .filter((row) => unique.get(rowKey(row)) === row)
     .flatMap((row) => {
-      const found = distance(row, words);
+      const found = distance(row, query);
       return found === null ? [] : [{ row, rank: found * 2 + (row.disabled ? 1 : 0) }];
     });
   return ranked
@@ -77,16 +82,15 @@ export function groupSearchRows(
   textRows: readonly CommandSearchRow[],
   limit = 12,
 ): SearchGroup[] {
-  const words = wordsOf(query);
-  const hasQuery = words.length > 0;
+  const hasQuery = wordsOf(query).length > 0;
   // Enter takes the first row: that is the command whose whole name was typed.
-  const isNamed = (row?: CommandSearchRow) =>
-    Number(hasQuery && !!row && row.kind !== "text" && distance(row, words) === -1);
+  const nearness = (row?: CommandSearchRow) =>
+    hasQuery && row && row.kind !== "text" ? Math.min(distance(row, query) ?? 0, 0) : 0;
   const found = hasQuery ? rankSearchRows(rows, query, limit) : rows;
   const recent = recentKeys
     .flatMap((key) => found.find((row) => rowKey(row) === key) ?? [])
     .slice(0, MAX_RECENT_COMMANDS)
-    .sort((a, b) => isNamed(b) - isNamed(a));
+    .sort((a, b) => nearness(a) - nearness(b));
   const rest = hasQuery ? found.filter((row) => !recent.includes(row)) : [];
   const ofKind = (kind: string) => rest.filter((row) => (row.kind ?? "command") === kind);
   const groups = [
@@ -96,5 +100,5 @@ export function groupSearchRows(
     { title: "Settings", rows: ofKind("setting") },
     { title: "In the drawing", rows: textRows },
   ].filter((group) => group.rows.length > 0);
-  return groups.toSorted((a, b) => isNamed(b.rows[0]) - isNamed(a.rows[0]));
+  return groups.toSorted((a, b) => nearness(a.rows[0]) - nearness(b.rows[0]));
 }

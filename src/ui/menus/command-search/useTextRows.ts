@@ -7,17 +7,19 @@ import { quickSearch, searchAndShowHit } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 const TYPING_PAUSE_MS = 180;
+const MIN_CHARS = 2;
 const MAX_HITS = 5;
 const NO_ROWS: readonly CommandSearchRow[] = [];
 
-/** Places in the drawing where the query stands, soon after it was typed. */
-export function useTextRows(typed: string): readonly CommandSearchRow[] {
+/** Places in the drawing where the query stands, soon after it was typed; null until then. */
+export function useTextRows(typed: string): readonly CommandSearchRow[] | null {
   const isComparing = useIsComparing();
   const isReady = useAppStore(({ doc }) => doc.phase === "ready") && !isComparing;
   const query = typed.trim();
+  const isSought = isReady && query.length >= MIN_CHARS;
   const [found, setFound] = useState({ query: "", rows: NO_ROWS });
   useEffect(() => {
-    if (!isReady || query.length < 2) return;
+    if (!isSought) return;
     let isWanted = true;
     const timer = setTimeout(async () => {
       const hits = await quickSearch(query, MAX_HITS);
@@ -27,8 +29,9 @@ export function useTextRows(typed: string): readonly CommandSearchRow[] {
       isWanted = false;
       clearTimeout(timer);
     };
-  }, [isReady, query]);
-  return isReady && found.query === query ? found.rows : NO_ROWS;
+  }, [isSought, query]);
+  if (!isSought) return NO_ROWS;
+  return found.query === query ? found.rows : null;
 }
 
 function rowOf(hit: TextHit, query: string): CommandSearchRow {

@@ -12,7 +12,7 @@ import {
   sessionRefuses,
 } from "@app/state/engine-access";
 import { measureStore, pagePanelStore } from "@app/state/panel-stores";
-import { typeAhead } from "@app/state/typeAhead";
+import { FIRST_IN_DIALOG, typeAhead } from "@app/state/typeAhead";
 import { viewerStore } from "@app/state/viewer-store";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import * as frame from "@app/ui/shell/frame/commands";
@@ -25,18 +25,18 @@ import { shortcutCommands } from "./settings";
 
 type Commands = ReadonlyMap<string, () => unknown>;
 
-/** They show nothing on the drawing. All others that need one go back to it from the home area. */
-const SAVES = ["save", "saveAs"];
 const ZOOM_STEP = 1.25;
 const ARC_TOOLS: readonly ToolKind[] = ["area", "perimeter", "polylength"];
 
 const askShell = (action: ShellAction) => window.quorvelDesktop?.shell(action);
 const openDialog = (dialog: string) => viewerStore.set({ dialog });
 
-/** These work without a drawing, too. */
+/** These work without a drawing, too, and while one gives way to the next. */
 const anytime: Commands = new Map<string, () => unknown>([
-  ["shortcuts", () => openDialog("shortcuts")],
-  ["help", () => viewerStore.set(({ help }) => ({ help: !help, helpField: null }))],
+  ["save", () => frame.saveMarkups()],
+  ["saveAs", () => frame.saveMarkups(true)],
+  ["shortcuts", openShortcuts],
+  ["help", toggleHelp],
   ["commandSearch", openCommandSearch],
   ["open", () => frame.openPdfDialog()],
   ["exit", () => askShell("quit")],
@@ -52,8 +52,6 @@ const anytime: Commands = new Map<string, () => unknown>([
 
 /** These need a drawing that is ready. */
 const withDrawing: Commands = new Map<string, () => unknown>([
-  ["save", () => frame.saveMarkups()],
-  ["saveAs", () => frame.saveMarkups(true)],
   ["search", showTextSearch],
   ["undo", () => frame.undoCommand()],
   ["redo", () => frame.redoCommand()],
@@ -83,8 +81,9 @@ const withDrawing: Commands = new Map<string, () => unknown>([
   ["articles", () => openDialog("articles")],
 ]);
 
+/** From the home area they go back to the drawing. */
 function isSeenOnDrawing(id: string): boolean {
-  return !anytime.has(id) && !SAVES.includes(id);
+  return !anytime.has(id);
 }
 
 /** Whether a comparison lies over all that the command would do. */
@@ -136,6 +135,18 @@ async function closeDrawing(): Promise<void> {
 function openPrintDialog(): void {
   if (appStore.get().doc.phase !== "ready" || sessionRefuses("print")) return;
   pagePanelStore.set({ dialog: { kind: "print", pages: [] }, menu: null });
+  typeAhead(FIRST_IN_DIALOG);
+}
+
+function openShortcuts(): void {
+  openDialog("shortcuts");
+  typeAhead(FIRST_IN_DIALOG);
+}
+
+function toggleHelp(): void {
+  const help = !viewerStore.get().help;
+  viewerStore.set({ help, helpField: null });
+  if (help) typeAhead('[aria-label="Search help"]');
 }
 
 function openCommandSearch(): void {

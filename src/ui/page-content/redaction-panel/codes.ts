@@ -1,4 +1,5 @@
-import { browserStorage, storeText } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
+import { parseJson } from "@quorvel/core/parseJson";
 
 /** Short labels that are printed on redacted places, as people keep them for themselves. */
 
@@ -24,12 +25,8 @@ export function cleanRedactionCodes(value: unknown): string[] {
 }
 
 export function loadRedactionCodes(): readonly string[] {
-  try {
-    const stored = browserStorage()?.getItem(KEY);
-    return stored ? cleanRedactionCodes(JSON.parse(stored)) : DEFAULT_REDACTION_CODES;
-  } catch {
-    return DEFAULT_REDACTION_CODES;
-  }
+  const stored = parseJson(storedText(KEY));
+  return stored ? cleanRedactionCodes(stored) : DEFAULT_REDACTION_CODES;
 }
 
 /** Gives the list as it was stored. */

@@ -10,6 +10,7 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { FileName } from "@app/widgets/FileName";
 import { MenuButton } from "@app/widgets/menu";
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 
 const TAB_WIDTH = 190;
 /** Kept free for the button that lists the tabs without room. */
@@ -145,9 +146,8 @@ function useInnerWidth(elementRef: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(FIRST_WIDTH);
   useLayoutEffect(() => {
     const element = elementRef.current!;
-    const measure = () => setWidth(element.clientWidth);
-    measure();
-    const resized = new ResizeObserver(measure);
+    // It is told of the first width too, once the frame is laid out, and the same frame shows the tabs that fit.
+    const resized = new ResizeObserver(() => flushSync(() => setWidth(element.clientWidth)));
     resized.observe(element);
     return () => resized.disconnect();
   }, [elementRef]);

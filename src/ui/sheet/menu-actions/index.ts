@@ -1,4 +1,4 @@
-export { copySelectedText, copyText } from "./copySelectedText";
+export { copySelectedText } from "./copySelectedText";
 export { openMenuByKey, openTextMenu } from "./menuKey";
 export { openFieldMenu, openPageMenu, openSelectionMenu, selectionTarget } from "./openMenus";
 export { runMenuAction, selectionClientBox } from "./runMenuAction";

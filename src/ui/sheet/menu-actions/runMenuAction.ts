@@ -2,6 +2,7 @@ import { updateSelectedMarkups } from "@app/commands/markup-and-view";
 import { deletePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { isToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
+import { copyText } from "@app/state/copyText";
 import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
 import { commentOnSelection, renameInPanel } from "@app/state/noteFocus";
 import { showLeftPanel } from "@app/state/sidePanels";
@@ -12,7 +13,7 @@ import { pageToView } from "@quorvel/core/geometry";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
 import { attempt } from "../../menus/attempt";
 import * as features from "../../menus/features";
-import { copySelectedText, copyText } from "./copySelectedText";
+import { copySelectedText } from "./copySelectedText";
 import { engineHandles } from "./selectedText";
 import {
   commentOnSelectedText,

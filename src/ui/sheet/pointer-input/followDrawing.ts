@@ -2,6 +2,7 @@ import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import type { EngineHandles } from "@app/state/engine-access";
 import { NO_MEDIA, viewerStore } from "@app/state/viewer-store";
+import { wait } from "@quorvel/core/events/wait";
 import { refreshDocumentMedia } from "../features";
 import { followLinks, refreshLinks } from "../links";
 import { engineHandles } from "../menu-actions/selectedText";
@@ -42,7 +43,7 @@ function followDrawing(handles: EngineHandles): () => void {
     .then(async () => {
       isPainted = true;
       // The browser shows the picture before anything else is read.
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      await wait(50);
       warmText();
       if (!isInFront()) return;
       await refreshDocumentMedia(handles);

@@ -78,6 +78,7 @@ function WholeSelectionHandle() {
     },
     keyOf: (whole) => `${halfPixels(whole.x, whole.y, whole.size)},${whole.angle}`,
     goesOn: () => pivot.current !== null || isMoved(),
+    canWait: true,
   });
   const turnTo = (degrees: number) => {
     const target = normaliseAngle(degrees);

@@ -6,8 +6,11 @@ import { clamp, type Point } from "@quorvel/core/geometry";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
 import { announceLive } from "./liveRegion";
 
-/** Space places a point, or it starts and ends a press. */
-type DrawingKind = "point" | "stroke";
+/**
+ * What Space does: it places one point after the other until Enter; as many as the shape has; the markup itself; or it
+ * starts and ends a press, between two corners or while a stroke is drawn.
+ */
+type DrawingKind = "path" | "points" | "place" | "corners" | "stroke";
 
 /** They have no use for a cross, or take the keys of what they edit. */
 const OTHER_TOOLS: readonly ToolKind[] = ["select", "pan", "contentEdit"];
@@ -17,16 +20,34 @@ const STROKE_TOOLS: readonly ToolKind[] = [
   ...(["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const),
 ];
 
-/** Point tools that draw from a press to its release: Space gives one at each of the two points. */
 const CORNER_TOOLS: readonly ToolKind[] = [
-  ...(["rectangle", "ellipse", "rectArea", "ellipseArea", "cutout", "wallOpening", "cloudPlus"] as const),
+  ...(["rectangle", "ellipse", "rectArea", "ellipseArea", "wallOpening", "cloudPlus"] as const),
   ...(["viewport", "redact", "snip", "addImage"] as const),
 ];
 
+const POINTS_TOOLS: readonly ToolKind[] = [
+  ...(["line", "arrow", "arc", "callout", "length", "calibrate"] as const),
+  ...(["arcLength", "angle", "radius", "diameter"] as const),
+];
+
+const PLACE_TOOLS: readonly ToolKind[] = ["note", "stamp", "count", "geoPoint", "dynamicFill", "addText"];
+
 const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly hint: string } } = {
-  point: {
+  path: {
     on: "Keyboard drawing on. Arrow keys move the cross, Space places a point, Enter finishes, Escape leaves.",
     hint: "Arrows move, Space places a point, Enter finishes, Esc leaves",
+  },
+  points: {
+    on: "Keyboard drawing on. Arrow keys move the cross, Space places each point, Escape leaves.",
+    hint: "Arrows move, Space places each point, Esc leaves",
+  },
+  place: {
+    on: "Keyboard drawing on. Arrow keys move the cross, Space places the markup there, Escape leaves.",
+    hint: "Arrows move, Space places it here, Esc leaves",
+  },
+  corners: {
+    on: "Keyboard drawing on. Arrow keys move the cross, Space places each of two corners, Escape leaves.",
+    hint: "Arrows move, Space places each of two corners, Esc leaves",
   },
   stroke: {
     on: "Keyboard drawing on. Space starts the stroke, arrow keys move it, Space finishes, Escape leaves.",
@@ -67,8 +88,11 @@ export function installKeyboardDrawing(): void {
 }
 
 function kindOf(tool: ToolKind): DrawingKind | null {
+  if (OTHER_TOOLS.includes(tool)) return null;
   if (STROKE_TOOLS.includes(tool)) return "stroke";
-  return OTHER_TOOLS.includes(tool) ? null : "point";
+  if (CORNER_TOOLS.includes(tool)) return "corners";
+  if (POINTS_TOOLS.includes(tool)) return "points";
+  return PLACE_TOOLS.includes(tool) ? "place" : "path";
 }
 
 class KeyboardDrawing {
@@ -161,16 +185,16 @@ class KeyboardDrawing {
     if (this.#isPressed) {
       this.#release();
       this.#placesText = tool === "cloudPlus";
-      announceLive(kind === "point" ? "Point placed." : "Stroke finished.");
+      announceLive(kind === "stroke" ? "Stroke finished." : "Point placed.");
       return;
     }
     this.#send("pointermove");
     this.#isPressed = true;
-    this.#isCorner = CORNER_TOOLS.includes(tool) && !this.#placesText;
+    this.#isCorner = kind === "corners" && !this.#placesText;
     this.#placesText = false;
     this.#send("pointerdown");
-    if (kind === "point" && !this.#isCorner) this.#release();
-    announceLive(kind === "point" ? "Point placed." : "Stroke started. Arrow keys draw, Space finishes.");
+    if (kind !== "stroke" && !this.#isCorner) this.#release();
+    announceLive(kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.");
   }
 
   #release(type: "pointerup" | "pointercancel" = "pointerup"): void {

@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
+import { wait } from "@quorvel/core/events/wait";
 
 /** The shell's drawings come a moment after the page can open them. */
 const NO_DRAWING_MS = 150;
@@ -15,7 +16,7 @@ export function firstPictureShown(): Promise<void> {
 
 /** Has late views wait until the page's first drawings show a picture, or the person does anything. */
 export function putPictureFirst(opening: Promise<unknown>): void {
-  const ends = [firstPicture(opening).catch(() => {}), pause(MOST_MS), firstInput()];
+  const ends = [firstPicture(opening).catch(() => {}), wait(MOST_MS), firstInput()];
   hold = Promise.race(ends).then(() => {
     hold = null;
   });
@@ -23,7 +24,7 @@ export function putPictureFirst(opening: Promise<unknown>): void {
 
 async function firstPicture(opening: Promise<unknown>): Promise<void> {
   await opening.catch(() => {}); // whoever opens them tells that
-  if (appStore.get().doc.phase === "empty") await pause(NO_DRAWING_MS);
+  if (appStore.get().doc.phase === "empty") await wait(NO_DRAWING_MS);
   while (appStore.get().doc.phase === "loading") await nextChange();
   if (appStore.get().doc.phase === "ready") await currentAdapter().engineHandles()?.viewer.whenFirstPainted;
 }
@@ -43,8 +44,4 @@ function firstInput(): Promise<void> {
       window.addEventListener(kind, () => resolve(), { once: true, capture: true });
     }
   });
-}
-
-function pause(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
 }

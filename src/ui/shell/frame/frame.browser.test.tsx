@@ -20,7 +20,7 @@ vi.mock("./commands", async (importOriginal) => {
 });
 
 // The panels that would take what is typed never come.
-vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
+vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {}, FIRST_IN_DIALOG: "dialog" }));
 
 function nameOf(argument: unknown): string {
   if (!Array.isArray(argument)) return String(argument);

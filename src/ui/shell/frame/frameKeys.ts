@@ -51,10 +51,10 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   const hasMod = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
   if (hasMod && key === "o") return command("open");
-  // The browser would save the window as a web page, or select all its words.
-  const isNeverBrowsers = hasMod && (key === "s" || (key === "a" && !isFieldsOwn(event, false)));
-  if (appStore.get().doc.phase !== "ready") return isNeverBrowsers ? NOTHING : null;
   if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
+  // The browser would select all words of the window.
+  const isNeverBrowsers = hasMod && key === "a" && !isFieldsOwn(event, false);
+  if (appStore.get().doc.phase !== "ready") return isNeverBrowsers ? NOTHING : null;
   if (hasMod && key === "f") return viewerStore.get().compare ? { run: findChange } : command("search");
   if (viewerStore.get().compare) return isNeverBrowsers ? NOTHING : null; // nobody sees what the others would change
   // In a field, too, the browser would else enlarge the whole page.

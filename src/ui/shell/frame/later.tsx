@@ -1,4 +1,5 @@
 import { idleMoment } from "@quorvel/core/events/idleMoment";
+import { wait } from "@quorvel/core/events/wait";
 import { type ComponentType, useEffect, useEffectEvent, useState } from "react";
 import { firstPictureShown } from "./firstPicture";
 import { Guarded } from "./Guarded";
@@ -24,8 +25,10 @@ export function readFirst(load: () => Promise<Preparation>): Preparation {
     reading ??= await load();
     await reading.prepare();
   };
-  const tooLate = () => new Promise((resolve) => setTimeout(resolve, MOST_READING_MS));
-  return { isReady: () => reading?.isReady() ?? false, prepare: () => Promise.race([prepare(), tooLate()]) };
+  return {
+    isReady: () => reading?.isReady() ?? false,
+    prepare: () => Promise.race([prepare(), wait(MOST_READING_MS)]),
+  };
 }
 
 /** Views whose code nobody has asked for yet. */

@@ -3,14 +3,17 @@ import { openBytes } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
+import { setInterfaceScale, startAccessibility } from "@app/state/interface-options";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store";
 import { setPresentation } from "@app/ui/sheet/view-modes";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
 import { chooseTool } from "./commands";
 import { showFrame, soon } from "./testFrame";
 
+startAccessibility();
 beforeEach(showFrame);
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector);
@@ -38,11 +41,14 @@ async function placesDuring(change: () => void, isThere: () => boolean): Promise
   const pulse = document.body.appendChild(document.createElement("i"));
   pulse.style.cssText = "position:fixed;width:1px;height:1px";
   // Observers are told in the order in which they were made: the viewer has followed by now, and the frame is painted.
-  const painted = new ResizeObserver(() => {
-    places.push(sheetPlace());
-    pulse.style.height = `${places.length}px`;
-  });
+  const painted = new ResizeObserver(() => places.push(sheetPlace()));
   painted.observe(pulse);
+  const beat = () => {
+    pulse.style.height = `${places.length + 2}px`;
+    if (pulse.isConnected) requestAnimationFrame(beat);
+  };
+  beat();
+  await twoFrames();
   change();
   await soon(() => expect(isThere()).toBe(true));
   await new Promise((done) => setTimeout(done, 300));
@@ -57,9 +63,13 @@ function distance(a: readonly number[], b: readonly number[]): number {
 
 type Step = readonly [what: string, change: () => void, isThere: () => boolean];
 
+const rowHeight = () => find(".tools-row")!.getBoundingClientRect().height;
+
 const bars: readonly Step[] = [
-  ["a tool with more options than fit", () => chooseTool("count"), () => find("[aria-label='More tools']") !== null],
-  ["another ribbon tab", () => chooseRibbonTab("annotate"), () => appStore.get().ribbon === "annotate"],
+  ["a tool with a second line of options", () => chooseTool("count"), () => rowHeight() > 60],
+  ["a larger interface", () => setInterfaceScale(150), () => rowHeight() > 120],
+  ["a smaller interface", () => setInterfaceScale(100), () => rowHeight() < 80],
+  ["another ribbon tab", () => chooseRibbonTab("annotate"), () => rowHeight() < 50],
   ["the Insert tab", () => chooseRibbonTab("insert"), () => appStore.get().ribbon === "insert"],
 ];
 const panels: readonly Step[] = [
@@ -78,6 +88,24 @@ test.each([
   for (const [what, change, isThere] of [...bars, ...panels]) {
     const places = await placesDuring(change, isThere);
     expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
+  }
+});
+
+test("a place on the sheet stays where it is while the browser's window makes the row of tools taller and lower", async () => {
+  await page.viewport(1900, 900);
+  await open(2);
+  chooseTool("length");
+  currentAdapter().engineHandles()!.viewer.scrollBy(300, 200);
+  await twoFrames();
+  const before = sheetPlace();
+  for (const [width, isThere] of [
+    [860, () => rowHeight() > 60],
+    [1900, () => rowHeight() < 50],
+  ] as const) {
+    await page.viewport(width, 900);
+    await soon(() => expect(isThere()).toBe(true));
+    await twoFrames();
+    expect(distance(sheetPlace(), before), `${width} wide`).toBeLessThanOrEqual(1);
   }
 });
 
@@ -113,18 +141,22 @@ test("shows the same place again after another drawing, and after a presentation
   watcher.disconnect();
 });
 
-test("a sheet fitted to the screen stays under bars, and is fitted anew beside panels in one step", async () => {
+test("a sheet fitted to the screen is fitted anew in one step, but not under the hand that works on it", async () => {
+  chooseRibbonTab("annotate");
   await open(null);
   const before = sheetPlace();
-  for (const [what, change, isThere] of bars) {
-    const places = await placesDuring(change, isThere);
-    expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
-    expect(find(".viewport")!.getBoundingClientRect().top, `${what} over the sheet`).toBeLessThanOrEqual(before[1]);
-  }
-  for (const [what, change, isThere] of panels) {
+  for (const [what, change, isThere] of [...bars, ...panels]) {
     const places = await placesDuring(change, isThere);
     const steps = places.filter((place, index) => index > 0 && distance(place, places[index - 1]) > 0);
     expect(steps.length, what).toBeLessThanOrEqual(1);
+    expect(find(".viewport")!.getBoundingClientRect().top, `${what} over the sheet`).toBeLessThan(sheetPlace()[1]);
   }
   expect(distance(sheetPlace(), before)).toBeLessThanOrEqual(1);
+
+  await userEvent.click(find(".viewport .page")!);
+  const [[, takeTool, isToolThere]] = bars;
+  const places = await placesDuring(takeTool, isToolThere);
+  expect(Math.max(...places.map((place) => distance(place, before)))).toBeLessThanOrEqual(1);
+  await userEvent.hover(find(".tools-row")!);
+  expect(find(".viewport")!.getBoundingClientRect().top).toBeLessThan(sheetPlace()[1]);
 });

@@ -1,14 +1,14 @@
-import { useAppStore } from "@app/state/app-store/useAppStore";
+import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
-import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { viewerStore } from "@app/state/viewer-store";
 import { installMenuCommands } from "@app/ui/menus/commands";
 import { installViewInput } from "@app/ui/sheet/pointer-input";
-import { useEffect, useLayoutEffect } from "react";
+import { useLayoutEffect } from "react";
 import { frameServices } from "./commands";
 import { installFileDrop } from "./fileDrop";
 import { onFrameKey } from "./frameKeys";
 
-/** Everything that works for the whole window, for as long as the frame is there. */
+/** Everything that works for the whole window, for as long as the frame is there. It follows no store: all views would follow, too. */
 export function useFrameServices(): void {
   // Before the browser shows the frame: the first drawing waits for them.
   useLayoutEffect(() => {
@@ -17,12 +17,12 @@ export function useFrameServices(): void {
       ...[installMenuCommands, installViewInput, ...frameServices].map((start) => start()),
       installFileDrop(),
       installKeys(),
+      installLeaveGuard(),
     ];
     return () => {
       for (const off of offs.reverse()) off?.();
     };
   }, []);
-  useLeaveGuard();
 }
 
 function installKeys(): () => void {
@@ -31,14 +31,12 @@ function installKeys(): () => void {
 }
 
 /** The browser asks before it leaves the page while any drawing is unsaved. The desktop window asks in its own way. */
-function useLeaveGuard(): void {
-  const isFrontUnsaved = useAppStore(({ dirty }) => dirty);
-  const isTabUnsaved = useViewerStore(({ tabs }) => tabs.tabs.some(({ dirty }) => dirty));
-  const isUnsaved = isFrontUnsaved || isTabUnsaved;
-  useEffect(() => {
-    if (!isUnsaved || window.quorvelDesktop) return;
-    const ask = (event: BeforeUnloadEvent) => event.preventDefault();
-    window.addEventListener("beforeunload", ask);
-    return () => window.removeEventListener("beforeunload", ask);
-  }, [isUnsaved]);
+function installLeaveGuard(): () => void {
+  const ask = (event: BeforeUnloadEvent) => {
+    const { tabs } = viewerStore.get().tabs;
+    const isUnsaved = appStore.get().dirty || tabs.some(({ dirty }) => dirty);
+    if (isUnsaved && !window.quorvelDesktop) event.preventDefault();
+  };
+  window.addEventListener("beforeunload", ask);
+  return () => window.removeEventListener("beforeunload", ask);
 }

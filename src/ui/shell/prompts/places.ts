@@ -3,6 +3,7 @@ import { showsDrawing } from "@app/model/hub/routes";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { Size } from "@quorvel/core/geometry";
 import { useLayoutEffect, useState } from "react";
+import { flushSync } from "react-dom";
 
 /** The page bar's middle, which holds the page and never a toast. */
 const PAGE_WIDTH = 160;
@@ -61,11 +62,11 @@ export function useSurroundings(): PromptSurroundings {
   const [around, setAround] = useState<PromptSurroundings>(surroundings);
   useLayoutEffect(() => {
     const measure = () => setAround(surroundings());
-    measure();
-    // It gives way when the bar comes or goes, too.
+    // It gives way when the bar comes or goes, too. Its first size is told once the frame is laid out, before it is shown.
     const room = document.querySelector(".stage > .viewport-room");
-    const resized = new ResizeObserver(measure);
+    const resized = new ResizeObserver(() => flushSync(measure));
     if (room) resized.observe(room);
+    else measure();
     window.addEventListener("resize", measure);
     return () => {
       resized.disconnect();

@@ -6,12 +6,13 @@ import { requireAuthorName } from "@app/state/authorName";
 import { requestDiscardConfirm } from "@app/state/discardConfirm";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { askToReplace } from "@app/state/replaceQuestion";
 import { askToSave } from "@app/state/saveQuestion";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AuthorNamePrompt, DiscardDrawingConfirm, SaveChangesDialog, ToastView } from ".";
+import { AuthorNamePrompt, DiscardDrawingConfirm, ReplaceFileDialog, SaveChangesDialog, ToastView } from ".";
 import { cleanAuthorName, unnamedMarkupIds } from "./authorName";
 import { namePromptPlace, toastInBar } from "./places";
 
@@ -32,6 +33,7 @@ beforeEach(() => {
       <AuthorNamePrompt />
       <DiscardDrawingConfirm />
       <SaveChangesDialog />
+      <ReplaceFileDialog />
     </>,
   );
 });
@@ -136,6 +138,15 @@ test("before a drawing closes, Enter saves it, Escape keeps it, and no shortcut 
   }
   expect(onKey).not.toHaveBeenCalled();
   window.removeEventListener("keydown", onKey);
+});
+
+test("Enter out of habit replaces no file that others have changed, and each file is asked for", async () => {
+  const answers = Promise.all([askToReplace("a.pdf"), askToReplace("b.pdf")]);
+  await expect.element(page.getByRole("dialog", { name: "Replace a.pdf?" })).toBeVisible();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("dialog", { name: "Replace b.pdf?" })).toBeVisible();
+  await userEvent.click(page.getByRole("button", { name: "Replace" }));
+  expect(await answers).toEqual([false, true]);
 });
 
 test("names and places", () => {

@@ -1,8 +1,8 @@
 import { showToast } from "@app/state/app-store";
+import { copyText } from "@app/state/copyText";
 import { frontDrawing } from "@app/state/drawing";
 import { callEngine } from "@app/state/engine-access";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
-import { copyText } from "@app/ui/sheet/menu-actions";
 import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
 import { useEffect, useState } from "react";
 import { isSameRuns } from "./editorContent";

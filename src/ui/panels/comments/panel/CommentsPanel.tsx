@@ -33,7 +33,8 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
   const unread = useUnreadIds();
   // A long list comes once the panel is there: both at once would hold up the page.
   const isListed = useDeferredValue(true, rows.length <= LONG_LIST);
-  const groups = useGroups(rows, isListed);
+  const sort = useDeferredValue(useCommentPanelStore((state) => state.sort));
+  const groups = useGroups(rows, isListed, sort);
   const shown = groups.reduce((sum, group) => sum + group.rows.length, 0);
   const hasDrawing = phase === "ready" || phase === "preview";
 
@@ -70,7 +71,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
         <OrderSwitch />
       </div>
       {multi && <PickedBar />}
-      {isListed ? <Contents phase={phase} rows={rows} groups={groups} /> : <div className="body" />}
+      {isListed ? <Contents phase={phase} rows={rows} groups={groups} sort={sort} /> : <div className="body" />}
     </section>
   );
 }
@@ -94,9 +95,8 @@ function Count({ shown, total }: { readonly shown: number; readonly total: numbe
   );
 }
 
-/** Typing in the search field doesn't wait for a long list. */
-function useGroups(rows: readonly MarkupRow[], isListed: boolean): readonly CommentGroup[] {
-  const sort = useCommentPanelStore((state) => state.sort);
+/** Typing in the search field and choosing an order don't wait for a long list. */
+function useGroups(rows: readonly MarkupRow[], isListed: boolean, sort: MarkupSortKey): readonly CommentGroup[] {
   const filter = useDeferredValue(useCommentPanelStore((state) => state.filter));
   const pages = useAppStore(({ doc }) => doc.pages);
   return useMemo(() => {
@@ -163,10 +163,11 @@ interface ContentsProps {
   readonly phase: ReturnType<typeof appStore.get>["doc"]["phase"];
   readonly rows: readonly MarkupRow[];
   readonly groups: readonly CommentGroup[];
+  /** In which the groups stand. */
+  readonly sort: MarkupSortKey;
 }
 
-function Contents({ phase, rows, groups }: ContentsProps) {
-  const sort = useCommentPanelStore((state) => state.sort);
+function Contents({ phase, rows, groups, sort }: ContentsProps) {
   const numbers = useMemo(() => (sort === "number" ? numberComments(rows) : null), [rows, sort]);
   if (phase !== "ready" && rows.length === 0) {
     return <Empty text={phase === "preview" ? "Loading comments..." : "Open a drawing to see its comments."} />;

@@ -1,3 +1,4 @@
+import { isSameList } from "@quorvel/core/isSameList";
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import {
   FIRST_ROW_HEIGHT,
@@ -34,10 +35,13 @@ export function useRowWindow(
     const box = boxRef.current;
     if (!isWindowed || !box) return;
     let frame: number | null = null;
+    let seen: readonly number[] = [];
     const follow = () => {
       frame = null;
       const { scrollTop: top, clientHeight: height } = box;
-      isMeasured.current = false;
+      // To measure lays out the whole table, so what comes next mustn't do that for a place that is the same.
+      if (!isSameList(seen, [top, height])) isMeasured.current = false;
+      seen = [top, height];
       setView((before) => (before.top === top && before.height === height ? before : { ...before, top, height }));
     };
     const followSoon = () => {

@@ -17,7 +17,7 @@ import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
 import { clearPageSelection, openPageDialog, openThumbnailMenu } from "./pageActions";
 import { ThumbnailList } from "./ThumbnailList";
-import { FIRST_WIDTH } from "./thumbLayout";
+import { EDGE, FIRST_WIDTH } from "./thumbLayout";
 import { useShownPages } from "./useShownPages";
 
 const LEAST_THUMB = 100;
@@ -83,7 +83,9 @@ function useListWidth(list: RefObject<HTMLElement | null>, isThere: boolean): nu
   useLayoutEffect(() => {
     const element = list.current;
     if (!element || !isThere) return;
-    const measure = () => element.clientWidth > 0 && setWidth(element.clientWidth);
+    // The room of the scroll bar does for the blank edge beside it.
+    const measure = () =>
+      element.clientWidth > 0 && setWidth(Math.min(element.clientWidth + EDGE, element.offsetWidth));
     measure();
     const resized = new ResizeObserver(() => flushSync(measure)); // the same frame shows the panel and its pictures
     resized.observe(element);

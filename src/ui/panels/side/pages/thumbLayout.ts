@@ -3,7 +3,7 @@ import type { Size } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 // All sizes are pixels of the panel.
-const EDGE = 8;
+export const EDGE = 8;
 const GAP = 8;
 const CELL_PADDING = 4;
 /** What a page's name and its buttons need beside the picture, and under it. */

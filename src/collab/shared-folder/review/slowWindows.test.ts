@@ -1,0 +1,112 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { random, square, TestFolder, TestReviewer } from "./testReviewers";
+
+beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
+afterEach(() => void vi.useRealTimers());
+
+const SEEDS = 150;
+const STEPS = 30;
+
+/** Each read and write waits until it may go on. */
+class SlowFolder extends TestFolder {
+  override readonly files: TestFolder["files"];
+  readonly #waiting: (() => void)[] = [];
+
+  constructor(shared: TestFolder) {
+    super();
+    this.files = shared.files;
+    const { list, write } = this;
+    this.list = () => this.#turn().then(list);
+    this.write = (name, text) => this.#turn().then(() => write(name, text));
+  }
+
+  #turn(): Promise<void> {
+    return new Promise((resolve) => this.#waiting.push(resolve));
+  }
+
+  override async read(name: string): Promise<string> {
+    await this.#turn();
+    return super.read(name);
+  }
+
+  async goOn(): Promise<void> {
+    this.#waiting.shift()?.();
+    await new Promise(setImmediate);
+  }
+}
+
+/** A window of the application. Those of one person take turns in the folder. */
+class SlowWindow {
+  #pass: Promise<void> | null = null;
+
+  constructor(
+    readonly reviewer: TestReviewer<SlowFolder>,
+    readonly turns: { last: Promise<void> },
+  ) {}
+
+  start(): void {
+    if (this.#pass) return;
+    this.#pass = this.turns.last.then(() => this.reviewer.pass());
+    this.turns.last = this.#pass;
+    void this.#pass.then(() => {
+      this.#pass = null;
+    });
+  }
+
+  get isBusy(): boolean {
+    return this.#pass !== null;
+  }
+}
+
+test("two windows of one person and one of another lose nothing and double nothing, however slow the folder is", async () => {
+  for (let seed = 1; seed <= SEEDS; seed++) {
+    const pick = random(seed);
+    const folder = new TestFolder();
+    let saved: readonly Annotation[] = [square("file", "file"), square("file2", "file2", "Ann Lee")];
+    const annsTurns = { last: Promise.resolve() };
+    const windows = ["Ann Lee", "Ann Lee", "Боб"].map((name, place) => {
+      const reviewer = new TestReviewer(name, `w${place}`, new SlowFolder(folder), 0, saved);
+      return new SlowWindow(reviewer, place < 2 ? annsTurns : { last: Promise.resolve() });
+    });
+    const rest = async () => {
+      while (windows.some(({ isBusy }) => isBusy)) for (const { reviewer } of windows) await reviewer.folder.goOn();
+    };
+    const passNow = async (one: SlowWindow) => {
+      await rest();
+      one.start();
+      await rest();
+    };
+    for (const one of windows) await passNow(one);
+
+    const live = new Set(["file", "file2"]);
+    for (let step = 0; step < STEPS; step++) {
+      const one = windows[pick(3)]!;
+      const { reviewer } = one;
+      const { store, heldIds } = reviewer.drawing;
+      const [text, markup] = [`t${step}`, store.all()[pick(100) % Math.max(1, store.size)]];
+      const what = ["draw", "change", "change", "erase", "pass", "pass", "go", "go", "go", "go", "save", "reload"][
+        pick(12)
+      ]!;
+      if (what === "pass") one.start();
+      else if (what === "go") await reviewer.folder.goOn();
+      else if (what === "draw") reviewer.draw(`m${step}`, text);
+      else if (what === "change" && markup) reviewer.change(markup.id, { contents: text });
+      else if (what === "erase" && markup) reviewer.erase(markup.id);
+      else if (what === "save") {
+        saved = [...store.all(), ...saved.filter(({ id }) => !heldIds.has(id))];
+        await passNow(one);
+      } else if (what === "reload") {
+        await passNow(one);
+        reviewer.fileMarkups = saved;
+        reviewer.reload(false);
+        await passNow(one);
+      }
+      if (markup && /change|erase/.test(what)) live.delete(markup.contents);
+      if (what === "draw" || (markup && what === "change")) live.add(text);
+    }
+    for (let round = 0; round < 4; round++) for (const one of windows) await passNow(one);
+    const sheets = windows.map(({ reviewer }) => reviewer.sheet);
+    expect(sheets, `seed ${seed}`).toEqual(sheets.map(() => [...live].sort().join(" ")));
+  }
+});
