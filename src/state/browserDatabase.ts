@@ -39,7 +39,7 @@ export class BrowserDatabase {
     const database = await this.open();
     return new Promise((resolve, reject) => {
       const transaction = database.transaction(store, mode, { durability: "strict" });
-      const asked = request(transaction.objectStore(store));
+      const asked = requestOrAbort(transaction, () => request(transaction.objectStore(store)));
       transaction.oncomplete = () => resolve(asked.result);
       // A request that fails ends here, too.
       transaction.onabort = () => reject(transaction.error ?? new Error("The local database gave up."));
@@ -70,6 +70,16 @@ export class BrowserDatabase {
         resolve(database);
       };
     });
+  }
+}
+
+/** What can't be stored throws at once. The browser would keep what was put before it. */
+function requestOrAbort<Result>(transaction: IDBTransaction, request: () => IDBRequest<Result>): IDBRequest<Result> {
+  try {
+    return request();
+  } catch (error) {
+    transaction.abort();
+    throw error;
   }
 }
 

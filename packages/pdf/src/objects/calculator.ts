@@ -3,19 +3,23 @@ import { degToRad, normaliseDegrees, radToDeg } from "@quorvel/core/geometry";
 import { latin1Text } from "./syntax";
 
 const MAX_LENGTH = 5000;
-const MAX_DEPTH = 12;
+/** For each number or operator, with what stands between them: a small program in a huge stream isn't worth its reading. */
+const MAX_BYTES_EACH = 32;
+/** With the outermost braces. */
+const MAX_DEPTH = 13;
 const MAX_STACK = 100;
 const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)$/;
 
 export interface Calculator {
   /** How many numbers and operators it has. */
   readonly length: number;
-  /** The last `count` values that it leaves; null when it fails. */
+  /** The last `count` values that it leaves, or as many as there are; null when it fails. */
   readonly run: (inputs: readonly number[], count: number) => readonly number[] | null;
 }
 
 /** Null for a program that can't be read, or is longer than `maxLength`. */
 export function readCalculator(source: Uint8Array, maxLength = MAX_LENGTH): Calculator | null {
+  if (source.length > MAX_BYTES_EACH * maxLength) return null;
   const text = latin1Text(source).replace(/%[^\r\n]*/g, " ");
   const tokens = text.match(/[{}]|[^{}\0\s]+/g) ?? [];
   const length = tokens.filter((token) => token !== "{" && token !== "}").length;
@@ -25,7 +29,7 @@ export function readCalculator(source: Uint8Array, maxLength = MAX_LENGTH): Calc
     length,
     run(inputs, count) {
       const stack = [...inputs];
-      return runs(program, stack) && stack.length >= count ? stack.slice(stack.length - count) : null;
+      return runs(program, stack) ? stack.slice(Math.max(0, stack.length - count)) : null;
     },
   };
 }
@@ -77,6 +81,9 @@ const isProcedure = (element: Element | undefined): element is Procedure => Arra
 
 const flag = (value: boolean) => (value ? 1 : 0);
 const finite = (value: number) => (Number.isFinite(value) ? value : 0);
+/** Of whole numbers alone: fractions are cut off first. */
+const ofWhole = (divide: (a: number, b: number) => number) => (a: number, b: number) =>
+  Math.trunc(b) === 0 ? 0 : divide(Math.trunc(a), Math.trunc(b));
 
 const OF_ONE: { readonly [operator: string]: (a: number) => number } = {
   neg: (a) => -a,
@@ -100,8 +107,8 @@ const OF_TWO: { readonly [operator: string]: (a: number, b: number) => number } 
   sub: (a, b) => a - b,
   mul: (a, b) => a * b,
   div: (a, b) => (b === 0 ? 0 : a / b),
-  idiv: (a, b) => (b === 0 ? 0 : Math.trunc(a / b)),
-  mod: (a, b) => (b === 0 ? 0 : a % b),
+  idiv: ofWhole((a, b) => Math.trunc(a / b)),
+  mod: ofWhole((a, b) => a % b),
   exp: (a, b) => finite(a ** b),
   atan: (a, b) => normaliseDegrees(radToDeg(Math.atan2(a, b))),
   eq: (a, b) => flag(a === b),

@@ -21,8 +21,9 @@ export function inkColour(context: RasterContext, space: MarkupDictValue | undef
   const count = context.list(stored?.dictionary.get("Range")).length / 2;
   return (amounts) => {
     const colour = program?.run(amounts, count);
+    if (count > 0 && colour?.length === count) return colour;
     // More ink is darker, whatever its colour.
-    return colour ?? (amounts.length === 1 ? [1 - clamp(amounts[0], 0, 1)] : amounts);
+    return amounts.length === 1 ? [1 - clamp(amounts[0], 0, 1)] : amounts;
   };
 }
 

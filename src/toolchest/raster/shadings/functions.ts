@@ -23,7 +23,11 @@ export interface TwoInputFunction {
   readonly cost: number;
 }
 
-/** A function, or a list of them that give one output each. Null for one that can't be read. */
+/**
+ * A function, or a list of them that give one output each. Null for one that can't be read. What a small picture of a tool
+ * shows may be a little off: unlike `readPdfFunction`, which colours of whole files are converted with, this one fills in
+ * what a function lacks.
+ */
 export function readFunction(
   context: RasterContext,
   value: MarkupDictValue | undefined,
@@ -168,7 +172,8 @@ export function readFunction2(context: RasterContext, value: MarkupDictValue | u
     cost: program.length,
     at(x, y) {
       const results = program.run([within(x, domain[0]), within(y, domain[1])], ranges.length);
-      return results?.every(Number.isFinite) ? results.map((result, i) => within(result, ranges[i])) : null;
+      const isWhole = results?.length === ranges.length && results.every(Number.isFinite);
+      return isWhole ? results.map((result, i) => within(result, ranges[i])) : null;
     },
   };
 }

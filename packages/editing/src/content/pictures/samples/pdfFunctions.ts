@@ -173,5 +173,9 @@ function calculatorFunction({ stream, range }: FunctionSource): PdfFunction | nu
   const outputs = range.length / 2;
   const program = stream && readStreamBytes(stream);
   const calculator = program && Number.isInteger(outputs) && outputs > 0 ? readCalculator(program) : null;
-  return calculator && ((inputs) => [...(calculator.run(inputs, outputs) ?? new Array<number>(outputs).fill(0))]);
+  if (!calculator) return null;
+  return (inputs) => {
+    const results = calculator.run(inputs, outputs) ?? [];
+    return [...results, ...new Array<number>(outputs - results.length).fill(0)];
+  };
 }
