@@ -225,7 +225,7 @@ test("points on a map say where they are", async () => {
   await screen.open(testDrawing([""], { width: 600, height: 400, pageEntries: map }));
   await vi.waitFor(() => expect(geoStore.get().regions.size).toBe(1));
   draw("geoPoint", [450, 200]);
-  expect(rows()).toEqual([]);
+  expect([rows(), appStore.get().toast?.kind]).toEqual([[], "error"]);
   draw("geoPoint", [150, 200]);
   expect(rows()).toMatchObject([{ kind: "point", subject: "Point", measurement: { display: "50.500000N 1.500000E" } }]);
 });

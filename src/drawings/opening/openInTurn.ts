@@ -59,6 +59,7 @@ export async function openInTurn(
       try {
         const drawing = await open(turn, signal);
         signal.throwIfAborted();
+        newDrawing.set({ isOpening: false }); // it has its tab now, and would count twice
         documentHooks.afterOpen?.(drawing);
         runWaiting();
         return drawing;

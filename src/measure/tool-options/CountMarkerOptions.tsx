@@ -9,7 +9,6 @@ import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
 import { clamp } from "@quorvel/core/geometry";
 import { setCountStyle } from "../details/edits";
 import { CountSymbolFields } from "./CountSymbolFields";
-import { Option } from "./optionParts";
 
 const MAX_LABEL_LENGTH = 24;
 
@@ -45,16 +44,15 @@ export function CountMarkerOptions() {
         choices={sizes}
         onChange={(chosen) => setCountStyle({ size: chosen })}
       />
-      <Option label="Label">
-        <TypedField
-          label="Marker label"
-          placeholder="Label"
-          maxLength={MAX_LABEL_LENGTH}
-          value={label}
-          read={(text) => text.trim()}
-          onCommit={(text) => setCountStyle({ label: text })}
-        />
-      </Option>
+      <TypedField
+        label="Marker label"
+        title="Marker label"
+        placeholder="Label"
+        maxLength={MAX_LABEL_LENGTH}
+        value={label}
+        read={(text) => text.trim()}
+        onCommit={(text) => setCountStyle({ label: text })}
+      />
       <BarButton
         label="Number the markers"
         face="1 2 3"

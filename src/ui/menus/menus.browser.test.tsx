@@ -244,6 +244,18 @@ test("Enter waits for the place in the drawing that is still being sought, unles
   await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().panels.right]).toEqual([null, "search"]));
 });
 
+test("Enter before the drawing is there takes the command that was named, as soon as it works", async () => {
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading" }, tool: "select" });
+  root.render(<AppMenuBar />);
+  viewerStore.set({ dialog: "commands" });
+  // Settings that tell of lengths work already.
+  await page.getByRole("combobox", { name: "Find a command" }).fill("length");
+  await userEvent.keyboard("{Enter}");
+  expect([viewerStore.get().dialog, appStore.get().tool]).toEqual(["commands", "select"]);
+  appStore.set({ doc: READY });
+  await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().tool]).toEqual([null, "length"]));
+});
+
 test("page commands are for the pages chosen in the Sheets panel only while it shows them", async () => {
   root.render(<PageCommandsGroup />);
   pagePanelStore.set({ selected: [1, 3] });

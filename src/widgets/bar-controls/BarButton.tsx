@@ -12,7 +12,7 @@ export interface BarButtonProps {
   readonly onClick: () => void;
   readonly disabled?: boolean;
   readonly pressed?: boolean;
-  /** A word beside the icon, which narrow windows leave out. */
+  /** A word beside the icon, which narrow windows leave out. Before a face it names that, and stays. */
   readonly word?: string;
   /** The value that the button changes, as "1.5 pt" or a swatch. It always shows, and a text is part of the name. */
   readonly face?: ReactNode;
@@ -65,7 +65,7 @@ export function BarButton({
       onClick={onClick}
     >
       {icon && <Icon name={icon} />}
-      {word && <span>{word}</span>}
+      {word && <span className={face === undefined ? undefined : "quiet"}>{word}</span>}
       {/* Two words to those who read the page's text. */}
       {word && face !== undefined && " "}
       {face !== undefined && <span className="face">{face}</span>}

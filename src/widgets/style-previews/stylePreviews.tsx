@@ -6,7 +6,7 @@ import type { LineEnding, PathOp } from "@quorvel/annotations/geometry/paths";
 
 /** Small pictures of line styles, line endings and count markers, in the colour of the text round them. */
 
-const LINE_WIDTH = 1.6;
+const LINE_WIDTH = 2;
 /** Eight arcs side by side. */
 const SCALLOPS = `M2 8${"a2.5 2.5 0 0 1 5 0".repeat(8)}`;
 

@@ -16,8 +16,8 @@ function showRoom(): HTMLElement {
 
 function noteRoom(): DOMRect {
   const room = showRoom();
-  noteSheetPlace(room);
   const box = room.getBoundingClientRect();
+  noteSheetPlace(box);
   room.remove();
   return box;
 }

@@ -1,7 +1,7 @@
 import "@app/widgets/look";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { startAccessibility } from "@app/state/interface-options";
-import { endKeptSheet, type SheetElements } from "@app/state/keptSheet";
+import { endKeptSheet, PLACE_KEY, type SheetElements } from "@app/state/keptSheet";
 import { startTheme } from "@app/state/theme";
 import type { Size } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
@@ -25,7 +25,7 @@ export function showFirstSheet(drawing: PdfDocument, isSmall: boolean): Promise<
 
 /** The application shows the sheet itself by now, in this window. */
 export function replaceFirstSheet(element: HTMLElement): void {
-  if (shown) noteSheetPlace(element);
+  if (shown) noteSheetPlace(element.getBoundingClientRect());
   endFirstSheet();
 }
 
@@ -88,15 +88,8 @@ function paperIn({ clientWidth }: HTMLElement, { width, height }: Size): HTMLEle
   return paper;
 }
 
-/**
- * Where the application showed its first sheet, so that the next start knows where that will stand. Panels and tabs that
- * are opened later change the place, and are gone by then. Six numbers in pixels: the page's width and height, and how far
- * the sheets' window was from its left, top, right and bottom edge.
- */
-const PLACE_KEY = "quorvel.sheetPlace";
-
-export function noteSheetPlace(element: HTMLElement): void {
-  const { left, top, right, bottom } = element.getBoundingClientRect();
+/** Tells the next start where the application will show its first sheet: in a window with these edges. */
+export function noteSheetPlace({ left, top, right, bottom }: Pick<DOMRect, "left" | "top" | "right" | "bottom">): void {
   if (right <= left || bottom <= top) return; // it is hidden
   const edges = [left, top, innerWidth - right, innerHeight - bottom];
   storeText(PLACE_KEY, [innerWidth, innerHeight, ...edges].join(" "));

@@ -1,3 +1,4 @@
+import { showToast } from "@app/state/app-store";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
@@ -22,7 +23,9 @@ export class GeoPointTool extends CountTool {
 
   protected override startPress(pointer: ViewerPointer): void {
     const { page, pdf } = pointer;
-    if (page !== null && pdf && positionTextAt(page, pdf) !== null) super.startPress(pointer);
+    if (page === null || !pdf) return;
+    if (positionTextAt(page, pdf) !== null) super.startPress(pointer);
+    else showToast("There is no map here, so a point has no position.", "error");
   }
 
   protected override beforeAdd(markup: Annotation): Annotation | null {

@@ -8,6 +8,7 @@ import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { useStore } from "@app/state/useStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales";
+import { useMemo } from "react";
 import { geoStore } from "../../geo/geoStore";
 
 /** Which scale holds where the person is at work, and whether one is missing. */
@@ -41,7 +42,7 @@ export function useScaleFacts(): ScaleFacts {
 
   const viewports = allViewports.filter((viewport) => viewport.page === page);
   const toolScale = savedTool ? rememberedToolScale(savedTool) : null;
-  const selected = selectedMeasurements(markups, selection);
+  const selected = useMemo(() => selectedMeasurements(markups, selection), [markups, selection]);
   const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
   const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
   const isBare = !pageScale && viewports.length === 0 && !hasMap;

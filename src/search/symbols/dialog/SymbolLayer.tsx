@@ -36,7 +36,7 @@ function PickLayer() {
   useEscape(true, () => findSimilarStore.set({ isPicking: false }));
   useEffect(() => followBox(layer.current!.parentElement!, setDrawn), []);
   return (
-    <div ref={layer} className="symbol-layer picking">
+    <div ref={layer} className="symbol-layer">
       {drawn && <i className="drawn" style={placeOf(drawn)} />}
     </div>
   );
@@ -70,7 +70,9 @@ function followBox(room: HTMLElement, show: (drawn: Rect | null) => void): () =>
   };
   const events = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
   for (const name of events) window.addEventListener(name, follow, true);
+  room.dataset.boxing = "";
   return () => {
+    delete room.dataset.boxing;
     for (const name of events) window.removeEventListener(name, follow, true);
   };
 }

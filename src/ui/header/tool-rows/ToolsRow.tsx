@@ -25,8 +25,9 @@ const MARKED_TOOLS: ReadonlySet<ToolKind> = new Set([
   ...(["ink", "note", "insertText", "replaceText"] as const),
 ]);
 
-/** Tabs that would be empty without these. */
+/** Tabs that would be empty without these, or grow by a line when they come. */
 const LATE_TOOLS: { readonly [tab in RibbonTab]?: readonly Preparation[] } = {
+  measure: [slots.ScaleControl, slots.MeasureToolOptions],
   forms: [slots.FormsToolbar],
   fillsign: [slots.FillAndSignBar],
 };

@@ -35,7 +35,7 @@ export function ViewToolsRow() {
       />
       <i className="divider" />
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms */}
-      <div className="tool-group" role="group" aria-label="Rotate">
+      <div className="view-choices" role="group" aria-label="Rotate">
         <TurnButton degrees={90} isReady={isReady} />
         <TurnButton degrees={-90} isReady={isReady} />
       </div>

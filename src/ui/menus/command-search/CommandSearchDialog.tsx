@@ -1,4 +1,7 @@
 import "./commandSearch.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { firstDrawing } from "@app/state/firstDrawing";
+import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store";
 import { type PlaceRule, Popup } from "@app/widgets/popup";
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
@@ -30,7 +33,9 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
   const textRows = useTextRows(query);
   const groups = groupSearchRows(useSearchRows(menus, onOpenSetting), query, recent, textRows ?? []);
   const rows = groups.flatMap((group) => group.rows);
-  const { active, activate, move } = useActiveRow(rows);
+  const isOpening = useIsOpening();
+  const isComplete = textRows !== null && !isOpening;
+  const { active, activate, move } = useActiveRow(rows, isOpening);
   const listId = useId();
 
   const close = () => viewerStore.set({ dialog: null });
@@ -41,7 +46,7 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
     // The dialog has gone by then, so that one which opens now can take the focus.
     setTimeout(() => attempt(row.label, row.run));
   };
-  const takeActive = useTakeActive(query, rows[active], textRows !== null, pick);
+  const takeActive = useTakeActive(query, rows[active], isComplete, pick);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") move(1);
@@ -99,15 +104,25 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
         ))}
       </div>
       {query.trim() !== "" && rows.length === 0 && (
-        <p className="quiet" role="status" data-searching={textRows === null || undefined}>
-          {textRows === null ? "Searching the drawing..." : "No command matches."}
+        <p className="quiet" role="status" data-searching={!isComplete || undefined}>
+          {isComplete ? "No command matches." : "Searching the drawing..."}
         </p>
       )}
     </Popup>
   );
 }
 
-/** Enter takes the active row. When none works it waits for the places in the drawing, unless something else is typed. */
+/** Whether a drawing is on its way. Most commands work only once it is there. */
+function useIsOpening(): boolean {
+  const isAwaited = useStore(firstDrawing, (state) => state.isAwaited);
+  const phase = useAppStore(({ doc }) => doc.phase);
+  return isAwaited || phase === "loading" || phase === "preview";
+}
+
+/**
+ * Enter takes the active row. While that doesn't work it waits for the drawing and for the places found in it, unless
+ * something else is typed.
+ */
 function useTakeActive(
   query: string,
   row: CommandSearchRow | undefined,
@@ -115,28 +130,27 @@ function useTakeActive(
   pick: (row: CommandSearchRow | undefined) => void,
 ): () => void {
   const [awaited, setAwaited] = useState<string | null>(null);
-  const isAwaited = awaited === query;
+  const canTake = isComplete || (row !== undefined && !row.disabled);
+  const isDue = canTake && awaited === query;
   const pickAwaited = useEffectEvent(() => {
     setAwaited(null);
     pick(row);
   });
   useEffect(() => {
-    if (isAwaited && isComplete) pickAwaited();
-  }, [isAwaited, isComplete]);
-  return () => {
-    if (isComplete || (row && !row.disabled)) pick(row);
-    else setAwaited(query);
-  };
+    if (isDue) pickAwaited();
+  }, [isDue]);
+  return () => (canTake ? pick(row) : setAwaited(query));
 }
 
-/** The first row that works is active until the person moves on, and again with each other set of rows. */
-function useActiveRow(rows: readonly CommandSearchRow[]) {
+/**
+ * The first row that works is active until the person moves on, and again with each other set of rows. While a drawing is
+ * opening it is the first of all: nobody means the next best because the best can't work yet.
+ */
+function useActiveRow(rows: readonly CommandSearchRow[], isOpening: boolean) {
   const set = rows.map((row) => `${rowKey(row)}${row.disabled ? " -" : ""}`).join("\n");
   const [moved, setMoved] = useState({ set: "", at: 0 });
-  const first = Math.max(
-    0,
-    rows.findIndex(({ disabled }) => !disabled),
-  );
+  const firstWorking = rows.findIndex(({ disabled }) => !disabled);
+  const first = isOpening ? 0 : Math.max(0, firstWorking);
   const active = moved.set === set ? moved.at : first;
   return {
     active,

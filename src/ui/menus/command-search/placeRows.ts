@@ -8,7 +8,11 @@ import { askForSignature } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 const left = (panel: LeftPanel, label: string, ...keywords: string[]) => ({
-  ...{ label, path: "Side panel", keywords, run: () => showLeftPanel(panel) },
+  ...{ label, path: "Side panel", keywords },
+  run() {
+    showLeftPanel(panel);
+    typeAhead(`.side-tabs [data-help="left:${panel}"]`); // the keys go on where the person looks
+  },
 });
 const right = (panel: RightPanel, label: string, ...keywords: string[]) => ({
   ...{ label, path: "Side panel", keywords, run: () => showRightPanel(panel) },
@@ -35,20 +39,13 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("layers", "Layers panel", "add layer", "new layer", "import layer", "merge", "flatten", "hide", "lock"),
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
-  left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved"),
   {
-    ...left(
-      "style",
-      "Style panel",
-      "colour",
-      "color",
-      "line width",
-      "fill",
-      "font size",
-      "opacity",
-      "hatch",
-      "appearance",
-    ),
+    ...{ label: "Stamps panel", path: "Side panel", run: () => showLeftPanel("stamps") },
+    keywords: ["new stamp", "custom stamp", "approved"],
+  },
+  {
+    ...{ label: "Style panel", path: "Side panel" },
+    keywords: ["colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"],
     run() {
       showLeftPanel("style");
       noteMissingTarget();

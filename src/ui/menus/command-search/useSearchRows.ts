@@ -4,6 +4,7 @@ import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
+import { focusDrawing } from "@app/ui/shell/accessibility";
 import { chooseTool } from "@app/ui/shell/frame/commands";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { runCommand, shortcutCommands } from "../commands";
@@ -55,7 +56,11 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
       return ofDrawing({ label, path: group, hint: key(id), run: () => runCommand(id) });
     });
   const toolRows = toolRegistry.map(({ id, label }): CommandSearchRow => {
-    return ofDrawing({ label, path: "Tools", kind: "tool", hint: key(`tool:${id}`), run: () => chooseTool(id) });
+    const run = () => {
+      chooseTool(id);
+      focusDrawing(); // the next key may be meant for the tool
+    };
+    return ofDrawing({ label, path: "Tools", kind: "tool", hint: key(`tool:${id}`), run });
   });
 
   return [

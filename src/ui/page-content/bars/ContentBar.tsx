@@ -3,7 +3,7 @@ import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup";
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { type BarRule, useBarPlace } from "./useBarPlace";
 
 interface ContentBarProps {
@@ -13,14 +13,23 @@ interface ContentBarProps {
   readonly area: Rect;
   readonly rule?: BarRule;
   readonly onEscape: () => void;
+  /** It asks what comes next: it has the focus as soon as it shows. */
+  readonly isNext?: boolean;
   readonly children: ReactNode;
 }
 
 /** A bar of commands that floats beside what was chosen on a page. */
-export function ContentBar({ label, page, area, rule, onEscape, children }: ContentBarProps) {
+export function ContentBar({ label, page, area, rule, onEscape, isNext = false, children }: ContentBarProps) {
   const isBusy = useStore(pageEditStore, ({ busy }) => busy !== null);
   const { layer, bar, style } = useBarPlace(page, area, rule);
   useEscape(true, onEscape);
+  const awaitsFocus = useRef(isNext);
+  const isShown = style.visibility !== "hidden";
+  useEffect(() => {
+    if (!isShown || !awaitsFocus.current) return;
+    awaitsFocus.current = false;
+    bar.current?.querySelector("button")?.focus({ preventScroll: true });
+  }, [isShown, bar]);
   return (
     <div ref={layer}>
       <div

@@ -34,7 +34,7 @@ export function SnipBar({ page, rect }: SnippedArea) {
   const maySave = useStore(sessionPermissions, ({ inFront }) => inFront?.saveCopy ?? true);
   const isOff = isBusy || !maySave;
   return (
-    <ContentBar label="Snip" page={page} area={rect} rule={placeUnder} onEscape={clearSnip}>
+    <ContentBar label="Snip" page={page} area={rect} rule={placeUnder} onEscape={clearSnip} isNext>
       <Segments label="Size" value={scale} choices={SCALES} onChange={(picked) => setSnipOptions({ scale: picked })} />
       <Segments
         label="Format"

@@ -17,10 +17,16 @@ export function useSelectedRows(): readonly MarkupRow[] {
   return useMemo(() => selectedRows(markups, selection), [markups, selection]);
 }
 
+/** What was asked for last: several views show the same thousands. */
+let last = { markups: NO_ROWS, selection: [] as readonly string[], rows: NO_ROWS };
+
 export function selectedRows(markups: readonly MarkupRow[], selection: readonly string[]): readonly MarkupRow[] {
   if (selection.length === 0) return NO_ROWS;
+  if (last.markups === markups && last.selection === selection) return last.rows;
   const byId = rowsById(markups);
-  return selection.flatMap((id) => byId.get(id) ?? []);
+  const rows = selection.map((id) => byId.get(id)).filter((row) => row !== undefined);
+  last = { markups, selection, rows };
+  return rows;
 }
 
 /** What can be changed on all of them together: nothing where one is locked or somebody else's. */

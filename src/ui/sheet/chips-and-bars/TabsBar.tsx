@@ -64,7 +64,7 @@ function OpenDrawings() {
       {hidden.length > 0 && (
         <span className="more-drawings">
           <MenuButton
-            label="More drawings"
+            label={`${hidden.length} more drawings`}
             word={`${hidden.length} more`}
             rows={hidden.map(({ id }) => ({ id, label: names.get(id)! }))}
             onPick={(id) => void activateTab(id)}

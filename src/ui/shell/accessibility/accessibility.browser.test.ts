@@ -116,11 +116,19 @@ test("points are placed by keys", async () => {
   await userEvent.keyboard(" {ArrowRight}{ArrowRight}{Shift>}{ArrowRight}{/Shift} ");
   expect([places[2]! - places[0]!, places[1]]).toEqual([21, 41]);
   await vi.waitFor(() => expect(spoken()).toBe("Point placed."));
-  await userEvent.keyboard("{Escape}");
-  expect(document.querySelector(".kbd-draw-cursor")).toBeNull();
 
+  const cross = () => document.querySelector<HTMLElement>(".kbd-draw-cursor");
+  appStore.set({ tool: "count" });
+  expect(cross()?.textContent).toContain("Space places it here");
   const field = document.createElement("input");
   host.querySelector(".stage")!.append(field);
+  field.focus();
+  expect(cross()?.checkVisibility()).toBe(false);
+  input.focus();
+  expect(cross()?.checkVisibility()).toBe(true);
+  await userEvent.keyboard("{Escape}");
+  expect(cross()).toBeNull();
+
   field.focus();
   await userEvent.keyboard(" ");
   expect([field.value, document.querySelector(".kbd-draw-cursor")]).toEqual([" ", null]);

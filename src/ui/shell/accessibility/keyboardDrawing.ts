@@ -113,7 +113,9 @@ class KeyboardDrawing {
   followTool(): void {
     const { tool } = appStore.get();
     if (tool !== "cloudPlus") this.#placesText = false;
-    if (this.#cross && !kindOf(tool)) this.#end();
+    const kind = kindOf(tool);
+    if (kind) this.#cursor.tell(TEXTS[kind].hint);
+    else if (this.#cross) this.#end();
     this.#offer();
   }
 
@@ -129,7 +131,9 @@ class KeyboardDrawing {
 
   followFocus(target: EventTarget | null): void {
     this.#offer();
-    if (this.#cross && !(target instanceof Node && drawingPlace()?.stage.contains(target))) this.#end();
+    if (!this.#cross) return;
+    if (!(target instanceof Node && drawingPlace()?.stage.contains(target))) this.#end();
+    else this.#cursor.toggle(isFromDrawing(target));
   }
 
   takeKey(event: KeyboardEvent): void {
@@ -181,20 +185,27 @@ class KeyboardDrawing {
   }
 
   #press(kind: DrawingKind): void {
-    const { tool } = appStore.get();
-    if (this.#isPressed) {
-      this.#release();
-      this.#placesText = tool === "cloudPlus";
-      announceLive(kind === "stroke" ? "Stroke finished." : "Point placed.");
-      return;
-    }
+    const { toast: before } = appStore.get();
+    const done = this.#isPressed ? this.#endPress(kind) : this.#beginPress(kind);
+    const { toast } = appStore.get();
+    const isRefused = toast !== before && toast?.kind === "error"; // which is told
+    if (!isRefused) announceLive(done);
+  }
+
+  #endPress(kind: DrawingKind): string {
+    this.#release();
+    this.#placesText = appStore.get().tool === "cloudPlus";
+    return kind === "stroke" ? "Stroke finished." : "Point placed.";
+  }
+
+  #beginPress(kind: DrawingKind): string {
     this.#send("pointermove");
     this.#isPressed = true;
     this.#isCorner = kind === "corners" && !this.#placesText;
     this.#placesText = false;
     this.#send("pointerdown");
     if (kind !== "stroke" && !this.#isCorner) this.#release();
-    announceLive(kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.");
+    return kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.";
   }
 
   #release(type: "pointerup" | "pointercancel" = "pointerup"): void {
@@ -242,15 +253,26 @@ class KeyboardCursor {
   show({ x, y }: Point, text: string): void {
     this.#element ??= makeCursor();
     const element = this.#element;
-    const hint = element.firstElementChild as HTMLElement;
-    hint.textContent = text;
+    this.tell(text);
     element.style.left = `${x}px`;
     element.style.top = `${y}px`;
     element.dataset.x = String(Math.round(x));
     element.dataset.y = String(Math.round(y));
+    const hint = element.firstElementChild!;
     const { width, height } = hint.getBoundingClientRect();
-    element.classList.toggle("flip-x", x + HINT_OFFSET.x + width > window.innerWidth - 2);
-    element.classList.toggle("flip-y", y + HINT_OFFSET.y + height > window.innerHeight - 2);
+    const zoom = hint.currentCSSZoom ?? 1;
+    element.classList.toggle("flip-x", x + HINT_OFFSET.x * zoom + width > window.innerWidth - 2);
+    element.classList.toggle("flip-y", y + HINT_OFFSET.y * zoom + height > window.innerHeight - 2);
+  }
+
+  tell(text: string): void {
+    const hint = this.#element?.firstElementChild;
+    if (hint && hint.textContent !== text) hint.textContent = text;
+  }
+
+  /** It is out of the way while a field or a bar over the sheet has the keys. */
+  toggle(isShown: boolean): void {
+    if (this.#element) this.#element.hidden = !isShown;
   }
 
   hide(): void {

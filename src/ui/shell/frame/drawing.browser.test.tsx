@@ -13,6 +13,7 @@ import { protectWithPasswords } from "@quorvel/pdf/security/password-protection"
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { installKeyboardDrawing } from "../accessibility";
 import { chooseTool, redoCommand, undoCommand } from "./commands";
 import { closeSaved, showFrame, soon } from "./testFrame";
 
@@ -285,6 +286,17 @@ test("a link is made by keyboard alone, and found again", async () => {
   await find("remove link", "Remove link: https://example.com/");
   await userEvent.keyboard("{Enter}");
   await soon(() => expect(document.querySelector(".link-area")).toBeNull());
+});
+
+test("a tool that is sought from a field is drawn with at once", async () => {
+  installKeyboardDrawing();
+  await open(testDrawing([""], SIZE));
+  document.querySelector<HTMLElement>('.page-nav [aria-label="Page"]')!.focus();
+  await userEvent.keyboard("{Control>}{Shift>}K{/Shift}{/Control}rectangle{Enter}");
+  await soon(() => expect(appStore.get().tool).toBe("rectangle"));
+  await userEvent.keyboard("  {ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowUp}{ArrowUp}{ArrowUp} ");
+  await soon(() => expect(frontDrawing()!.store.size).toBe(1));
+  await userEvent.keyboard("{Escape}");
 });
 
 test("the menu key opens the menu of the selected markups, else that of the sheet", async () => {

@@ -77,7 +77,7 @@ function press(keys: string, target: EventTarget = window, more: KeyboardEventIn
 
 test("keys of the whole window", async () => {
   expect(["Control+o", "Delete", "r"].map((keys) => press(keys))).toEqual(["openPdfDialog!", "", ""]);
-  expect(["Control+s", "Control+a"].map((keys) => press(keys))).toEqual(["!", "!"]); // not the browser's own either
+  expect(["Control+s", "Control+a"].map((keys) => press(keys))).toEqual(["saveMarkups!", "!"]); // never the browser's own
 
   appStore.set({ doc: READY, page: 2 });
   const cases: Record<string, string> = {

@@ -109,6 +109,21 @@ test("a place on the sheet stays where it is while the browser's window makes th
   }
 });
 
+test("the next start is told that its first sheet stands under as many lines of tools, but no tabs and panels", async () => {
+  await page.viewport(900, 900);
+  await open(null);
+  await open(null);
+  chooseTool("count");
+  showLeftPanel("thumbnails");
+  await soon(() =>
+    expect([rowHeight() > 60, !find(".beside.left .panel"), !find(".tabs-bar")]).toEqual([true, false, false]),
+  );
+  window.dispatchEvent(new Event("pagehide"));
+  const place = localStorage.getItem("quorvel.sheetPlace")!.split(" ").map(Number);
+  const bottom = innerHeight - find(".viewport")!.getBoundingClientRect().bottom;
+  expect(place).toEqual([900, 900, 0, find(".tools-row")!.getBoundingClientRect().bottom, 0, bottom]);
+});
+
 test("shows the same place again after another drawing, and after a presentation", async () => {
   await open(null);
   let hadStill = false;

@@ -1,3 +1,4 @@
+import { noteSheetPlace } from "@app/adapter/documents/lifecycle/firstSheet";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
@@ -18,6 +19,7 @@ export function useFrameServices(): void {
       installFileDrop(),
       installKeys(),
       installLeaveGuard(),
+      noteSheetPlaceOnLeaving(),
     ];
     return () => {
       for (const off of offs.reverse()) off?.();
@@ -39,4 +41,16 @@ function installLeaveGuard(): () => void {
   };
   window.addEventListener("beforeunload", ask);
   return () => window.removeEventListener("beforeunload", ask);
+}
+
+/** The next start has the same tools above its first sheet, in as many lines, but neither tabs nor panels. */
+function noteSheetPlaceOnLeaving(): () => void {
+  const note = () => {
+    const tools = document.querySelector(".tools-row")?.getBoundingClientRect();
+    const sheets = document.querySelector(".stage .viewport")?.getBoundingClientRect();
+    if (!tools?.height || !sheets?.height) return;
+    noteSheetPlace({ left: 0, top: tools.bottom, right: innerWidth, bottom: sheets.bottom });
+  };
+  window.addEventListener("pagehide", note);
+  return () => window.removeEventListener("pagehide", note);
 }

@@ -1,9 +1,11 @@
 import "./prompts.css";
 import { endOffer, type Toast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { classNames } from "@app/widgets/classNames";
 import { Menu } from "@app/widgets/menu";
-import { useLayoutEffect, useRef, useState } from "react";
-import { toastInBar, useSurroundings } from "./places";
+import { rectsIntersect } from "@quorvel/core/geometry";
+import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
+import { type ToastPlace, toastInBar, useSurroundings } from "./places";
 
 /** The passing message of the page, with the one thing that can be done about it. */
 export function ToastView() {
@@ -36,30 +38,24 @@ function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
   const place = bar && toastInBar(bar);
   const line = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
-  // In the browser's top layer it shows over an open dialog, too.
-  useLayoutEffect(() => line.current?.showPopover(), []);
+  const [isOnTop, setIsOnTop] = useState(false);
+  useLayoutEffect(() => {
+    // In the browser's top layer it shows over an open dialog, too. It must not hide what that waits for.
+    line.current!.showPopover();
+    setIsOnTop(coversDialog(line.current!));
+  }, []);
   const items = action && "items" in action ? action.items : null;
   const isError = kind === "error";
   return (
     <div
       ref={line}
       popover="manual"
-      className="toast"
+      className={classNames("toast", isOnTop && "on-top")}
       role={isError ? "alert" : "status"}
       // The page's live region speaks every message but the errors.
       aria-live={isError ? undefined : "off"}
       title={text}
-      // A long message takes more lines, upwards.
-      style={
-        place
-          ? {
-              left: place.left,
-              bottom: window.height - place.top - place.height,
-              minHeight: place.height,
-              maxWidth: place.maxWidth,
-            }
-          : undefined
-      }
+      style={place ? placeStyle(place, window.height) : undefined}
     >
       <span>{text}</span>
       {action && (
@@ -91,4 +87,18 @@ function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
       )}
     </div>
   );
+}
+
+/** Read by the style sheet. A long message takes more lines, upwards. */
+function placeStyle({ left, top, height, maxWidth }: ToastPlace, windowHeight: number): CSSProperties {
+  const lengths = { left, bottom: windowHeight - top - height, height, width: maxWidth };
+  return Object.fromEntries(Object.entries(lengths).map(([name, length]) => [`--toast-${name}`, `${length}px`]));
+}
+
+function coversDialog(toast: HTMLElement): boolean {
+  const [own, ...others] = [toast, ...document.querySelectorAll("dialog[open]")].map((element) => {
+    const { left, top, right, bottom } = element.getBoundingClientRect();
+    return { x1: left, y1: top, x2: right, y2: bottom };
+  });
+  return others.some((dialog) => rectsIntersect(own!, dialog));
 }

@@ -149,6 +149,19 @@ test("Enter out of habit replaces no file that others have changed, and each fil
   expect(await answers).toEqual([false, true]);
 });
 
+test("a message hides no button of the dialog that it comes over", async () => {
+  await page.viewport(500, 220);
+  const answer = askToReplace("a.pdf");
+  const button = page.getByRole("button", { name: "Cancel" });
+  await expect.element(button).toBeVisible();
+  showToast("Say in a comment what it is about.");
+  await vi.waitFor(() => expect(document.querySelector(".toast")).not.toBeNull());
+  const { bottom } = document.querySelector(".toast")!.getBoundingClientRect();
+  expect(bottom).toBeLessThan(button.element().getBoundingClientRect().top);
+  await button.click();
+  expect(await answer).toBe(false);
+});
+
 test("names and places", () => {
   expect(["  Ines   Okoro ", " Reviewer ", "x".repeat(90)].map((typed) => cleanAuthorName(typed).length)).toEqual([
     10, 0, 80,

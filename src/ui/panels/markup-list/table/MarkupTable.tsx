@@ -20,6 +20,7 @@ import {
   useState,
 } from "react";
 import { CustomColumnHeading } from "../custom-columns";
+import { rowSegments } from "../rowWindow";
 import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
 import { GroupLine } from "./GroupLine";
 import { MarkupLine } from "./MarkupLine";
@@ -61,6 +62,8 @@ export function MarkupTable(props: MarkupTableProps) {
   }, [lines, focusedKey]);
   const { segments, rowHeight, isWindowed, bringIntoView } = useRowWindow(box, lines.length, focused);
   useFollowedSelection(isWindowed, selection, lines, bringIntoView);
+  // Lines that were drawn before it is known which columns have room would all be drawn again.
+  const drawn = Number.isFinite(room) ? segments : rowSegments(lines.length, { start: 0, end: 0 }, null);
   const focusLine = useLineFocus(box, lines, bringIntoView);
   const rowKeys = useRowSelection(lines, selection, focusLine);
 
@@ -94,7 +97,7 @@ export function MarkupTable(props: MarkupTableProps) {
           <Headings {...props} columns={columns} room={room} />
         </thead>
         <tbody {...rowKeys} onFocus={onFocus} onBlur={onBlur}>
-          {windowRows({ segments, rowHeight }, lines, span, drawLine)}
+          {windowRows({ segments: drawn, rowHeight }, lines, span, drawLine)}
           {lines.length === 0 && (
             <tr className="gap">
               <td colSpan={span}>No markups match these filters.</td>

@@ -60,8 +60,8 @@ export function useRowWindow(
 
   useLayoutEffect(() => {
     if (!isWindowed || isMeasured.current || !boxRef.current) return;
-    isMeasured.current = true;
     const measured = meanRowHeight(boxRef.current, range.start, range.end);
+    isMeasured.current = !Number.isNaN(measured);
     const rowHeight = nextRowHeight(view.rowHeight, measured);
     if (rowHeight === view.rowHeight) return;
     // The room above grows or shrinks, and the browser keeps the lines where they are.

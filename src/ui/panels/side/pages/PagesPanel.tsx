@@ -1,4 +1,5 @@
 import "./pages.css";
+import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import { undoPageChange } from "@app/commands/pages/command-frame";
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
@@ -170,6 +171,13 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
             pressed={selecting}
             disabled={!isEditable}
             onClick={() => pagePanelStore.set({ selecting: !selecting })}
+          />
+          <BarButton
+            icon="linkSheets"
+            label="Batch Link"
+            help="Batch Link: link sheet numbers to their sheets"
+            disabled={isOff}
+            onClick={openBatchLink}
           />
         </>
       )}

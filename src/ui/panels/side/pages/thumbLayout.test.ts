@@ -22,7 +22,7 @@ test("one page a row has its name beside it, a grid under it", () => {
   ]);
   expect(layOutThumbs([landscape], 289, 260).namesBeside).toBe(false);
   // The narrowest panel, with its scrollbar
-  expect(layOutThumbs([landscape], 245, 150).namesBeside).toBe(true);
+  expect(layOutThumbs([landscape], 248, 150).namesBeside).toBe(true);
 });
 
 test("of a long set only the thumbnails in view are there", () => {

@@ -6,6 +6,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 export const EDGE = 8;
 const GAP = 8;
 const CELL_PADDING = 4;
+const TEXT_GAP = 12;
 /** What a page's name and its buttons need beside the picture, and under it. */
 const LEAST_TEXT_WIDTH = 62;
 const LEAST_HEIGHT_BESIDE = 68;
@@ -35,7 +36,7 @@ export function layOutThumbs(pages: readonly Size[], panelWidth: number, thumbWi
   const columns = thumbColumns(panelWidth, thumbWidth);
   const width = thumbCellWidth(panelWidth, thumbWidth);
   const square = thumbPictureWidth(panelWidth, thumbWidth);
-  const namesBeside = columns === 1 && width - square - 2 * CELL_PADDING - GAP >= LEAST_TEXT_WIDTH;
+  const namesBeside = columns === 1 && width - square - 2 * CELL_PADDING - TEXT_GAP >= LEAST_TEXT_WIDTH;
   const cells: ThumbCell[] = [];
   let top = 0;
   for (let first = 0; first < pages.length; first += columns) {
