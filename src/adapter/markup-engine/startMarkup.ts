@@ -160,8 +160,8 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
     selection.events.on("selection-changed", ({ selected, added, removed }) => {
       appStore.set({ selection: selected });
       // Lists and commands select, too: the handles have to follow without the pointer.
-      const pages = new Set([...added, ...removed].flatMap((id) => store.get(id)?.page ?? []));
-      for (const page of pages) viewer.markup.overlayChanged(page);
+      const pages = new Set([...added, ...removed].map((id) => store.get(id)?.page));
+      for (const page of pages) if (page !== undefined) viewer.markup.overlayChanged(page);
       const isMarker = ({ data }: Annotation) => data[MARKUP_DATA_KEYS.matchline] !== undefined;
       if (selection.annotations.some(isMarker)) adapter.matchlineMarkerPicked(selected);
       preloadTextOf(open.text, selection.annotations, (page) => viewer.markup.invalidate(page));

@@ -28,7 +28,7 @@ function selectedOn({ selection }: ToolContext, page: number, previews: readonly
 }
 
 /** Of so many selected markups each has its own outline and handles. They would cover more. */
-const MOST_WITH_HANDLES = 200;
+export const MOST_WITH_HANDLES = 200;
 
 /** Their outlines and edit handles. */
 export function selectionItems(

@@ -266,7 +266,7 @@ export class MarkupHistory {
     const later = this.#pending;
     if (later.isEmpty) this.#stackingBefore = this.#stacking;
     if (last.stacking) this.#stackingBefore = last.stacking.before;
-    this.#pending = PendingChanges.of(last.changes);
+    this.#pending = new PendingChanges(last.changes);
     this.#pending.addAll(later);
     this.#pendingSince = this.#clock();
     this.#moveTo(this.#steps.slice(0, -1), this.#cursor - 1);

@@ -1,6 +1,6 @@
 import { compareCountOrder, isCountMarker } from "@quorvel/annotations/drawing/count-markers";
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moveMarkup, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
+import { moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
 import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
 import {
   type Annotation,
@@ -143,15 +143,21 @@ export function duplicateMarkups(
 ): Annotation[] {
   const originals = [...new Set(ids)].map((id) => store.get(id)).filter((markup) => markup !== undefined);
   const known = originals.filter(({ type }) => type !== "unknown");
-  const copies = copyWithNewIds(known, store.currentUser, options).map((copy) => moveMarkup(copy, dx, dy));
-  return addAll(store, copies, "duplicate");
+  return addCopies(store, "duplicate", options, (dated) =>
+    copyWithNewIds(known, store.currentUser, dated).map(moverBy(dx, dy)),
+  );
 }
 
-function addAll(store: AnnotationStore, markups: readonly Annotation[], source: string): Annotation[] {
-  if (markups.length === 0) return [];
+/** The copies get the date of the change, so that the store takes them as they are. */
+function addCopies(
+  store: AnnotationStore,
+  source: string,
+  options: CopyOptions | undefined,
+  copy: (dated: CopyOptions) => readonly Annotation[],
+): Annotation[] {
   let added: Annotation[] = [];
-  runStoreChange(store, { source }, () => {
-    added = store.add(markups);
+  runStoreChange(store, { source }, (date = systemClock()) => {
+    added = store.add(copy({ clock: () => date, ...options }));
     return { added };
   });
   return added;
@@ -171,7 +177,8 @@ export function placeCopies(
   const box = geometry?.cropBox ?? null;
   const dx = shiftInside(point.x - middle.x, bounds.x1, bounds.x2, box && [box.x1, box.x2]);
   const dy = shiftInside(point.y - middle.y, bounds.y1, bounds.y2, box && [box.y1, box.y2]);
-  return copies.map((copy) => movedToPage(moveMarkup(copy, dx, dy), page, geometry));
+  const move = moverBy(dx, dy);
+  return copies.map((copy) => movedToPage(move(copy), page, geometry));
 }
 
 /** A shift that would leave the span is held back; one that can't fit into it stays. */
@@ -201,7 +208,9 @@ export function pasteMarkups(
   point: Point,
   options?: PlaceCopiesOptions,
 ): Annotation[] {
-  return addAll(store, placeCopies(markups, page, point, { author: store.currentUser, ...options }), "create");
+  return addCopies(store, "create", options, (dated) =>
+    placeCopies(markups, page, point, { author: store.currentUser, ...options, ...dated }),
+  );
 }
 
 export function isCopyable(markup: Annotation): boolean {
@@ -234,11 +243,9 @@ export function pasteCopied(
     rectHeight(bounds) > rectHeight(room)
       ? room.y2 - bounds.y2
       : shiftInside(shift.y, bounds.y1, bounds.y2, [room.y1, room.y2]);
-  const copies = copyWithNewIds(markups, store.currentUser, options);
-  return addAll(
-    store,
-    copies.map((copy) => movedToPage(moveMarkup(copy, dx, dy), page, geometry)),
-    "paste",
+  const move = moverBy(dx, dy);
+  return addCopies(store, "paste", options, (dated) =>
+    copyWithNewIds(markups, store.currentUser, dated).map((copy) => movedToPage(move(copy), page, geometry)),
   );
 }
 

@@ -4,53 +4,84 @@ import { type MarkupChange, withChange } from "./sharedChanges";
 
 /** Changes on their way to a step, one for each markup however often it changed. */
 export class PendingChanges {
-  /** In the order in which the markups first changed. */
-  readonly #changes = new Map<string, MarkupChange>();
+  /** Those that came first. Thousands that change at once are mostly a step of their own: only what follows needs an index. */
+  #first: readonly MarkupChange[];
+  /** All of them by id, in the order in which the markups first changed. */
+  #byId: Map<string, MarkupChange> | null = null;
 
-  /** Those of a step that is opened again. */
-  static of(changes: readonly MarkupChange[]): PendingChanges {
-    const pending = new PendingChanges();
-    for (const { before, after } of changes) pending.#merge((before ?? after)!.id, { before, after });
-    return pending;
+  /** With those of a step that is opened again. */
+  constructor(changes: readonly MarkupChange[] = []) {
+    this.#first = changes;
   }
 
   get isEmpty(): boolean {
-    return this.#changes.size === 0;
+    return (this.#byId?.size ?? this.#first.length) === 0;
   }
 
-  add({ added, modified, removed }: Pick<StoreChange, "added" | "modified" | "removed">): void {
-    for (const after of added) this.#merge(after.id, { before: null, after });
-    for (const change of modified) this.#merge(change.after.id, change);
-    for (const before of removed) this.#merge(before.id, { before, after: null });
+  add(change: Pick<StoreChange, "added" | "modified" | "removed">): void {
+    this.#mergeAll(changesIn(change));
   }
 
   addAll(later: PendingChanges): void {
-    for (const [id, change] of later.#changes) this.#merge(id, change);
+    this.#mergeAll(later.#all());
   }
 
   /** What others do to a markup meanwhile is no part of the step. */
   addOthers({ modified }: Pick<StoreChange, "modified">): void {
     if (this.isEmpty) return;
+    const changes = this.#indexed();
     for (const { before, after } of modified) {
-      const own = this.#changes.get(after.id);
-      if (own?.before) this.#changes.set(after.id, { ...own, before: withChange(own.before, before, after) });
+      const own = changes.get(after.id);
+      if (own?.before) changes.set(after.id, { ...own, before: withChange(own.before, before, after) });
     }
-  }
-
-  /** The earliest state stays the one to go back to; a markup that came and went is forgotten. */
-  #merge(id: string, change: MarkupChange): void {
-    const known = this.#changes.get(id);
-    const merged = known ? { before: known.before, after: change.after } : change;
-    if (merged.before || merged.after) this.#changes.set(id, merged);
-    else this.#changes.delete(id);
   }
 
   /** Empties the list and gives what came to something. */
   take(): MarkupChange[] {
-    const changes = [...this.#changes.values()];
-    this.#changes.clear();
+    const changes = this.#all();
+    this.#first = [];
+    this.#byId = null;
     return changes.filter(({ before, after }) => !before || !after || !isSameRecord(before, after));
   }
+
+  #all(): readonly MarkupChange[] {
+    return this.#byId ? [...this.#byId.values()] : this.#first;
+  }
+
+  #indexed(): Map<string, MarkupChange> {
+    this.#byId ??= new Map(this.#first.map((change) => [(change.before ?? change.after)!.id, change]));
+    return this.#byId;
+  }
+
+  /** The earliest state stays the one to go back to; a markup that came and went is forgotten. */
+  #mergeAll(changes: readonly MarkupChange[]): void {
+    if (this.isEmpty) {
+      this.#first = changes;
+      this.#byId = null;
+      return;
+    }
+    const merged = this.#indexed();
+    for (const { before, after } of changes) {
+      const { id } = (before ?? after)!;
+      const known = merged.get(id);
+      const first = known ? known.before : before;
+      if (first || after) merged.set(id, { before: first, after });
+      else merged.delete(id);
+    }
+  }
+}
+
+function changesIn({
+  added,
+  modified,
+  removed,
+}: Pick<StoreChange, "added" | "modified" | "removed">): readonly MarkupChange[] {
+  if (added.length + removed.length === 0) return modified;
+  return [
+    ...added.map((after) => ({ before: null, after })),
+    ...modified,
+    ...removed.map((before) => ({ before, after: null })),
+  ];
 }
 
 /** Thousands may be compared at once. Most differ in the time of the change, or else in another number or a text. */

@@ -202,7 +202,12 @@ export class MarkupSelection {
   get annotations(): readonly Annotation[] {
     const { revision } = this.#store;
     if (this.#read?.revision !== revision) {
-      this.#read = { revision, markups: this.ids.flatMap((id) => this.#store.get(id) ?? []) };
+      const markups: Annotation[] = [];
+      for (const id of this.#ids) {
+        const markup = this.#store.get(id);
+        if (markup) markups.push(markup);
+      }
+      this.#read = { revision, markups };
     }
     return this.#read.markups;
   }
@@ -259,10 +264,11 @@ export class MarkupSelection {
     const after = ids instanceof Set ? (ids as ReadonlySet<string>) : new Set(ids);
     this.#ids = after;
     this.#read = null;
-    const added = [...after].filter((id) => !before.has(id));
+    const selected = [...after];
+    const added = before.size === 0 ? selected : selected.filter((id) => !before.has(id));
     const removed = [...before].filter((id) => !after.has(id));
     if (added.length + removed.length === 0) return;
-    this.events.emit("selection-changed", { selected: [...after], added, removed });
+    this.events.emit("selection-changed", { selected, added, removed });
   }
 
   #follow({ modified, removed }: StoreChange): void {

@@ -4,6 +4,8 @@ import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { endFirstSheet, showFirstSheet } from "./firstSheet";
 import { openShownFile, type ShownFile } from "./shownFile";
 
+export { startLook } from "./firstSheet";
+
 /** Bytes that the renderer opens while the page still finds out whether they can be shown as they are. */
 export class BytesAhead {
   readonly #end = new AbortController();

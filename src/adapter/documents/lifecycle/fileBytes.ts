@@ -7,6 +7,7 @@ import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
 import { openProtectedBytes } from "../protectedOpening";
+import { damagedText } from "./shownFile";
 
 /** Browsers hold little more than this in one piece. */
 const MAX_WHOLE_BYTES = 2 ** 30;
@@ -62,10 +63,6 @@ export async function readableBytes(
     isCutOff: ended !== whole || whole.length < given.length,
     isRebuilt,
   };
-}
-
-export function damagedText(name: string): string {
-  return `${name} could not be opened. Check the file is a PDF that opens elsewhere, then try again.`;
 }
 
 export async function wholeBytes(file: BlobLike): Promise<Uint8Array> {

@@ -23,6 +23,12 @@ export function showFirstSheet(drawing: PdfDocument, isSmall: boolean): Promise<
   return shown.show(drawing, isSmall);
 }
 
+/** Before there is anything to show: on the way to the picture it would be waited for. */
+export function startLook(): void {
+  startTheme();
+  startAccessibility();
+}
+
 /** The application shows the sheet itself by now, in this window. */
 export function replaceFirstSheet(element: HTMLElement): void {
   if (shown) noteSheetPlace(element.getBoundingClientRect());
@@ -61,8 +67,6 @@ class FirstSheet {
     if (!this.#isPlaceKnown) return;
     const { pixels, request } = await picture;
     if (!this.#box.isConnected || !(pixels instanceof HTMLCanvasElement) || pixels.isConnected) return;
-    startTheme();
-    startAccessibility();
     pixels.style.display = "block";
     pixels.style.width = `${pixels.width / request.devicePixelRatio}px`;
     const paper = paperIn(this.#window, size);

@@ -9,10 +9,11 @@ import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import type { OpenPreview } from "../../engine/openPreview";
 import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protectedOpening";
 import { leaveFor } from "./arriving";
+import { isReadByParts, isSignedShownFile } from "./fileByParts";
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { assertWanted, bringToFront } from "./front";
 import { sheetRecords } from "./sheets";
-import { isReadByParts, isSignedShownFile, openShownFile, type ShownFile } from "./shownFile";
+import { openShownFile, type ShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
 
 type PreviewOperations = Pick<LifecycleOperations, "openFilePreview" | "openPreview" | "openLazyFile"> &

@@ -1,14 +1,9 @@
-import { scanFile, showToast } from "@app/state/app-store";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
-import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { type BlobLike, blobByteReader, type MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
-import { TooManyPagesError, tellsTooManyPages } from "@quorvel/pdf/files/pageLimit";
-import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { withReachablePages } from "@quorvel/pdf/files/reachablePages";
+import type { BlobLike, MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
+import { TooManyPagesError } from "@quorvel/pdf/files/pageLimit";
 import { cmapBaseUrl, openPdfWithRenderer, PasswordCancelledError } from "@quorvel/viewer/document/opening";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
-import { damagedText } from "./fileBytes";
 import { SteadyFile } from "./steadyFile";
 
 /** Smaller ones go to the renderer whole: of thousands of markups it would ask the busy page for part after part. */
@@ -47,12 +42,12 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
   const lostText = `${name} can't be read any more. It may have been moved or changed`;
   const tellLost = () => {
     lost.abort();
-    showToast(`${lostText}: close it and open it again.`, "error");
+    void tell(`${lostText}: close it and open it again.`);
   };
   const source = content instanceof Uint8Array ? null : new SteadyFile(content, tellLost);
   const ranges: MemoryRangeSource[] = [];
   const open = async () => {
-    const readable = source ? ((await readableByParts(source)) ?? source) : (content as Uint8Array);
+    const readable = source ? await partsOf(source) : (content as Uint8Array);
     return openPdfWithRenderer(readable, {
       signal: signal ? AbortSignal.any([signal, lost.signal]) : lost.signal,
       staysRanged: true,
@@ -61,8 +56,7 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
       cMapUrl: cmapBaseUrl(),
       rendererSrc: RENDERER_WORKER_SCRIPT,
       glyphAdvances: true,
-      onContentTooLarge: () =>
-        showToast(`Parts of ${name} can't be shown: they would take more memory than there is.`, "error"),
+      onContentTooLarge: () => void tell(`Parts of ${name} can't be shown: they would take more memory than there is.`),
       onLocalRanges(held) {
         held.hold();
         ranges.push(held);
@@ -96,27 +90,18 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
   };
 }
 
-/** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
-export async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
-  const reader = await rangedReader(file);
-  const { updateTarget } = await import("@quorvel/annotations/pdf/writing/fileUpdate");
-  const end = reader && (await updateTarget(file, reader));
-  return reader && end && withReachablePages(file, reader, end);
+export function damagedText(name: string): string {
+  return `${name} could not be opened. Check the file is a PDF that opens elsewhere, then try again.`;
 }
 
-/** Whether a file can be worked on without being held: its pages are reached, and updates can be appended. */
-export async function isReadByParts(file: BlobLike): Promise<boolean> {
-  return (await readableByParts(file)) !== null;
+// The page's first drawing is bytes, and opens before there is anything of the application but this.
+
+async function partsOf(file: BlobLike): Promise<BlobLike> {
+  const { readableByParts } = await import("./fileByParts");
+  return (await readableByParts(file)) ?? file;
 }
 
-/** Whether a file holds a signature. One whose form doesn't tell is looked through. */
-export function isSignedShownFile(file: BlobLike): Promise<boolean> {
-  return scanFile(file, looksSigned, async () => (await rangedReader(file))?.signedByForm() ?? null);
-}
-
-async function rangedReader(file: BlobLike): Promise<RangedPdfReader | null> {
-  const reader = await RangedPdfReader.open(blobByteReader(file), MARKUP_FILE_LIMITS);
-  // The renderer would go through them all before it shows the first.
-  if (reader && (await tellsTooManyPages(reader))) throw new TooManyPagesError();
-  return reader?.isIndexWhole && !reader.encrypted ? reader : null;
+async function tell(text: string): Promise<void> {
+  const { showToast } = await import("@app/state/app-store/toasts");
+  showToast(text, "error");
 }

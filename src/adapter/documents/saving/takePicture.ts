@@ -1,6 +1,7 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
+import { reviewHooks } from "@app/state/reviewFolder";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions";
@@ -57,7 +58,8 @@ function besideOptions(
 ): Pick<MarkupWriteOptions, "other" | "viewports" | "leavesBeside"> {
   const { drawing } = open;
   if (drawing.ownMarkups !== "read") return {}; // nobody knows what else the file holds
-  const other = adapter.otherElements(open).filter(({ name }) => name !== TYPED_VALUES); // they are in the fields
+  const elements = adapter.otherElements(open).filter(({ name }) => name !== TYPED_VALUES); // they are in the fields
+  const other = reviewHooks.besideToSave?.(drawing, elements) ?? elements;
   return {
     other,
     viewports: pageViewports(adapter, open),

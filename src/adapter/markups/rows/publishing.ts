@@ -5,10 +5,11 @@ import { appStore } from "@app/state/app-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
-import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
+import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { hubStore } from "../../models/hubStore";
@@ -52,12 +53,16 @@ const awaitingRows = new WeakSet<OpenDrawing>();
 /** The page answers input meanwhile. */
 const SLICE_MS = 8;
 
+/** Rows wait so long at most for a moment without input or painting. */
+const PATIENCE_MS = 100;
+
 /** For thousands that were moved or restyled at once: their rows come once they themselves are on the screen. */
 export function publishAfterPaint(adapter: Adapter): void {
   const open = adapter.state.doc;
   if (!open || awaitingRows.has(open)) return;
   awaitingRows.add(open);
-  void afterPaint().then(() => {
+  const canBegin = afterPaint().then(() => whileInSight((done) => void idleMoment(PATIENCE_MS).then(done)));
+  void canBegin.then(() => {
     awaitingRows.delete(open);
     if (adapter.state.doc !== open) return;
     if (open.pageMoveCarry) publishChanged(adapter);
@@ -87,7 +92,8 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
     made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
   }
   const all = { byId: made, statusModels, scaleRatios };
-  if (store.revision === revision && !open.pageMoveCarry) {
+  const isAsBefore = store.revision === revision && hubStore.get().statusModels === statusModels;
+  if (isAsBefore && !open.pageMoveCarry) {
     showRows(adapter, open, all);
     return;
   }
@@ -124,7 +130,9 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   function newRow(markup: Annotation, belongings: Belongings): MarkupRow {
     const before = carry?.rows.get(markup.id);
     const isUnchanged = carry?.markups.get(markup.id) === markup || carry?.moved.has(markup.id);
-    if (!before || !isUnchanged) return markupRow(adapter, markup, belongings);
+    // Others of its group may have gone with their page, or come back.
+    const isAlone = !before?.props?.members && markup.inReplyTo === null && store.childrenOf(markup.id).length === 0;
+    if (!before || !isUnchanged || !isAlone) return markupRow(adapter, markup, belongings);
     const { reactions: _, ...row } = before;
     const { replies, reactions } = belongings;
     return { ...row, page: markup.page + 1, replies, ...(reactions.length > 0 && { reactions }) };

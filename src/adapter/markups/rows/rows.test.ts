@@ -7,6 +7,7 @@ import { createAnnotation, makeReply } from "@quorvel/annotations/model/operatio
 import { makeScale } from "@quorvel/measure/scales";
 import { defaultPrecision } from "@quorvel/measure/units";
 import { expect, test, vi } from "vitest";
+import { hubStore } from "../../models/hubStore";
 import { testDrawing } from "../testDrawing";
 import { publishInPieces } from "./publishing";
 
@@ -211,4 +212,16 @@ test("rows that are made piece by piece are the same, and give way to a newer li
     isFirst = false;
   });
   expect(appStore.get().markups.map(({ contents }) => contents)).toEqual(["two", ""]);
+});
+
+test("rows that are made piece by piece name a status set as it is called in the end", async () => {
+  const site = { id: "Site", name: "Site", values: ["Snag"] };
+  const statuses = [{ model: "Site", value: "Snag", author: "Ann", date: "2026-01-01T00:00:00.000Z" }];
+  const { adapter } = testDrawing(square("a", { data: { [MARKUP_DATA_KEYS.statuses]: statuses } }), note("b", null));
+  const { statusModels } = hubStore.get();
+  hubStore.set({ statusModels: [site] });
+  const names = ["Site", "Building site"];
+  await publishInPieces(adapter, async () => hubStore.set({ statusModels: [{ ...site, name: names.shift()! }] }));
+  expect(appStore.get().markups[0].customStatus).toMatchObject([{ setName: "Building site" }]);
+  hubStore.set({ statusModels });
 });

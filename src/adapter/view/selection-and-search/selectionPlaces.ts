@@ -16,12 +16,14 @@ import {
   rectCentre,
   rectFromCoords,
   rectHeight,
+  rectUnion,
   rectUnionAll,
   rectWidth,
   transformRect,
 } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { MOST_WITH_HANDLES } from "@quorvel/tools/drawing/selectionOverlay";
 import { groupHead, isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
@@ -141,9 +143,13 @@ const wholes = new WeakMap<readonly Annotation[], SelectedWhole>();
 function wholeOf(markups: readonly Annotation[]): SelectedWhole {
   const known = wholes.get(markups);
   if (known) return known;
-  const pages = groupBy(markups, ({ page }) => page);
+  const boxes = new Map<PageIndex, Rect>();
+  for (const { page, rect } of markups) {
+    const box = boxes.get(page);
+    boxes.set(page, box ? rectUnion(box, rect) : rect);
+  }
   const whole: SelectedWhole = {
-    boxes: new Map(Array.from(pages, ([page, onPage]) => [page, rectUnionAll(onPage.map(({ rect }) => rect))])),
+    boxes,
     hasText: markups.some(isTextMarkupWithQuads),
     isMixed: isMixedSelection(markups),
   };
@@ -162,7 +168,8 @@ function selectedLabels({ takeoff, selection }: MarkupEngine, page: PageIndex): 
 }
 
 /** The edit handles as the tools draw them: white, with a blue rim. */
-function handles({ tools }: MarkupEngine, page: PageIndex, zoom: number): Rect[] {
+function handles({ tools, selection }: MarkupEngine, page: PageIndex, zoom: number): Rect[] {
+  if (selection.size > MOST_WITH_HANDLES) return [];
   return tools.overlay(page, 1 / zoom).flatMap((item: DrawingItem) => {
     if (item.kind !== "path" || !item.stroke || !item.fill) return [];
     const { fill, stroke } = item;

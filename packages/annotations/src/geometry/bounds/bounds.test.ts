@@ -4,7 +4,7 @@ import { describe, expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation, cutoutRings, updateAnnotation } from "../../model/operations";
 import { BULGE_KEY } from "../paths";
-import { handlePointsOf, moveAnnotationPoint, moveMarkup, rotateAnnotation, transformMarkup } from "./edits";
+import { handlePointsOf, moveAnnotationPoint, moverBy, rotateAnnotation, transformMarkup } from "./edits";
 import {
   annotationOutline,
   boxFromFringe,
@@ -139,7 +139,7 @@ describe("edits", () => {
       updateAnnotation(rectangle, { measure: null, data: { "takeoff.cutouts": [[1, 1, 4, 1, 4, 3]] } }),
     ],
   ])("%s is moved as if each of its points were", (_, markup) => {
-    const moved = moveMarkup(markup, 30, -7, 5);
+    const moved = moverBy(30, -7, 5)(markup);
     const expected = updateAnnotation(transformMarkup(markup, [1, 0, 0, 1, 30, -7]), { modifiedAt: 5 });
     const rounded = (one: Annotation) =>
       JSON.parse(JSON.stringify(one), (_, value) => (typeof value === "number" ? Math.round(value * 1e6) : value));

@@ -154,24 +154,31 @@ function isSimilarity([a, b, c, d]: Matrix): boolean {
   return a * d - b * c > 0 && Math.abs(a - d) <= tolerance && Math.abs(b + c) <= tolerance;
 }
 
+export function moveMarkup(markup: Annotation, dx: number, dy: number): Annotation {
+  return moverBy(dx, dy)(markup);
+}
+
 /**
- * Thousands may be moved at once, so that what stays the same isn't worked out anew: the bounds go along with what is drawn,
- * and only measurements are labelled again. `modifiedAt` is the date of the move.
+ * Gives the function that moves markups so far. Thousands may be moved at once, so that what stays the same isn't worked out
+ * anew: the bounds go along with what is drawn, and only measurements are labelled again. `date` is that of the move.
  */
-export function moveMarkup(markup: Annotation, dx: number, dy: number, modifiedAt = markup.modifiedAt): Annotation {
-  if (dx === 0 && dy === 0) return markup;
+export function moverBy(dx: number, dy: number, date?: number): (markup: Annotation) => Annotation {
   const point = ({ x, y }: Point) => ({ x: x + dx, y: y + dy });
   const box = (turned: TurnedBox) => ({ box: moveRect(turned.box, dx, dy), rotation: turned.rotation });
-  if (markup.measure || markup.data[TAKEOFF_KEYS.cutouts]) {
-    return updateAnnotation(markup, { ...mappedGeometry(markup, point, box), modifiedAt });
-  }
-  const shape = mappedShape(markup, point, box);
-  if (!shape) return markup;
-  const rect = moveRect(markup.rect, dx, dy);
-  const extras = markup.extras && withoutEmptiness(withoutAppearance(markup.extras));
-  const moved = { ...markup, ...shape, rect, extras, modifiedAt } as NewRecord;
-  moved.extras = refreshKeptExtras(extras, markup, moved);
-  return moved;
+  return (markup) => {
+    if (dx === 0 && dy === 0) return markup;
+    const modifiedAt = date ?? markup.modifiedAt;
+    if (markup.measure || markup.data[TAKEOFF_KEYS.cutouts]) {
+      return updateAnnotation(markup, { ...mappedGeometry(markup, point, box), modifiedAt });
+    }
+    const shape = mappedShape(markup, point, box);
+    if (!shape) return markup;
+    const rect = moveRect(markup.rect, dx, dy);
+    const extras = markup.extras && withoutEmptiness(withoutAppearance(markup.extras));
+    const moved = { ...markup, ...shape, rect, extras, modifiedAt } as NewRecord;
+    moved.extras = refreshKeptExtras(extras, markup, moved);
+    return moved;
+  };
 }
 
 /** The points by which a markup is reshaped, in the order of their indexes. */

@@ -266,15 +266,18 @@ export class AnnotationStore {
     return this.#keep(markup.modifiedAt === date ? markup : { ...markup, modifiedAt: date });
   }
 
-  /** A new markup goes on top of all others. */
+  /** A new markup goes on top of all others. Thousands are kept at once, so that each is looked up as seldom as can be. */
   #keep(record: Annotation): Annotation {
-    this.#touch(record.id);
-    if (!this.#records.has(record.id)) {
+    const { id } = record;
+    const before = this.#records.get(id);
+    const { journal, orderBefore } = this.#transaction!;
+    if (!journal.has(id)) journal.set(id, before);
+    if (!before) {
       // The order of before the transaction is kept as it was; a list made since may grow.
-      if (!this.#transaction!.orderBefore) this.#setOrder([...this.#order]);
-      this.#order.push(record.id);
+      if (!orderBefore) this.#setOrder([...this.#order]);
+      this.#order.push(id);
     }
-    this.#records.set(record.id, record);
+    this.#records.set(id, record);
     this.#dropCaches();
     return record;
   }

@@ -113,6 +113,8 @@ export interface Tool {
   readonly editsSelection?: boolean;
   /** False keeps the viewer from scrolling when a drag reaches its edge. */
   readonly autoScroll?: boolean;
+  /** Settles when the latest release has been dealt with, where that may take a while. */
+  readonly whenIdle?: Promise<void>;
   /** The measure settings of a tool that has its own. */
   readonly settings?: MeasureSettings | null;
 }

@@ -31,7 +31,6 @@ export abstract class TextRangeTool extends DrawingTool {
     this.#text = text;
   }
 
-  /** Settles when the latest release has been dealt with. */
   get whenIdle(): Promise<void> {
     return this.#idle;
   }

@@ -1,5 +1,5 @@
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import { moverBy } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
@@ -56,7 +56,7 @@ export abstract class EditGesture {
     if (!("by" in current)) return current;
     if (this.#moved?.by !== current.by) {
       const { x, y } = current.by;
-      this.#moved = { by: current.by, markups: this.originals.map((markup) => moveMarkup(markup, x, y)) };
+      this.#moved = { by: current.by, markups: this.originals.map(moverBy(x, y)) };
     }
     return this.#moved.markups;
   }
@@ -97,10 +97,9 @@ export function editableMarkups(
 ): Annotation[] {
   const rights = { user: store.currentUser, admin };
   const isReachable = reachableMarkups(store);
-  return [...new Set(ids)]
-    .map((id) => store.get(id))
-    .filter((markup) => markup !== undefined)
-    .filter((markup) => markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup));
+  const isEditable = (markup: Annotation | undefined): markup is Annotation =>
+    markup !== undefined && markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
+  return [...new Set(ids)].map((id) => store.get(id)).filter(isEditable);
 }
 
 /** Moves markups from where they stand by now, if they may still be changed. */
@@ -114,12 +113,10 @@ export function storeShift(
   if (x === 0 && y === 0) return null;
   const ids = markups.map(({ id }) => id);
   return runStoreChange(store, { source }, (date) => {
-    const modified = editableMarkups(store, ids, admin).map((before) => ({
-      before,
-      after: moveMarkup(before, x, y, date),
-    }));
-    store.put(modified.map(({ after }) => after));
-    return { modified };
+    const before = editableMarkups(store, ids, admin);
+    const after = before.map(moverBy(x, y, date));
+    store.put(after);
+    return { modified: after.map((markup, index) => ({ before: before[index], after: markup })) };
   });
 }
 

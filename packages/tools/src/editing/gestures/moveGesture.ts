@@ -4,6 +4,7 @@ import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
 import {
   clamp,
+  clampPointToRect,
   composeMatrices,
   inflateRect,
   invertMatrix,
@@ -46,7 +47,7 @@ export function nudgeMarkups(
   options: MoveOptions,
 ): StoreChange | null {
   const markups = movableMarkups(store, ids, options);
-  return storeShift(store, markups, deltaInside(markups, { x: dx, y: dy }, options), "nudge", options);
+  return storeShift(store, markups, clampPointToRect({ x: dx, y: dy }, reachOf(markups, options)), "nudge", options);
 }
 
 function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
@@ -55,6 +56,7 @@ function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin 
 
 class MoveGesture extends EditGesture {
   readonly kind = "move";
+  #reach: Rect | null = null;
 
   protected edited(point: Point, { shift }: GestureModifiers, over?: OverPage): readonly Annotation[] | Shift {
     const carried = over && this.#carried(over);
@@ -62,7 +64,8 @@ class MoveGesture extends EditGesture {
     const { x, y } = subtractPoints(point, this.start);
     const isLevel = Math.abs(x) >= Math.abs(y);
     const delta = shift ? { x: isLevel ? x : 0, y: isLevel ? 0 : y } : { x, y };
-    return { by: deltaInside(this.originals, delta, this.options) };
+    this.#reach ??= reachOf(this.originals, this.options); // no step looks at each of thousands
+    return { by: clampPointToRect(delta, this.#reach) };
   }
 
   /** The markups on another page; null when they can't go there together. */
@@ -120,16 +123,19 @@ function roomOn({ cropBox }: PageGeometry, { pagePadding = DEFAULT_PADDING }: Mo
   return inflateRect(cropBox, -pagePadding);
 }
 
-/** How far markups can go together, so that those that fit on their page stay there. */
-function deltaInside(markups: readonly Annotation[], delta: Point, options: MoveOptions): Point {
-  let { x, y } = delta;
+/** How far markups can go together to each side, so that those that fit on their page stay there. */
+function reachOf(markups: readonly Annotation[], options: MoveOptions): Rect {
+  const { POSITIVE_INFINITY: far } = Number;
+  const reach = { x1: -far, y1: -far, x2: far, y2: far };
   for (const { page, rect } of markups) {
     const geometry = options.pages(page);
     const room = geometry && roomOn(geometry, options);
     if (!room || rectWidth(rect) > rectWidth(room) || rectHeight(rect) > rectHeight(room)) continue;
     // A markup that is partly outside may come back in, but go no further.
-    x = clamp(x, Math.min(0, room.x1 - rect.x1), Math.max(0, room.x2 - rect.x2));
-    y = clamp(y, Math.min(0, room.y1 - rect.y1), Math.max(0, room.y2 - rect.y2));
+    reach.x1 = Math.max(reach.x1, Math.min(0, room.x1 - rect.x1));
+    reach.x2 = Math.min(reach.x2, Math.max(0, room.x2 - rect.x2));
+    reach.y1 = Math.max(reach.y1, Math.min(0, room.y1 - rect.y1));
+    reach.y2 = Math.min(reach.y2, Math.max(0, room.y2 - rect.y2));
   }
-  return { x, y };
+  return reach;
 }
