@@ -6,7 +6,7 @@ import { fileURLToPath } from "node:url";
 const FILES = {
   start: ["src/main.tsx"],
   drawing: ["src/adapter/documents/lifecycle/bytesAhead.ts"],
-  application: ["src/ui/shell/start/startPage.tsx"],
+  application: ["src/ui/shell/start/startPage.tsx", "packages/viewer/src/document/widgets/index.ts"],
   documents: [
     "packages/annotations/src/pdf/reading/index.ts",
     "src/adapter/documents/saving/appending.ts",

@@ -46,9 +46,10 @@ test("the first picture doesn't wait for the object library: what needs it is im
   expect(ways.get(LATE)).toBeUndefined();
 });
 
-test("the first drawing is opened without the application's views, and the page begins with next to nothing", () => {
+test("the first drawing is opened without the application's views and font tables, and the page begins with next to nothing", () => {
   const opener = loadedWith(OPENER);
   expect(opener.size).toBeGreaterThan(100);
-  expect([...opener].filter(([file]) => /\.tsx$|\/engine\/adapter\.ts$/.test(file) || file === LATE)).toEqual([]);
+  const late = /\.tsx$|\/engine\/adapter\.ts$|\/app-store\/|\.generated\.ts$/;
+  expect([...opener].filter(([file]) => late.test(file) || file === LATE)).toEqual([]);
   expect(loadedWith("src/main.tsx").size).toBeLessThan(20);
 });

@@ -36,6 +36,7 @@ const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(([
   first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name) : undefined,
 );
 shown.catch(() => {});
+opener.then(({ startLook }) => startLook()).catch(() => {}); // while the renderer's worker still starts
 void Promise.all([file, shown])
   .then(([first, sheet]) => desktop && first?.opened && sheet && keepSheet(desktop, first.opened, sheet))
   .catch(() => {}); // the next start draws it

@@ -145,6 +145,7 @@ class ChromiumHost implements DesktopHost {
 
   async lockInstance(): Promise<boolean> {
     const start = { argv: process.argv, workingFolder: process.cwd() };
+    this.#server.listen().catch(() => {}); // `beginWindow` waits for it, and fails
     this.#lock = await takeInstanceLock(this.userData, start, (other) => this.events.emit("second-instance", other));
     return this.#lock !== null;
   }

@@ -2,6 +2,7 @@ import { browserStorage } from "@app/state/browserStorage";
 import type { CopyGuard, Drawing } from "@app/state/drawing";
 import { askForPassword, needsPasswordText, reportEngineFailure } from "@app/state/engine-access";
 import { pageActions } from "@app/state/engine-access/pageActions";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
@@ -171,7 +172,6 @@ export async function openAsNew({ file: id, behind }: ChangedPages): Promise<boo
 
 /** Asks for the password of the file whose pages the copy holds. The copy stays when the person doesn't tell it. */
 async function unlockedCopy(copy: Uint8Array, name: string): Promise<{ bytes: Uint8Array; guard: CopyGuard }> {
-  const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
   let opened = decryptWithPassword(copy);
   for (let incorrect = false; opened.status === "password"; incorrect = true) {
     const password = await askForPassword(name, incorrect);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { HiddenPageOptions, WindowOptions } from "../desktopHost";
-import { HOST_PATHS, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
+import { FIRST_PAGE, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
 import { DESKTOP_NAME } from "../system/desktopEntry";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */
@@ -37,7 +37,7 @@ export function windowSwitches(profile: string, port: number, bounds: WindowOpti
     // The page reaches this one port under our name, and nothing else anywhere.
     `--host-resolver-rules=MAP ${SERVED_HOST} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
     ...(hasPlace ? [`--window-position=${bounds.x},${bounds.y}`] : []),
-    `--app=${SERVED_ORIGIN}${HOST_PATHS.start}`,
+    `--app=${SERVED_ORIGIN}${FIRST_PAGE}`,
   ];
 }
 

@@ -4,10 +4,11 @@ export const APP_ORIGIN = "app://quorvel";
 export const SERVED_HOST = "quorvel.localhost";
 export const SERVED_ORIGIN = `http://${SERVED_HOST}`;
 
+/** The page that the window begins with. */
+export const FIRST_PAGE = "/index.html";
+
 /** Addresses of the host itself, which are no files of the page. */
 export const HOST_PATHS = {
-  /** What the window asks for first; the answer leads to the page. */
-  start: "/.host/start",
   /** Takes messages and requests. */
   messages: "/.host/messages",
   /** Answers requests that the page waits for. */

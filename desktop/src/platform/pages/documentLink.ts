@@ -18,6 +18,11 @@ export class DocumentLink {
     this.#onNewDocument = onNewDocument;
   }
 
+  /** Whether the window has shown a document. */
+  get isUsed(): boolean {
+    return this.#current !== null;
+  }
+
   /** Whether a message of this document still counts. */
   admits(document: string): boolean {
     if (document === this.#current) return true;

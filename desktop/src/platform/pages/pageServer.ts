@@ -3,7 +3,15 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { MessageSender, PageResponse } from "../desktopHost";
-import { APP_ORIGIN, DOCUMENT_HEADER, HOST_PATHS, KEY_HEADER, SERVED_HOST } from "./addresses";
+import {
+  APP_ORIGIN,
+  DOCUMENT_HEADER,
+  FIRST_PAGE,
+  HOST_PATHS,
+  KEY_HEADER,
+  SERVED_HOST,
+  SERVED_ORIGIN,
+} from "./addresses";
 import { DocumentLink } from "./documentLink";
 import { decode } from "./encoding";
 import { type MessageRouter, type PageMessage, parsePageMessage } from "./messages";
@@ -34,9 +42,10 @@ export class PageServer {
   readonly #server = createServer((request, response) => this.#serve(request, response));
   readonly #options: PageServerOptions;
   readonly #strangers = new Strangers();
+  #listening: Promise<void> | null = null;
   #answerPage: (url: string) => Promise<PageResponse> = async () => NOT_FOUND;
   #tellFirstPage: (url: string) => void = () => {};
-  /** Where the window's first request leads. It waits until the window is ready for its page. */
+  /** The window's first request waits for this address until the window is ready for its page. */
   readonly #firstPage = new Promise<string>((resolve) => {
     this.#tellFirstPage = resolve;
   });
@@ -58,12 +67,13 @@ export class PageServer {
     return (this.#server.address() as AddressInfo).port;
   }
 
-  /** Resolves once the server listens. */
+  /** Resolves once the server listens, which the first call begins. */
   listen(): Promise<void> {
-    return new Promise((resolve, reject) => {
+    this.#listening ??= new Promise((resolve, reject) => {
       this.#server.once("error", reject);
       this.#server.listen(0, "127.0.0.1", resolve);
     });
+    return this.#listening;
   }
 
   close(): void {
@@ -95,8 +105,9 @@ export class PageServer {
   async #route(request: IncomingMessage, response: ServerResponse): Promise<PageResponse | null> {
     const path = request.url ?? "/";
     if (request.headers.host !== SERVED_HOST) return REFUSED;
-    if (path === HOST_PATHS.start) return { status: 302, headers: { location: await this.#firstPage }, body: "" };
-    if (!sameKey(readCookie(request), this.cookieKey)) return REFUSED;
+    if (!sameKey(readCookie(request), this.cookieKey)) {
+      return path === FIRST_PAGE && !this.link.isUsed ? this.#answerFirst() : REFUSED;
+    }
     this.#strangers.trust(request.socket);
     // What a page puts between itself and the host would still be there at the next start.
     if (request.headers["service-worker"]) return REFUSED;
@@ -110,6 +121,13 @@ export class PageServer {
       return null;
     }
     return this.#take(path, parsePageMessage(decode(await readBody(request))));
+  }
+
+  /** The window is given its key while it waits here. Nothing in the page's own file is secret. */
+  async #answerFirst(): Promise<PageResponse> {
+    const url = await this.#firstPage;
+    if (url === SERVED_ORIGIN + FIRST_PAGE) return this.#answerPage(APP_ORIGIN + FIRST_PAGE);
+    return { status: 302, headers: { location: url }, body: "" };
   }
 
   #take(path: string, message: PageMessage | null): PageResponse {

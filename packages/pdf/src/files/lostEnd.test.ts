@@ -4,8 +4,8 @@ import { refValue } from "../objects/syntax";
 import { latin1Bytes, TestFile } from "../objects/testFiles";
 import { blobByteReader, bytesAsBlob } from "./byteRangeSources";
 import { newestWholeState, withLostEnd, withoutLostPages } from "./lostEnd";
-import { tellsTooManyPages } from "./pageLimit";
 import { RangedPdfReader } from "./ranged-reader";
+import { tellsTooManyPages } from "./reachablePages";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {
   const objects = [

@@ -3,6 +3,7 @@ import { ByteSink, pdfValueText, type WrittenObject } from "../security/document
 import { type BlobLike, withAppendedBytes } from "./byteRangeSources";
 import { endUpdate, type FileEnd } from "./continuedFile";
 import { spanValue } from "./pageExtract";
+import { MAX_PAGES } from "./pageLimit";
 import type { RangedPdfReader } from "./ranged-reader";
 
 /**
@@ -47,11 +48,16 @@ export async function withReachablePages(
   return withAppendedBytes(file, sink.done());
 }
 
+/** Whether a file that isn't read yet says that it has too many pages. A damaged one may be wrong about that. */
+export async function tellsTooManyPages(reader: RangedPdfReader): Promise<boolean> {
+  const catalog = await readReferredValue(reader, reader.trailer?.entries.get("Root"));
+  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
+  const count = isDictValue(tree) ? await readReferredValue(reader, tree.entries.get("Count")) : undefined;
+  return typeof count === "number" && count > MAX_PAGES;
+}
+
 /** What a value refers to, or the value itself. */
-export async function readReferredValue(
-  reader: RangedPdfReader,
-  value: PdfValue | undefined,
-): Promise<PdfValue | undefined> {
+async function readReferredValue(reader: RangedPdfReader, value: PdfValue | undefined): Promise<PdfValue | undefined> {
   if (!isRefValue(value)) return value;
   const span = await reader.span(value.num, Number.POSITIVE_INFINITY);
   return span ? spanValue(span) : undefined;

@@ -7,7 +7,7 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
 import { PagesError } from "@quorvel/editing/pages/frame";
-import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+import { type DocumentSecurity, decryptWithPassword } from "@quorvel/pdf/security/document-security";
 import { readFileChunked } from "./readFileChunked";
 
 /** A file that waits to be combined. */
@@ -60,7 +60,6 @@ interface Unlocked extends Pick<CombineSource, "hasPassword"> {
 }
 
 async function unlocked(bytes: Uint8Array, name: string): Promise<Unlocked> {
-  const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
   let result = decryptWithPassword(bytes);
   const hasPassword = result.status === "password";
   for (let tries = 0; result.status === "password"; tries++) {

@@ -1,3 +1,5 @@
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryBudget";
 import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
@@ -65,13 +67,16 @@ class Opening<Opened extends OpenedDocument> {
     this.#task = task;
     const prompt = promptForPassword(task, options);
     const webLength = watchLength(task);
-    const document = await this.#unlessAborted(Promise.race([task.promise, prompt.cancelled]));
+    const [document, objects] = await this.#unlessAborted(
+      Promise.all([Promise.race([task.promise, prompt.cancelled]), source.bytes && readObjects(source.bytes, options)]),
+    );
     const drawingWorker = rendererWorkerOf(document);
     if (drawingWorker) handOverInSlices(drawingWorker);
     if (options.onContentTooLarge) watchContentSize(document, options.onContentTooLarge);
 
     this.#creating = this.#create(document, {
       ...source.documentOptions(webLength()),
+      objects: prompt.password === options.password ? objects : undefined,
       password: prompt.password,
       derive: deriver(library, task, { ...shared, password: prompt.password }),
       cMapUrl: options.cMapUrl,
@@ -106,6 +111,12 @@ class Opening<Opened extends OpenedDocument> {
   #unlessAborted<Result>(step: Promise<Result>): Promise<Result> {
     return Promise.race([step, this.#aborted]);
   }
+}
+
+/** While the parsing worker reads the file, too. */
+async function readObjects(bytes: Uint8Array, { password }: OpenDrawingOptions): Promise<PdfObjects> {
+  await yieldToLoop(); // until then the worker hasn't been told
+  return PdfObjects.open(bytes, { password });
 }
 
 function sharedOptions(options: OpenDrawingOptions, worker: MainWorker | null): RendererOptions {

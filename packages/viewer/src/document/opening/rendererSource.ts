@@ -18,6 +18,8 @@ const LOCAL_RANGE_MIN_BYTES = 4_194_304;
 /** One way of giving a file to the renderer. */
 export interface RendererSource {
   readonly options: RendererOptions;
+  /** The file, when the renderer gets it in one piece. */
+  readonly bytes?: Uint8Array;
   /** Stops reading. */
   abort(): void;
   /** What the document gets of the file; `webLength` is what the renderer learned of a web file's length. */
@@ -62,7 +64,7 @@ function memorySource(library: RendererLibrary, bytes: Uint8Array, options: Open
   const { localRangeMinBytes = LOCAL_RANGE_MIN_BYTES, onLocalRanges } = options;
   const described = { documentOptions: () => ({ bytes }), size: () => bytes.length };
   if (bytes.length < localRangeMinBytes || !library.PDFDataRangeTransport) {
-    return { ...described, options: { data: bytes.slice() }, abort() {} };
+    return { ...described, bytes, options: { data: bytes.slice() }, abort() {} };
   }
   const source = new MemoryRangeSource(bytes);
   onLocalRanges?.(source);

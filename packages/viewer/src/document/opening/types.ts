@@ -4,6 +4,7 @@ import type {
   ByteRangeReader,
   MemoryRangeSource,
 } from "@quorvel/pdf/files/byteRangeSources";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RecyclePlan } from "../../rendering/recycling";
 import type { MainWorker, RendererDocument, RendererLibrary } from "../renderer/types";
 import type { RendererWorker } from "../renderer/workers";
@@ -55,6 +56,8 @@ export type DeriveDocument = (bytes: Uint8Array) => Promise<RendererDocument>;
 export interface DocumentOptions {
   /** The whole file, when it was opened from memory. */
   readonly bytes?: Uint8Array;
+  /** Of the whole file, when they were read ahead. */
+  readonly objects?: PdfObjects;
   readonly blob?: BlobLike;
   /** Reads the file piece by piece. */
   readonly ranged?: ByteRangeReader;

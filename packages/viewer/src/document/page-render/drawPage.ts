@@ -167,7 +167,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
   const { document, rendererPage, request, wholeSize } = scene;
   const { stats, imageAreas, givenLists } = document.renderState;
   const isPagePicture = !request.region && request.role !== "backdrop";
-  const boxes = planBoxes(scene);
+  const boxes = planBoxes(scene, progress?.isPageIdle);
   const everyMs = (hasBrowserCanvases() && progress?.everyMs) || 0;
   const viewport = rendererPage.getViewport({
     scale: (request.zoom * request.devicePixelRatio * surface.scale) / rendererPage.userUnit,
@@ -233,13 +233,16 @@ interface BoxPlan {
   readonly finish: () => void;
 }
 
-/** A render of a whole page records what each operation paints; that of a part skips those that paint elsewhere. */
-function planBoxes(scene: Scene): BoxPlan {
+/**
+ * A render of a whole page records what each operation paints; that of a part skips those that paint elsewhere. Recording
+ * takes a fifth of the time: the sheet that the page begins with leaves it to the next render of it, in the worker.
+ */
+function planBoxes(scene: Scene, isWaitedFor = false): BoxPlan {
   const { document, rendererPage, request, part, wholeSize, hiddenGroups } = scene;
   const { boxes, stats } = document.renderState;
   const kind = boxKind(request, hiddenGroups);
   const recorded = boxes.get(rendererPage, kind);
-  if (!request.region && !recorded && hasBrowserCanvases()) {
+  if (!request.region && !recorded && !isWaitedFor && hasBrowserCanvases()) {
     rendererPage.recordedBBoxes = null;
     return {
       options: { recordOperations: true },

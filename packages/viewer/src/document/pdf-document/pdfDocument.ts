@@ -39,21 +39,13 @@ import type {
   RendererWorker,
 } from "../renderer";
 import { type TextRun, textRuns } from "../textRuns";
-import {
-  type AppearancePicture,
-  buttonAppearances,
-  calculationOrder,
-  type FoundAnnotation,
-  fieldPages,
-  fixedLooks,
-  type MarkupAppearance,
-  markupAppearance,
-  markupAppearances,
-  type PageWidget,
-  type PlacedLook,
-  type WidgetAppearance,
-  widgetAppearances,
-  widgets,
+import type {
+  AppearancePicture,
+  FoundAnnotation,
+  MarkupAppearance,
+  PageWidget,
+  PlacedLook,
+  WidgetAppearance,
 } from "../widgets";
 import { DocumentState } from "./documentState";
 import { type NewDocumentOptions, readFirstPages } from "./firstPages";
@@ -65,6 +57,9 @@ export interface FirstPage {
   readonly size: Size;
   readonly picture: Promise<RenderResult>;
 }
+
+/** What reads fields and draws annotations. The first picture needs none of it, and doesn't wait for it. */
+const loadWidgets = () => import("../widgets");
 
 /** An open drawing, as the rest of the system sees it. Pages are counted from 0, in their present order. */
 export class PdfDocument {
@@ -81,7 +76,7 @@ export class PdfDocument {
   static async create(rendererDocument: RendererDocument, options: NewDocumentOptions = {}): Promise<PdfDocument> {
     const { cMapUrl, blob, password, fileLength } = options;
     const bytes = options.bytes ?? (await readWholeBytes(rendererDocument, options));
-    const reader = bytes && PdfObjects.open(bytes, { password });
+    const reader = options.objects ?? (bytes && PdfObjects.open(bytes, { password }));
     const objects = reader?.trailer ? reader : null;
     const [firstPages, labels] = await Promise.all([
       readFirstPages(rendererDocument, objects, options),
@@ -216,47 +211,52 @@ export class PdfDocument {
   }
 
   widgets(page: number): Promise<readonly PageWidget[]> {
-    return this.#state.unlessClosed(widgets(this.#state, page));
+    return this.#state.unlessClosed(loadWidgets().then(({ widgets }) => widgets(this.#state, page)));
   }
 
   /** The pages that have form fields; null without a form. */
   fieldPages(): Promise<readonly number[] | null> {
-    return this.#state.unlessClosed(fieldPages(this.#state));
+    return this.#state.unlessClosed(loadWidgets().then(({ fieldPages }) => fieldPages(this.#state)));
   }
 
   /** The names of the calculated fields, in the order in which they are calculated. */
   async calculationOrder(): Promise<readonly string[]> {
     this.#state.pages.checkOpen();
-    return this.#state.unlessClosed(calculationOrder(this.#state));
+    return this.#state.unlessClosed(loadWidgets().then(({ calculationOrder }) => calculationOrder(this.#state)));
   }
 
   /** One annotation as the file itself draws it, at so many pixels per page unit; null when it draws nothing. */
-  markupAppearance(page: number, annotationId: string, rect: Rect, scale: number): Promise<MarkupAppearance | null> {
-    return markupAppearance(this.#state, page, annotationId, rect, scale);
+  async markupAppearance(
+    page: number,
+    annotationId: string,
+    rect: Rect,
+    scale: number,
+  ): Promise<MarkupAppearance | null> {
+    return (await loadWidgets()).markupAppearance(this.#state, page, annotationId, rect, scale);
   }
 
   /** Several annotations of one page, by their ids. Those that draw nothing are missing. */
-  markupAppearances(
+  async markupAppearances(
     page: number,
     annotations: readonly FoundAnnotation[],
     scale: number,
   ): Promise<ReadonlyMap<string, MarkupAppearance>> {
-    return markupAppearances(this.#state, page, annotations, scale);
+    return (await loadWidgets()).markupAppearances(this.#state, page, annotations, scale);
   }
 
   /** The pictures of a page's widgets, by widget id. */
-  widgetAppearances(page: number, scale: number): Promise<ReadonlyMap<string, WidgetAppearance>> {
-    return widgetAppearances(this.#state, page, scale);
+  async widgetAppearances(page: number, scale: number): Promise<ReadonlyMap<string, WidgetAppearance>> {
+    return (await loadWidgets()).widgetAppearances(this.#state, page, scale);
   }
 
   /** The pictures of a page's push buttons, by widget id. */
-  buttonAppearances(page: number, scale: number): Promise<ReadonlyMap<string, AppearancePicture>> {
-    return buttonAppearances(this.#state, page, scale);
+  async buttonAppearances(page: number, scale: number): Promise<ReadonlyMap<string, AppearancePicture>> {
+    return (await loadWidgets()).buttonAppearances(this.#state, page, scale);
   }
 
   /** What the file shows of a page's annotations besides markups: fields with what they hold, links, films and such. */
   fixedLooks(page: number, scale: number): Promise<readonly PlacedLook[]> {
-    return this.#state.unlessClosed(fixedLooks(this.#state, page, scale));
+    return this.#state.unlessClosed(loadWidgets().then(({ fixedLooks }) => fixedLooks(this.#state, page, scale)));
   }
 
   /** Takes the whole file that a preview shows; false, with nothing changed, when its pages aren't those shown. */

@@ -1,4 +1,4 @@
-import { trimAppearanceCache } from "../../widget-looks/icon-looks";
+import { trimAppearanceCache } from "../../widget-looks/icon-looks/pictures";
 
 export interface PictureCacheLimits {
   readonly entries: number;

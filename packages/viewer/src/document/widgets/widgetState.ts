@@ -1,6 +1,6 @@
 import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { WIDGET_LIMITS } from "../../widget-looks/icon-looks";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/limits";
 import { DerivedDocuments } from "./derivedDocuments";
 import { AppearanceCache } from "./pictureCache";
 import type { AppearancePicture, MarkupAppearance, WidgetAppearance } from "./types";
