@@ -1,11 +1,18 @@
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Drawing } from "./drawing";
+
 /** The folder in which several people share the drawing in front. */
 export interface ReviewFolder {
   /** Any file of the folder, null for one that isn't there or is larger. Only folders picked in the browser have it. */
   readBytes?(name: string, maxBytes: number): Promise<Uint8Array | null>;
 }
 
-/** Filled by the shared review while one runs. */
-export const reviewHooks: { folder?: () => ReviewFolder | null } = {};
+/** Filled by the shared review. */
+export const reviewHooks: {
+  folder?: () => ReviewFolder | null;
+  /** What a save of the drawing is to hold beside its markups, from what it would hold without a review. */
+  besideToSave?: (drawing: Drawing, beside: readonly XmlElement[]) => readonly XmlElement[];
+} = {};
 
 export function sharedReviewFolder(): ReviewFolder | null {
   return reviewHooks.folder?.() ?? null;

@@ -6,6 +6,7 @@ import { takeLock } from "@app/state/browserLocks";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { type Drawing, frontDrawing, isUnsaved, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
+import { reviewHooks } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
@@ -16,6 +17,7 @@ import { shortHash } from "../shortHash";
 import type { SharedFolder } from "./folders";
 import { type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
+import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
 import type { SharedVersion } from "./versions";
 
@@ -31,6 +33,11 @@ const COMPUTER_KEY = "quorvel-markup.sideFiles";
 /** What each drawing knows outlives its review: it can be started again. */
 const known = new WeakMap<Drawing, SharedMarkups>();
 
+reviewHooks.besideToSave = (drawing, beside) => {
+  const markups = known.get(drawing);
+  return markups ? withSavedMarks(drawing, beside, markups.marksToSave(drawing.store)) : beside;
+};
+
 /** Has one drawing show everybody's markups, and keeps the person's own file beside it. It rests while another is in front. */
 export class FolderReview {
   readonly #files: SideFiles;
@@ -43,6 +50,8 @@ export class FolderReview {
   #poll: ReturnType<typeof setInterval> | undefined;
   #stamp = "";
   #wasUnsaved = false;
+  /** Those that the drawing's file came with. */
+  #savedMarks: SavedMarks | null = null;
   #running: Promise<void> = Promise.resolve();
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
@@ -165,11 +174,14 @@ export class FolderReview {
     const { store, heldIds, pageIds, token, drafts } = drawing;
     // A save in the desktop's window changes the file in the folder, and how it counts its pages.
     const filePages = (token && drafts[0]?.pageIds) || this.#pageIds;
+    this.#savedMarks ??= readSavedMarks(drawing.beside);
+    const savedMarks = this.#savedMarks;
     const [toFile, toDrawing] = [pageWay(pageIds, filePages), pageWay(filePages, pageIds)];
     return {
       ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
       isAsRead: (markup) => isAsRead(drawing, markup),
+      savedMarks: (id) => savedMarks.get(id) ?? [],
       payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
       markupOf(payload) {
         const markup = markupIn(payload);

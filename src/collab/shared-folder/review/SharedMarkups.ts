@@ -6,13 +6,14 @@ import { SharedStacking } from "../../SharedStacking";
 import { contentOf, type MergedEntry } from "../mergeLayers";
 import {
   copiedId,
-  copyId,
+  isCopyId,
   isTakenOver,
   knownSeconds,
   lineOf,
   markOf,
   mergeVersions,
   outlivedDeletion,
+  rootOf,
   type SharedVersion,
   secondOf,
   timeAfter,
@@ -30,6 +31,8 @@ export interface ReviewedSheets {
   readonly asRead: (id: string) => Annotation | undefined;
   /** Whether the drawing's file brought it along as it is now. */
   readonly isAsRead: (markup: Annotation) => boolean;
+  /** The marks that the drawing's file gives for a markup, as `marksToSave` told them. */
+  readonly savedMarks: (id: string) => readonly string[];
   /** Null for a markup that has no place in the file in the folder. */
   readonly payloadOf: (markup: Annotation) => string | null;
   /** Ready for the store; null for what has no place on the sheets here. */
@@ -86,9 +89,8 @@ export class SharedMarkups {
     const ownMarks = new Set([...folder.own, ...held].map(markOf));
     const versions = [...folder.others, ...folder.own, ...held];
     const { markups, deletions } = mergeVersions(versions);
-    for (const copy of markups) {
-      if (copy.conflictOf !== undefined && ownMarks.has(markOf(copy))) this.#held.add(copy.id);
-    }
+    // Also where somebody else has the copy already: their file can disappear.
+    for (const markup of markups) if (ownMarks.has(markOf(markup))) this.#held.add(markup.id);
     this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
     this.#show(markups, deletions, sheets);
     store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);
@@ -100,17 +102,34 @@ export class SharedMarkups {
     return [...this.#held].sort().flatMap((id) => this.#standing.get(id)?.version ?? []);
   }
 
+  /**
+   * For the drawing's file: the marks of the versions that a save of it holds now, by id. Those that nobody had changed
+   * before are left out. What was changed since the last pass is given with what it was changed from.
+   */
+  marksToSave(store: AnnotationStore): ReadonlyMap<string, readonly string[]> {
+    const marks = new Map<string, readonly string[]>();
+    for (const [id, { markup, version }] of this.#standing) {
+      const now = store.get(id);
+      const former = version ? [markOf(version)] : [];
+      const payload = now && now !== markup ? this.#payloadOf(now) : null;
+      if (payload !== null)
+        marks.set(id, [markOf({ id, author: "", modified: 0, payload, deleted: false }), ...former]);
+      else if (now && version && version.replaced.length > 0) marks.set(id, former);
+    }
+    return marks;
+  }
+
   // ---- What was done here
 
   #noteSheets(folder: FolderVersions, sheets: ReviewedSheets): void {
     const { store, heldIds } = sheets;
     const versions = [...folder.own, ...folder.others];
     const told = groupBy(versions, ({ id }) => id);
-    const related = groupBy(versions, ({ id }) => copiedId(id));
+    const related = groupBy(versions, ({ id }) => rootOf(id));
     for (const markup of store.all()) {
       if (markup.type === "unknown" || this.#isFormerCopy(markup, told, related, sheets)) continue;
       const { id } = markup;
-      this.#noteMarkup(markup, told.get(id) ?? [], related.get(id) ?? [], folder, sheets);
+      this.#noteMarkup(markup, told.get(id) ?? [], related.get(rootOf(id)) ?? [], folder, sheets);
     }
     for (const [id, { markup, version }] of this.#standing) {
       if (!markup || store.has(id)) continue;
@@ -151,19 +170,19 @@ export class SharedMarkups {
     sheets: ReviewedSheets,
   ): boolean {
     const conflictOf = copiedId(markup.id);
-    if (conflictOf === markup.id || this.#standing.has(markup.id) || told.has(markup.id)) return false;
+    if (conflictOf === markup.id || this.#standing.has(markup.id)) return false;
     const version = versionOf(markup, sheets.payloadOf(markup), sheets);
-    const versions = related.get(conflictOf) ?? [];
+    const versions = related.get(rootOf(conflictOf)) ?? [];
     if (!version) return false;
     if (versions.some((other) => lineOf(other).includes(markOf(version)))) {
       this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
       return true;
     }
     // Changed since, or made by the last pass before the page ended: then nobody else can know of it.
-    const copied = versions.find((other) => copyId(other) === markup.id);
-    const isUntold = copyId({ ...version, id: conflictOf }) === markup.id;
-    if (sheets.asRead(markup.id) || !(copied || isUntold)) return false;
-    this.#hold(markup, { ...version, replaced: copied ? lineOf(copied) : [] });
+    const copied = versions.filter((other) => isCopyId(markup.id, other));
+    const isUntold = isCopyId(markup.id, { ...version, id: conflictOf });
+    if (told.has(markup.id) || sheets.asRead(markup.id) || !(copied.length > 0 || isUntold)) return false;
+    this.#hold(markup, { ...version, replaced: copied.length === 1 ? lineOf(...copied) : [] });
     return true;
   }
 
@@ -176,7 +195,8 @@ export class SharedMarkups {
   ): void {
     const before = this.#standing.get(markup.id);
     if (before?.markup === markup && (before.version || told.length === 0)) return;
-    const isNew = !before && told.length === 0;
+    // A copy that the file alone has needs its id: others would give it to the next copy.
+    const isNew = !before && told.length === 0 && copies.length === 0;
     if (isNew && (sheets.isAsRead(markup) ? !isBy(sheets.person, markup) : !isOwn(markup, sheets))) {
       this.#standing.set(markup.id, { markup, version: null });
       return;
@@ -189,13 +209,18 @@ export class SharedMarkups {
     if (change) this.#hold(markup, change);
     else if (before && (before.version || told.length === 0)) this.#standing.set(markup.id, { ...before, markup });
     else if (isKnown()) this.#standing.set(markup.id, { markup, version: null });
-    else if (told.length === 0) this.#hold(markup, { ...found, replaced: replacedInFile(markup, sheets) });
+    else if (told.length === 0 && !sheets.isAsRead(markup))
+      this.#hold(markup, { ...found, replaced: replacedInFile(markup, sheets) });
     else {
-      const replaced = replacedBy(markup, told, own, sheets);
+      const replaced = sheets.isAsRead(markup)
+        ? replacedByFile(markup, told, copies, sheets, !before)
+        : replacedBy(markup, told, own, sheets);
       if (!replaced) this.#standing.set(markup.id, { markup, version: null });
       else {
         const modified = timeAfter(found.modified, replaced);
-        this.#hold(markup, { ...found, modified, replaced: lineOf(...replaced) });
+        // Everybody who opens the file finds it: they are to say the same of it.
+        const origin = sheets.isAsRead(markup) && { author: markup.author ?? "", isFromFile: true };
+        this.#hold(markup, { ...found, ...origin, modified, replaced: lineOf(...replaced) });
       }
     }
   }
@@ -223,9 +248,7 @@ export class SharedMarkups {
       if (!version || conflictOf === undefined || this.#held.has(id) || merged.has(id)) return [];
       const mark = markOf(version);
       const isSettled = versions.some(
-        (other) =>
-          (other.id === conflictOf && other.replaced.includes(mark)) ||
-          (other.id.startsWith(`${conflictOf}~`) && lineOf(other).includes(mark)),
+        (other) => (other.id === conflictOf || other.id.startsWith(`${conflictOf}~`)) && lineOf(other).includes(mark),
       );
       return isSettled && store.childrenOf(id).length === 0 ? [id] : [];
     });
@@ -310,18 +333,41 @@ function replacedInFile(markup: Annotation, sheets: ReviewedSheets): readonly st
 }
 
 /**
- * The versions that a markup takes the place of, which stood on the sheets before the folder told of it. Null when it is
- * itself older than those.
+ * The versions that the file's own markup takes the place of, which the folder doesn't know: somebody who doesn't take part
+ * has changed it there, and had before them only what the file held. Null for an older save of the drawing.
  */
+function replacedByFile(
+  markup: Annotation,
+  told: readonly SharedVersion[],
+  copies: readonly SharedVersion[],
+  { asRead, savedMarks }: ReviewedSheets,
+  isJustRead: boolean,
+): readonly SharedVersion[] | null {
+  const marks = savedMarks(markup.id);
+  const wasInFile = (version: SharedVersion) => version.isFromFile || marks.includes(markOf(version));
+  // What the file held before can be a copy by now; the file may have that as well.
+  const isCopy = ({ id }: SharedVersion) => id !== markup.id && copiedId(id) === markup.id && !asRead(id);
+  const before = [
+    ...told.filter((version) => wasInFile(version) || version.replaced.length === 0),
+    ...copies.filter((version) => isCopy(version) && wasInFile(version)),
+  ];
+  const isNewer = (second = 0) => second > secondOf(markup.modifiedAt);
+  // The file may have been saved again since it was read. Of one just read the time tells nothing: clocks differ.
+  const known = isJustRead ? [] : told.flatMap(knownSeconds);
+  const isOlder =
+    (known.length > 0 && known.every((second) => isNewer(second))) ||
+    before.some((version) => version.isFromFile && isNewer(knownSeconds(version)[0]));
+  return isOlder ? null : before;
+}
+
+/** The versions that a markup takes the place of, which stood on the sheets before the folder told of it. */
 function replacedBy(
   markup: Annotation,
   told: readonly SharedVersion[],
   own: readonly SharedVersion[],
-  { person, asRead, isAsRead }: ReviewedSheets,
-): readonly SharedVersion[] | null {
+  { person, asRead }: ReviewedSheets,
+): readonly SharedVersion[] {
   const second = secondOf(markup.modifiedAt);
-  // An older save of the drawing, or one that was made from these versions.
-  if (isAsRead(markup)) return told.flatMap(knownSeconds).some((other) => other > second) ? null : told;
   const read = asRead(markup.id);
   return told.filter((version) => {
     const made = version.deleted ? secondOf(version.modified) : knownSeconds(version)[0]!;

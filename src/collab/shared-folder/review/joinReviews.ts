@@ -1,5 +1,5 @@
 import { readStatusRecords } from "@app/model/review-statuses";
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { HEIGHT_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { readStatusHistory } from "@quorvel/annotations/model/reviewData";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
@@ -7,9 +7,10 @@ import { serializeXml } from "@quorvel/core/xml/guardedXml";
 import { markupIn } from "../markupText";
 
 const { status, history, statuses } = MARKUP_DATA_KEYS;
-const REVIEW_KEYS: readonly string[] = [status, history, statuses];
+/** The markup itself is the same, too, where only somebody's change or undo has put it on top. */
+const KEYS_BESIDE: readonly string[] = [status, history, statuses, HEIGHT_KEY];
 
-/** One markup with the review states of both; null when they differ in more than these. */
+/** One markup with the review states of both, and as high as the newer; null when they differ in more than these. */
 export function joinReviews(newer: string, older: string): string | null {
   const [markup, other] = [markupIn(newer), markupIn(older)];
   if (!markup || !other || withoutReviews(markup) !== withoutReviews(other)) return null;
@@ -19,7 +20,7 @@ export function joinReviews(newer: string, older: string): string | null {
 }
 
 function withoutReviews(markup: Annotation): string {
-  const data = Object.fromEntries(Object.entries(markup.data).filter(([key]) => !REVIEW_KEYS.includes(key)));
+  const data = Object.fromEntries(Object.entries(markup.data).filter(([key]) => !KEYS_BESIDE.includes(key)));
   return textOf({ ...markup, data, modifiedAt: null, author: null });
 }
 

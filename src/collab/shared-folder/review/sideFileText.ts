@@ -80,13 +80,15 @@ function deletionLine({ id, modified }: SharedVersion): string {
   return `<id qv-modified="${Math.round(modified)}">${escapeXmlValue(id)}</id>`;
 }
 
-/** The markup's own author where that isn't the file's owner, who made this version, and what it replaced. */
-function versionLine(owner: string, { id, author, payload, deleted, replaced }: SharedVersion): string | null {
+/** The markup's own author where that isn't the file's owner, who made this version, where it is from, and what it replaced. */
+function versionLine(owner: string, entry: SharedVersion): string | null {
+  const { id, author, payload, deleted, replaced, isFromFile } = entry;
   const title = deleted ? owner : (attributeIn(payload, "title") ?? "");
   const attributes = {
     name: id,
     ...(title !== owner && { title }),
     ...(author !== owner && { by: author }),
+    ...(isFromFile && { from: "file" }),
     ...(replaced.length > 0 && { replaced: replaced.join(" ") }),
   };
   return Object.keys(attributes).length > 1 ? withAttributes("<version/>", attributes) : null;
@@ -147,5 +149,12 @@ function withDetails(entry: SharedVersion, line: string | undefined): SharedVers
   const title = attributeIn(line, "title");
   const replaced = attributeIn(line, "replaced", MAX_SIDE_LINE)?.split(" ") ?? [];
   const payload = title === null ? entry.payload : withAttributes(entry.payload, { title: title || null });
-  return { ...entry, payload, author: attributeIn(line, "by") ?? entry.author, replaced };
+  const isFromFile = attributeIn(line, "from") === "file";
+  return {
+    ...entry,
+    payload,
+    author: attributeIn(line, "by") ?? entry.author,
+    replaced,
+    ...(isFromFile && { isFromFile }),
+  };
 }

@@ -113,15 +113,16 @@ test("two people may review a markup at the same time", async () => {
   }
 });
 
-test("an answer keeps the markup that somebody else deletes meanwhile", async () => {
+test.each(["one", "changed"])("an answer keeps a markup, %s, that somebody else deletes meanwhile", async (text) => {
   const folder = new TestFolder();
   const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];
   ann.draw("1", "one");
   for (const one of [ann, bob]) await one.pass();
+  if (text !== "one") bob.change("1", { contents: text });
   bob.drawing.store.add({ ...square("2", "answer", "Bob"), inReplyTo: "1", replyType: "reply" });
   ann.erase("1");
   for (let round = 0; round < 3; round++) for (const one of [ann, bob]) await one.pass();
-  expect([ann.sheet, bob.sheet]).toEqual(["answer one", "answer one"]);
+  expect([ann.sheet, bob.sheet]).toEqual([`answer ${text}`, `answer ${text}`]);
   ann.erase("1"); // with the answer, which she has seen
   for (let round = 0; round < 2; round++) for (const one of [ann, bob]) await one.pass();
   expect([ann.sheet, bob.sheet]).toEqual(["", ""]);

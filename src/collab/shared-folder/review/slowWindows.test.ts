@@ -1,5 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SavedMarks } from "./savedVersions";
 import { random, square, TestFolder, TestReviewer } from "./testReviewers";
 
 beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
@@ -7,6 +8,10 @@ afterEach(() => void vi.useRealTimers());
 
 const SEEDS = 150;
 const STEPS = 30;
+const STEPS_TAKEN = [
+  ...["draw", "change", "change", "erase", "pass", "pass", "go", "go", "go", "go", "save", "reload"],
+  "change file", // in a program that takes no part
+];
 
 /** Each read and write waits until it may go on. */
 class SlowFolder extends TestFolder {
@@ -59,11 +64,12 @@ class SlowWindow {
   }
 }
 
-test("two windows of one person and one of another lose nothing and double nothing, however slow the folder is", async () => {
+test("two windows of one person, another one and somebody with the file alone lose nothing, however slow the folder is", async () => {
   for (let seed = 1; seed <= SEEDS; seed++) {
     const pick = random(seed);
     const folder = new TestFolder();
     let saved: readonly Annotation[] = [square("file", "file"), square("file2", "file2", "Ann Lee")];
+    let savedMarks: SavedMarks = new Map();
     const annsTurns = { last: Promise.resolve() };
     const windows = ["Ann Lee", "Ann Lee", "Боб"].map((name, place) => {
       const reviewer = new TestReviewer(name, `w${place}`, new SlowFolder(folder), 0, saved);
@@ -77,34 +83,48 @@ test("two windows of one person and one of another lose nothing and double nothi
       one.start();
       await rest();
     };
+    const openAgain = async (one: SlowWindow) => {
+      await passNow(one);
+      Object.assign(one.reviewer, { fileMarkups: saved, savedMarks });
+      one.reviewer.reload(false);
+      await passNow(one);
+    };
     for (const one of windows) await passNow(one);
 
+    /** The others would be asked whether they want to replace the file. */
+    const haveFile = new Set(windows);
     const live = new Set(["file", "file2"]);
     for (let step = 0; step < STEPS; step++) {
       const one = windows[pick(3)]!;
       const { reviewer } = one;
       const { store, heldIds } = reviewer.drawing;
       const [text, markup] = [`t${step}`, store.all()[pick(100) % Math.max(1, store.size)]];
-      const what = ["draw", "change", "change", "erase", "pass", "pass", "go", "go", "go", "go", "save", "reload"][
-        pick(12)
-      ]!;
+      const what = STEPS_TAKEN[pick(STEPS_TAKEN.length)]!;
       if (what === "pass") one.start();
       else if (what === "go") await reviewer.folder.goOn();
       else if (what === "draw") reviewer.draw(`m${step}`, text);
       else if (what === "change" && markup) reviewer.change(markup.id, { contents: text });
       else if (what === "erase" && markup) reviewer.erase(markup.id);
-      else if (what === "save") {
+      else if (what === "save" && haveFile.has(one)) {
         saved = [...store.all(), ...saved.filter(({ id }) => !heldIds.has(id))];
+        savedMarks = reviewer.marksToSave;
         await passNow(one);
       } else if (what === "reload") {
-        await passNow(one);
-        reviewer.fileMarkups = saved;
-        reviewer.reload(false);
-        await passNow(one);
+        await openAgain(one);
+        haveFile.add(one);
+      } else if (what === "change file" && saved.length > 0) {
+        const chosen = saved[pick(saved.length)]!;
+        const changed = { ...chosen, contents: text, modifiedAt: Date.now() };
+        vi.setSystemTime(Date.now() + 1000);
+        saved = saved.map((other) => (other === chosen ? changed : other));
+        haveFile.clear();
+        live.delete(chosen.contents);
+        live.add(text);
       }
-      if (markup && /change|erase/.test(what)) live.delete(markup.contents);
+      if (markup && /^(change|erase)$/.test(what)) live.delete(markup.contents);
       if (what === "draw" || (markup && what === "change")) live.add(text);
     }
+    for (const one of windows) await openAgain(one);
     for (let round = 0; round < 4; round++) for (const one of windows) await passNow(one);
     const sheets = windows.map(({ reviewer }) => reviewer.sheet);
     expect(sheets, `seed ${seed}`).toEqual(sheets.map(() => [...live].sort().join(" ")));

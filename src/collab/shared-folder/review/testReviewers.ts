@@ -8,6 +8,7 @@ import { markupIn } from "../markupText";
 import type { SharedFolder } from "./folders";
 import { SharedMarkups } from "./SharedMarkups";
 import { SideFiles } from "./SideFiles";
+import type { SavedMarks } from "./savedVersions";
 
 export const PLAN = "Level 2.pdf";
 
@@ -63,6 +64,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
   drawing = makeDrawing({ name: PLAN, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
   #files: SideFiles;
   #markups = new SharedMarkups(this.drawing.store);
+  savedMarks: SavedMarks = new Map();
 
   constructor(
     readonly person: string,
@@ -107,11 +109,17 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
         ...{ store, heldIds, person: this.person, now: Date.now() },
         asRead: (id) => this.fileMarkups.find((markup) => markup.id === id),
         isAsRead: (markup) => this.fileMarkups.includes(markup),
+        savedMarks: (id) => this.savedMarks.get(id) ?? [],
         payloadOf: (markup) => serializeXml(writeXfdfElement(markup)),
         markupOf: markupIn,
       }),
     );
     if (reading.unreadOwn === null) await this.#files.write(this.#markups.entries(), writer);
+  }
+
+  /** For the drawing's file. */
+  get marksToSave(): SavedMarks {
+    return this.#markups.marksToSave(this.drawing.store);
   }
 
   /** With `drafts`, what was on the sheets is there again; without, only what the drawing's file brings along. */

@@ -1,7 +1,14 @@
 import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import { groupBy } from "@quorvel/core/groupBy";
-import { withName } from "../markupText";
-import { contentOf, type MergedEntry, mergeReviewerLayers, newestFirst, type SideEntry } from "../mergeLayers";
+import { attributeIn, withName } from "../markupText";
+import {
+  authorSlug,
+  contentOf,
+  type MergedEntry,
+  mergeReviewerLayers,
+  newestFirst,
+  type SideEntry,
+} from "../mergeLayers";
 import { shortHash } from "../shortHash";
 import { joinReviews } from "./joinReviews";
 
@@ -13,6 +20,8 @@ import { joinReviews } from "./joinReviews";
 export interface SharedVersion extends SideEntry {
   /** The marks of earlier versions. */
   readonly replaced: readonly string[];
+  /** It came with the drawing's file: what somebody has changed there since takes its place. */
+  readonly isFromFile?: boolean;
 }
 
 /** Enough for somebody who was away while a markup was changed this often. */
@@ -81,29 +90,35 @@ export interface MergedVersions {
 
 export function mergeVersions(all: readonly SharedVersion[]): MergedVersions {
   const versions = withoutOutdatedCopies(all);
-  const standing = [...groupBy(versions, ({ id }) => id).values()].flatMap((ofMarkup) => {
+  const ofEach = [...groupBy(versions, ({ id }) => id).values()].map((ofMarkup) => {
     const isReplaced = (version: SharedVersion) =>
       ofMarkup.some((other) => other.modified > version.modified && other.replaced.includes(markOf(version)));
     const current = ofMarkup.filter((version) => !isReplaced(version));
     return settled(current.map((version) => withFormer(version, ofMarkup)));
   });
+  const answered = new Set(ofEach.map(([newest]) => attributeIn(newest!.payload, "inreplyto")));
+  const standing = ofEach.flatMap((ofMarkup) => (answered.has(ofMarkup[0]!.id) ? outliving(ofMarkup) : ofMarkup));
   const { markups } = mergeReviewerLayers([{ author: "", markups: standing }]);
   const there = new Set(markups.filter(({ conflictOf }) => conflictOf === undefined).map(({ id }) => id));
   return {
-    markups: withoutKnownCopies(markups, versions).map(withOwnId),
+    markups: withoutKnownCopies(markups, versions).map((markup) =>
+      markup.conflictOf === undefined ? markup : { ...markup, payload: withName(markup.payload, markup.id) },
+    ),
     deletions: standing.filter(({ id, deleted }) => deleted && !there.has(id)),
   };
 }
 
-function withOwnId(markup: MergedEntry<SharedVersion>): MergedEntry<SharedVersion> {
-  if (markup.conflictOf === undefined) return markup;
-  const id = copyId({ ...markup, id: markup.conflictOf });
-  return { ...markup, id, payload: withName(markup.payload, id) };
+/** Whoever deleted a markup that has an answer didn't know of that: it would go, too. */
+function outliving(ofMarkup: readonly SharedVersion[]): readonly SharedVersion[] {
+  const [deletion, version, ...others] = ofMarkup;
+  if (!deletion!.deleted || !version) return ofMarkup;
+  return [{ ...replacing(version, [deletion!], true), modified: timeAfter(0, [version, deletion!]) }, ...others];
 }
 
-/** Everybody names the copy of a version alike, whichever others they know of: so it never becomes two markups. */
-export function copyId(version: SharedVersion): string {
-  return `${version.id}~${markOf(version)}`;
+/** Whether this can be the id of a copy of that version. Another by the same person has a number behind it. */
+export function isCopyId(id: string, version: Pick<SharedVersion, "id" | "author">): boolean {
+  const first = `${version.id}~${authorSlug(version.author)}`;
+  return id.startsWith(first) && /^(?:-\d+)?$/.test(id.slice(first.length));
 }
 
 /**
@@ -111,14 +126,19 @@ export function copyId(version: SharedVersion): string {
  * elsewhere meanwhile, the copy is deleted.
  */
 function withoutOutdatedCopies(versions: readonly SharedVersion[]): SharedVersion[] {
-  const related = groupBy(versions, ({ id }) => copiedId(id));
+  const related = groupBy(versions, ({ id }) => rootOf(id));
   return versions.map((version) => {
     const { id, deleted } = version;
     if (deleted || copiedId(id) === id) return version;
-    const others = related.get(copiedId(id))!;
+    const others = related.get(rootOf(id))!;
     if (!others.some((other) => other.id !== id && other.replaced.includes(markOf(version)))) return version;
     return { ...version, payload: "", deleted: true, modified: timeAfter(0, [version]), replaced: lineOf(version) };
   });
+}
+
+/** Copies of copies belong to the same markup. */
+export function rootOf(id: string): string {
+  return id.replace(/~.*$/, "");
 }
 
 /** The id of the markup that a copy was made from. Others give their own. */
