@@ -252,9 +252,12 @@ test("two clicks and a typed length set the scale", async () => {
     expect(document.activeElement).toBe(input);
     return input;
   });
+  const apply = room.querySelector(".answers [type='submit']")!;
+  const { top } = apply.getBoundingClientRect();
   // 200 points are 70.56 mm.
   document.execCommand("insertText", false, "3.528 m");
   await vi.waitFor(() => expect(room.textContent).toContain("Scale 1:50"));
+  expect(apply.getBoundingClientRect().top, "the button moves away from the hand").toBeCloseTo(top);
   field.form!.requestSubmit();
   await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:50 (calibrated)"));
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);

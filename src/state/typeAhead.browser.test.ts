@@ -3,7 +3,7 @@ import { userEvent } from "vitest/browser";
 import type { MarkupRow } from "../model/markupRow";
 import { appStore } from "./app-store";
 import { droppedText, endDroppedTextOffer } from "./droppedTexts";
-import { typeAhead, typeAheadOn } from "./typeAhead";
+import { holdKeys, typeAhead, typeAheadOn } from "./typeAhead";
 
 test("a field that takes the focus by itself, just before the next key, gets what was typed until then", async () => {
   vi.spyOn(window, "requestAnimationFrame").mockReturnValue(0); // the next frame never comes
@@ -44,6 +44,31 @@ test("keys that do something do it in the field, once what was typed before them
   document.body.append(form);
   await vi.waitFor(() => expect(done).toEqual(["ArrowDown after ar", "Enter after area", "sent"]));
   expect(before.value).toBe("");
+});
+
+test("what follows Enter goes to what that brings, however long it takes", async () => {
+  const [search, brought] = ["search", "brought"].map((className) => {
+    const field = document.createElement("input");
+    field.className = className;
+    return field;
+  }) as [HTMLInputElement, HTMLInputElement];
+  onTestFinished(() => brought.remove());
+  search.addEventListener("keydown", (event) => {
+    event.preventDefault();
+    search.ariaBusy = "true";
+  });
+  typeAhead(".search");
+  await userEvent.keyboard("page{Enter}1");
+  document.body.append(search);
+  await vi.waitFor(() => expect(search.value).toBe("page"));
+  await userEvent.keyboard("2");
+  const passOnKeys = holdKeys();
+  search.remove();
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  document.body.append(brought);
+  brought.focus();
+  passOnKeys();
+  expect([search.value, brought.value]).toEqual(["page", "12"]);
 });
 
 test("what was typed is kept when the person presses elsewhere before the field shows", async () => {

@@ -7,9 +7,34 @@ import { callEngine } from "./engine-access/adapterAccess";
 const MAX_WAIT_MS = 15_000;
 
 let endWait: (() => void) | null = null;
+let holds = 0;
 
-/** Whether a field is about to show that gets what is typed now: no key is a command meanwhile. */
-export const isTypedAhead = (): boolean => endWait !== null;
+/** Whether something is about to show that gets what is typed now: no key is a command meanwhile. */
+export const isTypedAhead = (): boolean => holds > 0 || endWait !== null;
+
+/** Keeps what is typed until the answer is called. It goes to what has the focus by then, unless the person gives up. */
+export function holdKeys(typed: readonly KeyboardEvent[] = []): () => void {
+  let keys = typed;
+  const hold = (event: KeyboardEvent) => {
+    if (event.key === "Escape") drop();
+    if (!canWait(event) && !SIDEWAYS.includes(event.key)) return;
+    keys = [...keys, event];
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const drop = () => {
+    keys = [];
+  };
+  holds++;
+  window.addEventListener("keydown", hold, true);
+  window.addEventListener("pointerdown", drop, true);
+  return () => {
+    holds--;
+    window.removeEventListener("keydown", hold, true);
+    window.removeEventListener("pointerdown", drop, true);
+    pressAnew(keys);
+  };
+}
 
 /** As `typeAhead`, for the text of a markup. It gets what was typed even when the person goes elsewhere before the field shows. */
 export function typeAheadOn(markup: string, field: string): () => void {
@@ -40,15 +65,21 @@ export const FIRST_IN_DIALOG = ":is(dialog[open], dialog[open] *):focus";
 
 /** They do something in a field, too: what was typed before them stands there by then. */
 const DEEDS = ["Enter", "ArrowUp", "ArrowDown"];
+/** In a field they only move the caret, which a script can't do by a key. */
+const SIDEWAYS = ["ArrowLeft", "ArrowRight"];
+
+function canWait({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return !(ctrlKey || metaKey || altKey) && (key.length === 1 || DEEDS.includes(key));
+}
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them, and Enter does in the field what it would have done a moment later. Who presses or writes
- * elsewhere meanwhile is left alone. The answer ends the wait.
+ * nor take up tools by them, and Enter does in the field what it would have done a moment later. What follows it goes to
+ * what that brings. Who presses or writes elsewhere meanwhile is left alone. The answer ends the wait.
  */
 export function typeAhead(field: string, owner?: TextOwner): () => void {
   endWait?.();
-  let keys: readonly string[] = [];
+  let keys: readonly KeyboardEvent[] = [];
   let frame = 0;
   const since = performance.now();
   /** The field in which the person asked for this one isn't meant any more. The text of a markup shows by itself. */
@@ -66,9 +97,8 @@ export function typeAhead(field: string, owner?: TextOwner): () => void {
       return;
     }
     if (isElsewhere(target)) return leave();
-    if (ctrlKey || metaKey || altKey) return;
-    if (key === "Backspace") keys = keys.slice(0, -1);
-    else if (key.length === 1 || DEEDS.includes(key)) keys = [...keys, key];
+    if (key === "Backspace" && !(ctrlKey || metaKey || altKey)) keys = keys.slice(0, -1);
+    else if (canWait(event) || (SIDEWAYS.includes(key) && keys.some(isEnter))) keys = [...keys, event];
     else return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -107,25 +137,52 @@ export function typeAhead(field: string, owner?: TextOwner): () => void {
   };
 }
 
-function textOf(keys: readonly string[]): string {
-  return keys.map((key) => (key === "Enter" ? "\n" : key.length === 1 ? key : "")).join("");
+const isEnter = ({ key }: KeyboardEvent) => key === "Enter";
+
+function textOf(keys: readonly KeyboardEvent[]): string {
+  return keys.map(({ key }) => (key === "Enter" ? "\n" : key.length === 1 ? key : "")).join("");
 }
 
-function typeInto(field: HTMLElement, keys: readonly string[]): void {
-  const next = keys.findIndex((key) => key.length > 1);
-  const text = (next < 0 ? keys : keys.slice(0, next)).join("");
-  // The browser's own command, so that the field and its undo know of the text.
-  if (text) document.execCommand("insertText", false, text);
+function typeInto(field: HTMLElement, keys: readonly KeyboardEvent[]): void {
+  const next = keys.findIndex(({ key }) => key.length > 1);
+  write(textOf(next < 0 ? keys : keys.slice(0, next)));
   if (next < 0) return;
   press(field, keys[next]!);
-  typeInto(field, keys.slice(next + 1));
+  const rest = keys.slice(next + 1);
+  if (!isEnter(keys[next]!)) typeInto(field, rest);
+  else if (rest.length > 0) passOn(field, rest);
+}
+
+/** A field whose Enter can't be followed yet says that it is busy. */
+function passOn(field: HTMLElement, keys: readonly KeyboardEvent[]): void {
+  const since = performance.now();
+  const end = holdKeys(keys);
+  const look = () => {
+    const isBusy = field.isConnected && field.ariaBusy === "true" && performance.now() - since < MAX_WAIT_MS;
+    if (isBusy) requestAnimationFrame(look);
+    else end();
+  };
+  requestAnimationFrame(look);
+}
+
+/** Each key goes to what has the focus after the one before it. */
+function pressAnew(keys: readonly KeyboardEvent[]): void {
+  for (const key of keys) press(document.activeElement ?? document.body, key);
 }
 
 /** What the browser does by itself after a key, it doesn't do after one that a script sends. */
-function press(field: HTMLElement, key: string): void {
-  const isLeftToBrowser = field.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
-  if (!isLeftToBrowser || key !== "Enter") return;
-  if (field instanceof HTMLInputElement) field.form?.requestSubmit();
-  else if (field.isContentEditable) document.execCommand("insertLineBreak");
-  else if (field instanceof HTMLButtonElement) field.click();
+function press(target: Element, typed: KeyboardEvent): void {
+  const { key } = typed;
+  const isLeftToBrowser = target.dispatchEvent(new KeyboardEvent("keydown", typed));
+  if (!isLeftToBrowser) return;
+  if (key.length === 1 && isTextEntryTarget(target)) write(key);
+  else if (key !== "Enter" && key !== " ") return;
+  else if (target instanceof HTMLInputElement) target.form?.requestSubmit();
+  else if (target instanceof HTMLElement && target.isContentEditable) document.execCommand("insertLineBreak");
+  else if (target instanceof HTMLButtonElement) target.click();
+}
+
+/** The browser's own command, so that the field and its undo know of the text. */
+function write(text: string): void {
+  if (text) document.execCommand("insertText", false, text);
 }

@@ -128,10 +128,6 @@ export function CalibrateCard() {
       </CardHead>
       <div className="fields">
         <p role="status">{calibrationPrompt(calibration !== null)}</p>
-        {scale && <p className="result">{`Scale ${plainLabel(scale)}${place}`}</p>}
-        {conflict && <Notice tone="warn" text={conflict} />}
-        {doubt && <Notice tone="warn" text={doubt} />}
-        {check && <Notice tone={check.isWarning ? "warn" : "info"} text={check.text} />}
         {calibration && !isChecking && (
           <span title="What the labels read in">
             <FieldRow label="Labels in">
@@ -144,11 +140,6 @@ export function CalibrateCard() {
             </FieldRow>
           </span>
         )}
-        {isImperial && !isChecking && (
-          <span title="Inches in fractions; off for decimal inches">
-            <CheckRow label="Fractions" value={takesFractions} onChange={setTakesFractions} />
-          </span>
-        )}
         <span title="Measure a known length across, then another up and down, and see if the two scales agree. The sheet's scale is not changed.">
           <CheckRow
             label="Check scale across and up and down"
@@ -159,6 +150,16 @@ export function CalibrateCard() {
             }}
           />
         </span>
+        {isImperial && !isChecking && (
+          <span title="Inches in fractions; off for decimal inches">
+            <CheckRow label="Fractions" value={takesFractions} onChange={setTakesFractions} />
+          </span>
+        )}
+        {/* What comes while somebody types stands below the choices: else the hand that is on its way to Apply hits one. */}
+        {calibration && <p className="result">{scale ? `Scale ${plainLabel(scale)}${place}` : "\u00a0"}</p>}
+        {conflict && <Notice tone="warn" text={conflict} />}
+        {doubt && <Notice tone="warn" text={doubt} />}
+        {check && <Notice tone={check.isWarning ? "warn" : "info"} text={check.text} />}
         <div className="answers">
           <Button onClick={stop}>Cancel</Button>
           <Button submits kind="primary" disabled={!scale}>

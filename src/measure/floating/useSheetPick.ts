@@ -1,3 +1,4 @@
+import { askOnSheet } from "@app/state/sheetAsk";
 import { useEffect, useEffectEvent } from "react";
 
 const CLICK_EVENTS = ["pointerup", "mousedown", "mouseup", "click"];
@@ -21,6 +22,10 @@ export function useSheetPick(isActive: boolean, onPick: (event: PointerEvent) =>
       pick(event);
     };
     window.addEventListener("pointerdown", onPress, true);
-    return () => window.removeEventListener("pointerdown", onPress, true);
+    const endAsk = askOnSheet("point");
+    return () => {
+      window.removeEventListener("pointerdown", onPress, true);
+      endAsk();
+    };
   }, [isActive]);
 }

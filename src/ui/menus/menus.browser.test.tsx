@@ -256,6 +256,18 @@ test("Enter before the drawing is there takes the command that was named, as soo
   await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().tool]).toEqual([null, "length"]));
 });
 
+test("who types on after Enter is asked for it again, even for the same words", async () => {
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading" }, tool: "select" });
+  root.render(<AppMenuBar />);
+  viewerStore.set({ dialog: "commands" });
+  await page.getByRole("combobox", { name: "Find a command" }).fill("length");
+  await userEvent.keyboard("{Enter}s{Backspace}");
+  appStore.set({ doc: READY });
+  await expect.element(page.getByRole("option", { name: "Length" }).first()).toHaveAttribute("aria-selected", "true");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([viewerStore.get().dialog, appStore.get().tool]).toEqual(["commands", "select"]);
+});
+
 test("page commands are for the pages chosen in the Sheets panel only while it shows them", async () => {
   root.render(<PageCommandsGroup />);
   pagePanelStore.set({ selected: [1, 3] });

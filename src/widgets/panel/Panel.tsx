@@ -11,11 +11,11 @@ interface PanelHeadProps {
   readonly onClose?: () => void;
 }
 
-/** The head of a side panel: title, count, actions, and Close last. */
+/** The head of a side panel: title, count, actions, and Close last. Its title can be given the focus as the panel opens. */
 export function PanelHead({ title, count, children, onClose }: PanelHeadProps) {
   return (
     <div className="head">
-      <h2>{title}</h2>
+      <h2 tabIndex={-1}>{title}</h2>
       {count !== undefined && <span className="count">{count}</span>}
       <span className="fill" />
       {children}

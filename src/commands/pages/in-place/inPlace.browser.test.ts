@@ -39,6 +39,9 @@ const marks = (markups: readonly { readonly id: string; readonly page: number }[
   markups.map(({ id, page }) => `${id} is on ${page + 1}`).sort();
 /** The markups and the sizes of the pages, on the sheet and in the file that a save would write. */
 async function state() {
+  const rows = appStore.get().markups;
+  adapter.publish();
+  expect(rows).toEqual(appStore.get().markups);
   const bytes = await adapter.savePlainPdf();
   const sizes = (await loadPdfAsIs(bytes)).getPages().map((page) => {
     const size = [page.getWidth(), page.getHeight()];
@@ -56,6 +59,10 @@ test.each<[string, () => Promise<boolean>]>([
   ["a turn", () => rotatePages([2, 2, 3], 90)],
   ["blank pages", () => insertBlank([1], "before", 2, { width: 300, height: 400 })],
 ])("%s is shown by the open viewer, and so is its undo", async (name, change) => {
+  drawing.store.transaction(() => {
+    for (const id of ["on 2", "on 3"]) drawing.store.update(id, { inReplyTo: "on 1", replyType: "group" });
+  });
+  adapter.engineHandles()?.markup?.history.flush();
   const before = await state();
   const viewed = shownBy();
   expect(await change()).toBe(true);

@@ -24,6 +24,7 @@ export class TurnedPages implements StepInPlace {
     if (to.bytes !== drawing.bytes) sess().setDocumentBytes(to.bytes);
     const unmoved = drawing.pageIds.map((_, page) => page);
     publishPages(drawing, unmoved);
+    sess().publish(); // rows tell where markups stand on the page as it is turned
     return before;
   }
 }

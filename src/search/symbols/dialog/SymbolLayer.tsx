@@ -1,4 +1,5 @@
 import { currentAdapter } from "@app/state/engine-access";
+import { askOnSheet } from "@app/state/sheetAsk";
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
@@ -71,7 +72,9 @@ function followBox(room: HTMLElement, show: (drawn: Rect | null) => void): () =>
   const events = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
   for (const name of events) window.addEventListener(name, follow, true);
   room.dataset.boxing = "";
+  const endAsk = askOnSheet("box");
   return () => {
+    endAsk();
     delete room.dataset.boxing;
     for (const name of events) window.removeEventListener(name, follow, true);
   };

@@ -1,8 +1,8 @@
-import { copyText } from "@app/state/copyText";
 import "../documentTools.css";
 import { downloadBlob } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { copyText } from "@app/state/copyText";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";

@@ -1,6 +1,7 @@
 import "./commandSearch.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { firstDrawing } from "@app/state/firstDrawing";
+import { holdKeys } from "@app/state/typeAhead";
 import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store";
 import { type PlaceRule, Popup } from "@app/widgets/popup";
@@ -42,11 +43,15 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
   const pick = (row: CommandSearchRow | undefined) => {
     if (!row || row.disabled) return;
     if (row.kind !== "text") rememberCommand(rowKey(row));
+    const passOnKeys = holdKeys();
     close();
     // The dialog has gone by then, so that one which opens now can take the focus.
-    setTimeout(() => attempt(row.label, row.run));
+    setTimeout(() => {
+      attempt(row.label, row.run);
+      passOnKeys();
+    });
   };
-  const takeActive = useTakeActive(query, rows[active], isComplete, pick);
+  const { takeActive, isAwaited } = useTakeActive(query, rows[active], isComplete, pick);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") move(1);
@@ -72,6 +77,7 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
         aria-expanded={rows.length > 0}
         aria-controls={listId}
         aria-autocomplete="list"
+        aria-busy={isAwaited}
         aria-activedescendant={rows[active] && optionId(active)}
         placeholder="Find a command, tool, setting or text"
         maxLength={80}
@@ -128,10 +134,11 @@ function useTakeActive(
   row: CommandSearchRow | undefined,
   isComplete: boolean,
   pick: (row: CommandSearchRow | undefined) => void,
-): () => void {
+) {
   const [awaited, setAwaited] = useState<string | null>(null);
   const canTake = isComplete || (row !== undefined && !row.disabled);
   const isDue = canTake && awaited === query;
+  if (awaited !== null && awaited !== query) setAwaited(null);
   const pickAwaited = useEffectEvent(() => {
     setAwaited(null);
     pick(row);
@@ -139,7 +146,7 @@ function useTakeActive(
   useEffect(() => {
     if (isDue) pickAwaited();
   }, [isDue]);
-  return () => (canTake ? pick(row) : setAwaited(query));
+  return { takeActive: () => (canTake ? pick(row) : setAwaited(query)), isAwaited: awaited !== null };
 }
 
 /**

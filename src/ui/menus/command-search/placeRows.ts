@@ -15,8 +15,23 @@ const left = (panel: LeftPanel, label: string, ...keywords: string[]) => ({
   },
 });
 const right = (panel: RightPanel, label: string, ...keywords: string[]) => ({
-  ...{ label, path: "Side panel", keywords, run: () => showRightPanel(panel) },
+  ...{ label, path: "Side panel", keywords },
+  run() {
+    showRightPanel(panel);
+    typeAhead(PLACES[panel] ?? headOf(label.replace(" panel", "")));
+  },
 });
+const headOf = (panel: string) => `.panel[aria-label="${panel}"] h2`;
+/** Where the keys go on in panels that are for more than reading. */
+const PLACES: { readonly [panel in RightPanel]?: string } = {
+  search: '[aria-label="Find text"]',
+  // The selected comment, else the first one, else the head of the empty list.
+  notes: [
+    ".comments [aria-current] > .comment-main",
+    ".comments:not(:has([aria-current])) .comment-main",
+    ".comments:not(:has(.comment-main)) h2",
+  ].join(),
+};
 /** Opens what a button of the Measure tab opens. */
 const ofMeasuring = (popup: NonNullable<AppState["popup"]>, label: string, ...keywords: string[]) => ({
   ...{ label, path: "Measure", keywords },
@@ -40,15 +55,18 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
   {
-    ...{ label: "Stamps panel", path: "Side panel", run: () => showLeftPanel("stamps") },
-    keywords: ["new stamp", "custom stamp", "approved"],
+    ...{ label: "Stamps panel", path: "Side panel", keywords: ["new stamp", "custom stamp", "approved"] },
+    run() {
+      showLeftPanel("stamps");
+      typeAhead(headOf("Stamps"));
+    },
   },
   {
     ...{ label: "Style panel", path: "Side panel" },
     keywords: ["colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"],
     run() {
       showLeftPanel("style");
-      noteMissingTarget();
+      if (!noteMissingTarget()) typeAhead(headOf("Style"));
     },
   },
   right("notes", "Comments panel", "notes", "replies", "reply", "markups", "filter", "sort"),
@@ -57,8 +75,12 @@ export const panelRows: readonly CommandSearchRow[] = [
 /** What needs a drawing: the other panels, fields that wait for a value, and what the buttons of the tool rows open. */
 export const placeRows: readonly CommandSearchRow[] = [
   {
-    ...{ label: "Markup list", path: "Side panel", run: () => setNotesWide(true) },
+    ...{ label: "Markup list", path: "Side panel" },
     keywords: ["table view", "columns", "comments", "status", "filter", "sort", "group", "export"],
+    run() {
+      setNotesWide(true);
+      typeAhead(headOf("Markups"));
+    },
   },
   right("search", "Search panel", "find text", "folder", "catalog", "bates", "whole words"),
   right("quantities", "Quantities panel", "totals", "takeoff", "csv", "sum"),

@@ -66,7 +66,7 @@ export const commandSearchSynonyms: ReadonlyMap<string, readonly string[]> = new
   ["signature field", ["sign", "form"]],
   ["text field", ["input", "form", "fill"]],
   ["check box", ["checkbox", "tick", "field"]],
-  ["open", ["folder", "load", "browse"]],
+  ["open", ["pdf", "drawing", "folder", "load", "browse"]],
   ["open as a set", ["drawing set", "sheet set", "several files"]],
   ["download pdf with markups", ["save a copy", "export pdf"]],
   ["close drawing", ["quit", "exit"]],

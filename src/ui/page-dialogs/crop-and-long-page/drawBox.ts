@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { askOnSheet } from "@app/state/sheetAsk";
 import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
@@ -64,7 +65,9 @@ export function followBoxDrawing(sheets: HTMLElement): () => void {
   ] as const;
   for (const [name, listener] of listeners) window.addEventListener(name, listener, true);
   sheets.classList.add("drawing-box");
+  const endAsk = askOnSheet("box");
   return () => {
+    endAsk();
     end();
     for (const [name, listener] of listeners) window.removeEventListener(name, listener, true);
     sheets.classList.remove("drawing-box");

@@ -4,6 +4,7 @@ import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { askOnSheet } from "@app/state/sheetAsk";
 import { Button } from "@app/widgets/button";
 import type { Point } from "@quorvel/core/geometry";
 import type { CSSProperties } from "react";
@@ -41,7 +42,9 @@ export function followPinning(sheets: HTMLElement): () => void {
   window.addEventListener("pointerdown", press, true);
   window.addEventListener("pointerup", release, true);
   sheets.classList.add("drawing-box");
+  const endAsk = askOnSheet("point");
   return () => {
+    endAsk();
     window.removeEventListener("pointerdown", press, true);
     window.removeEventListener("pointerup", release, true);
     sheets.classList.remove("drawing-box");

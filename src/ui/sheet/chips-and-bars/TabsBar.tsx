@@ -1,4 +1,5 @@
 import "./tabsBar.css";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { newDrawing } from "@app/state/newDrawing";
 import { useStore } from "@app/state/useStore";
@@ -64,7 +65,7 @@ function OpenDrawings() {
       {hidden.length > 0 && (
         <span className="more-drawings">
           <MenuButton
-            label={`${hidden.length} more drawings`}
+            label={countText(hidden.length, "more drawing")}
             word={`${hidden.length} more`}
             rows={hidden.map(({ id }) => ({ id, label: names.get(id)! }))}
             onPick={(id) => void activateTab(id)}

@@ -1,6 +1,7 @@
 import { installRovingTabIndex } from "@app/widgets/view-aids";
 import "@app/widgets/look";
 import { appStore, showToast } from "@app/state/app-store";
+import { askOnSheet } from "@app/state/sheetAsk";
 import { typeAhead } from "@app/state/typeAhead";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -76,6 +77,15 @@ test("when what has the focus goes or hides, those who work by keyboard are not 
   await vi.waitFor(() => expect(focused()).toBe("Home"));
 });
 
+test("Tab goes on past the last control", async () => {
+  const [first] = host.querySelectorAll("button");
+  first!.focus();
+  first!.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
+  first!.blur();
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("a shape that is drawn from corner to corner is held between its two points", async () => {
   const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
   const sent: string[] = [];
@@ -93,6 +103,14 @@ test("a shape that is drawn from corner to corner is held between its two points
   await userEvent.keyboard(" ".repeat(4)); // begins, two corners, and the place of the text
   expect(sent).toEqual(["down", "up", "down", "up"]);
   await userEvent.keyboard("{Escape}");
+
+  appStore.set({ tool: "select" });
+  const endAsk = askOnSheet("box"); // for something else than a tool
+  sent.length = 0;
+  await userEvent.keyboard("  {ArrowRight} ");
+  expect(sent).toEqual(["down", "up"]);
+  endAsk();
+  expect(document.querySelector(".kbd-draw-cursor")).toBeNull();
 });
 
 test("a Space that is typed before the field shows is text, not the start of drawing", async () => {

@@ -15,6 +15,7 @@ export function installFocusKeeper(): () => void {
   let recent: HTMLElement[] = [];
   let isByKey = false;
   let isPressed = false;
+  let isTabbing = false;
   const updates = oncePerFrame(() => {
     const last = recent.at(-1);
     const { activeElement } = document;
@@ -23,6 +24,7 @@ export function installFocusKeeper(): () => void {
     const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
     if (isShown(last)) {
+      if (isTabbing) return; // past the last control: the next one is the browser's, or the first
       const isReadingText = getSelection()?.isCollapsed === false;
       // In the home area the keys go on to scroll what was pressed.
       if (!dialog && !isReadingText) shownDrawing()?.focus(options);
@@ -40,12 +42,14 @@ export function installFocusKeeper(): () => void {
     document.documentElement.toggleAttribute("data-by-key", isByKey);
     if (target instanceof HTMLElement && target !== recent.at(-1)) recent = [...recent, target].slice(-MAX_REMEMBERED);
   };
-  const onKey = () => {
+  const onKey = ({ key }: KeyboardEvent) => {
     isByKey = true;
+    isTabbing = key === "Tab";
   };
   const onPress = ({ isTrusted }: PointerEvent) => {
     if (!isTrusted) return; // drawing by keyboard sends presses, too
     isByKey = false;
+    isTabbing = false;
     isPressed = true;
     document.documentElement.removeAttribute("data-by-key");
   };

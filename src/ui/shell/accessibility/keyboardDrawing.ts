@@ -1,24 +1,28 @@
 import { isTextEntryTarget } from "@app/model/shortcuts";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { callEngine } from "@app/state/engine-access";
+import { sheetAsk } from "@app/state/sheetAsk";
 import { isTypedAhead } from "@app/state/typeAhead";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
 import { announceLive } from "./liveRegion";
 
 /**
- * What Space does: it places one point after the other until Enter; as many as the shape has; the markup itself; or it
- * starts and ends a press, between two corners or while a stroke is drawn.
+ * What Space does: it places one point after the other until Enter; as many as the shape has; the markup itself; it
+ * starts and ends a press, between two corners or while a stroke is drawn; or it shows the place that something asks for.
  */
-type DrawingKind = "path" | "points" | "place" | "corners" | "stroke";
+type DrawingKind = "path" | "points" | "place" | "corners" | "stroke" | "pick";
 
 /** They have no use for a cross, or take the keys of what they edit. */
 const OTHER_TOOLS: readonly ToolKind[] = ["select", "pan", "contentEdit"];
 
-const STROKE_TOOLS: readonly ToolKind[] = [
-  ...(["ink", "freeText", "highlighter", "eraser"] as const),
+const TEXT_TOOLS: readonly ToolKind[] = [
   ...(["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const),
 ];
+
+const STROKE_TOOLS: readonly ToolKind[] = ["ink", "freeText", "highlighter", "eraser", ...TEXT_TOOLS];
 
 const CORNER_TOOLS: readonly ToolKind[] = [
   ...(["rectangle", "ellipse", "rectArea", "ellipseArea", "wallOpening", "cloudPlus"] as const),
@@ -53,6 +57,10 @@ const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly h
     on: "Keyboard drawing on. Space starts the stroke, arrow keys move it, Space finishes, Escape leaves.",
     hint: "Space starts, arrows draw, Space finishes, Esc leaves",
   },
+  pick: {
+    on: "Keyboard drawing on. Arrow keys move the cross, Space picks what is there, Escape leaves.",
+    hint: "Arrows move, Space picks what is here, Esc leaves",
+  },
 };
 
 const OFFER = "Space starts drawing with the arrow keys";
@@ -85,9 +93,13 @@ export function installKeyboardDrawing(): void {
   window.addEventListener("focusin", ({ target }) => drawing.followFocus(target));
   window.addEventListener("keydown", (event) => drawing.takeKey(event), true);
   appStore.subscribe(() => drawing.followTool());
+  sheetAsk.subscribe(() => drawing.followTool());
 }
 
-function kindOf(tool: ToolKind): DrawingKind | null {
+function kindNow(): DrawingKind | null {
+  const { wanted } = sheetAsk.get();
+  if (wanted) return wanted === "box" ? "corners" : "pick";
+  const { tool } = appStore.get();
   if (OTHER_TOOLS.includes(tool)) return null;
   if (STROKE_TOOLS.includes(tool)) return "stroke";
   if (CORNER_TOOLS.includes(tool)) return "corners";
@@ -99,6 +111,8 @@ class KeyboardDrawing {
   /** In window coordinates; null while it is off. */
   #cross: Point | null = null;
   #isPressed = false;
+  /** How often the drawing had changed when the stroke began. */
+  #changes: number | undefined;
   /** The press is the first corner of a shape, which isn't drawn before there is a second. */
   #isCorner = false;
   /** A cloud is drawn, and a click places its text. */
@@ -113,7 +127,7 @@ class KeyboardDrawing {
   followTool(): void {
     const { tool } = appStore.get();
     if (tool !== "cloudPlus") this.#placesText = false;
-    const kind = kindOf(tool);
+    const kind = kindNow();
     if (kind) this.#cursor.tell(TEXTS[kind].hint);
     else if (this.#cross) this.#end();
     this.#offer();
@@ -123,7 +137,7 @@ class KeyboardDrawing {
   #offer(): void {
     const place = drawingPlace();
     if (!place) return;
-    const text = !this.#cross && kindOf(appStore.get().tool) ? OFFER : "";
+    const text = !this.#cross && kindNow() ? OFFER : "";
     if (place.input.ariaDescription !== text) place.input.ariaDescription = text;
     const room = place.stage.querySelector<HTMLElement>(".viewport-room");
     if (room && room.dataset.keyHint !== text) room.dataset.keyHint = text;
@@ -143,7 +157,7 @@ class KeyboardDrawing {
       if (this.#cross) this.#end(); // the tool gives up its shape, too
       return;
     }
-    const kind = kindOf(appStore.get().tool);
+    const kind = kindNow();
     if (!kind || !isFromDrawing(event.target)) return;
     const arrow = this.#cross && Object.hasOwn(ARROWS, key) ? ARROWS[key]! : null;
     if (arrow) {
@@ -184,27 +198,28 @@ class KeyboardDrawing {
     this.#send("pointermove");
   }
 
-  #press(kind: DrawingKind): void {
+  async #press(kind: DrawingKind): Promise<void> {
     const { toast: before } = appStore.get();
-    const done = this.#isPressed ? this.#endPress(kind) : this.#beginPress(kind);
+    const done = await (this.#isPressed ? this.#endPress(kind) : this.#beginPress(kind));
     const { toast } = appStore.get();
-    const isRefused = toast !== before && toast?.kind === "error"; // which is told
-    if (!isRefused) announceLive(done);
+    if (!toast || toast === before) announceLive(done); // else it says what came of it
   }
 
-  #endPress(kind: DrawingKind): string {
+  #endPress(kind: DrawingKind): string | Promise<string> {
     this.#release();
     this.#placesText = appStore.get().tool === "cloudPlus";
-    return kind === "stroke" ? "Stroke finished." : "Point placed.";
+    return kind === "stroke" ? resultOfStroke(this.#changes) : "Point placed.";
   }
 
   #beginPress(kind: DrawingKind): string {
+    this.#changes = frontDrawing()?.changes;
     this.#send("pointermove");
     this.#isPressed = true;
     this.#isCorner = kind === "corners" && !this.#placesText;
     this.#placesText = false;
     this.#send("pointerdown");
     if (kind !== "stroke" && !this.#isCorner) this.#release();
+    if (kind === "pick") return ""; // who asked for the place tells what is there
     return kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.";
   }
 
@@ -239,6 +254,16 @@ class KeyboardDrawing {
       }),
     );
   }
+}
+
+/** Some tools need something under the stroke, and the text of a page may still be on its way. */
+async function resultOfStroke(changesBefore: number | undefined): Promise<string> {
+  const { tool } = appStore.get();
+  const isTextTool = TEXT_TOOLS.includes(tool);
+  if (!isTextTool && tool !== "eraser") return "Stroke finished.";
+  await callEngine("Drawing", (adapter) => adapter.engineHandles()?.markup?.tools.active?.whenIdle);
+  if (frontDrawing()?.changes !== changesBefore) return "Stroke finished.";
+  return isTextTool ? "No text there." : "Nothing to erase there.";
 }
 
 function isFromDrawing(target: EventTarget | null): boolean {

@@ -11,9 +11,9 @@ import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { installKeyboardDrawing } from "../accessibility";
+import { focusDrawing, installKeyboardDrawing, installLiveRegion } from "../accessibility";
 import { chooseTool, redoCommand, undoCommand } from "./commands";
 import { closeSaved, showFrame, soon } from "./testFrame";
 
@@ -288,15 +288,40 @@ test("a link is made by keyboard alone, and found again", async () => {
   await soon(() => expect(document.querySelector(".link-area")).toBeNull());
 });
 
-test("a tool that is sought from a field is drawn with at once", async () => {
+test("the next keys go to what was chosen in the command search", async () => {
   installKeyboardDrawing();
   await open(testDrawing([""], SIZE));
   document.querySelector<HTMLElement>('.page-nav [aria-label="Page"]')!.focus();
-  await userEvent.keyboard("{Control>}{Shift>}K{/Shift}{/Control}rectangle{Enter}");
-  await soon(() => expect(appStore.get().tool).toBe("rectangle"));
-  await userEvent.keyboard("  {ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowUp}{ArrowUp}{ArrowUp} ");
+  const find = "{Control>}{Shift>}K{/Shift}{/Control}";
+  await userEvent.keyboard(`${find}rectangle{Enter}  {ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowUp}{ArrowUp}{ArrowUp} `);
   await soon(() => expect(frontDrawing()!.store.size).toBe(1));
-  await userEvent.keyboard("{Escape}");
+  await userEvent.keyboard(`{Escape}${find}comments panel{Enter}`);
+  await soon(() => expect(document.activeElement?.className).toBe("comment-main"));
+});
+
+test("drawing by keyboard tells what came of a stroke", async () => {
+  installKeyboardDrawing();
+  onTestFinished(installLiveRegion());
+  // The words stand in the middle, where the cross is at first.
+  await open(testDrawing(["BT /F1 40 Tf 400 335 Td (Fire door) Tj ET"], SIZE));
+  const expectSaid = async (keys: string, text: string) => {
+    await userEvent.keyboard(keys);
+    await soon(() => expect(document.querySelector('[data-testid="live-region"]')?.textContent).toBe(text));
+  };
+  const stroke = " {Control>}{ArrowRight}{/Control} ";
+  const away = "{Control>}{ArrowDown}{ArrowDown}{/Control}";
+  chooseTool("underline");
+  focusDrawing();
+  await expectSaid(` ${stroke}`, "Stroke finished.");
+  await expectSaid(away + stroke, "No text there.");
+  expect(frontDrawing()!.store.size).toBe(1);
+  chooseTool("eraser");
+  await expectSaid(stroke, "Nothing to erase there.");
+  await expectSaid(
+    `{Control>}${"{ArrowUp}".repeat(2)}${"{ArrowLeft}".repeat(3)}{/Control}${stroke}`,
+    "Stroke finished.",
+  );
+  expect(frontDrawing()!.store.size).toBe(0);
 });
 
 test("the menu key opens the menu of the selected markups, else that of the sheet", async () => {

@@ -158,8 +158,9 @@ function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
       <p className="reply-head">
         {isUnread && <i className="unread" title="New to you" />}
         <b>{reply.author || "Unknown"}</b> <span title={fullTime(time)}>{shortTime(time, now)}</span>
-        {canEdit && !isEditing && (
-          <span className="actions">
+        {canEdit && (
+          // Its button stays, so that it has the focus again once the text is written.
+          <span className="actions" hidden={isEditing}>
             <BarButton small icon="rename" label="Edit reply" help="Edit" onClick={() => setIsEditing(true)} />
             <BarButton
               small

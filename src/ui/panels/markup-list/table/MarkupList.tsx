@@ -112,7 +112,7 @@ function ListBar({ count, modes, actions, children }: ListBarProps) {
           help="Back to comments"
           onClick={() => setNotesWide(false)}
         />
-        <h2>Markups</h2>
+        <h2 tabIndex={-1}>Markups</h2>
         <span className="count">{count}</span>
         {modes}
         <span className="fill" />

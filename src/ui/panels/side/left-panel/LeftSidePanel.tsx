@@ -77,7 +77,7 @@ function StylePanel() {
 function ClosingHead({ title }: { readonly title: string }) {
   return (
     <div className="head">
-      <h2>{title}</h2>
+      <h2 tabIndex={-1}>{title}</h2>
       <span className="fill" />
       <BarButton
         icon="close"

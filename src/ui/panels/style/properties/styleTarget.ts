@@ -88,9 +88,11 @@ export function useStyleTarget(): boolean {
   return useSyncExternalStore(target.follow, target.isThere);
 }
 
-/** Tells who opened the panel why it doesn't show. */
-export function noteMissingTarget(): void {
-  if (!hasTargetNow()) showToast("Pick a tool or select a markup.");
+/** Tells who opened the panel why it doesn't show. False when it does. */
+export function noteMissingTarget(): boolean {
+  const isMissing = !hasTargetNow();
+  if (isMissing) showToast("Pick a tool or select a markup.");
+  return isMissing;
 }
 
 /** Looks at once, instead of after a moment. */
