@@ -8,6 +8,7 @@ import { fetchFile } from "@app/state/fetchedFile";
 import { checkKeptSheet, keepSheet, showKeptSheet } from "@app/state/keptSheet";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";
 import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import { wait } from "@quorvel/core/events/wait";
 import { startFirstWorker } from "@quorvel/viewer/document/opening/spareWorker";
 import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
 
@@ -74,5 +75,5 @@ function hasDrafts(name: string): boolean {
 
 /** Undefined when it takes longer, or fails. */
 function within<Result>(ms: number, work: Promise<Result>): Promise<Result | undefined> {
-  return Promise.race([work.catch(() => undefined), new Promise<undefined>((resolve) => setTimeout(resolve, ms))]);
+  return Promise.race([work.catch(() => undefined), wait(ms)]);
 }

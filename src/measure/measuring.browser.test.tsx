@@ -275,6 +275,11 @@ test("no scale is missing before the drawing's own ones are read", async () => {
   drawing.ownMarkups = "read";
   appStore.set({ scales: {} });
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "No scale. Set scale", disabled: false }));
+  const { width } = control()!.getBoundingClientRect();
+  drawing.ownMarkups = "unread";
+  appStore.set({ scales: {} });
+  await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
+  expect(control()!.getBoundingClientRect().width, "what stands beside it moves").toBe(width);
 });
 
 test("who takes up another tool isn't asked for the length any more", () => {

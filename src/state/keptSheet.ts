@@ -1,5 +1,6 @@
 import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
+import { wait } from "@quorvel/core/events/wait";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import { storedText } from "./browserStorage";
@@ -90,7 +91,7 @@ export async function keepSheet(
   const former = keptSheet?.digest === state.digest ? parseLook(keptSheet.look) : null;
   if (former && (["box", "paper", "picture", "page"] as const).every((part) => former[part] === look[part])) return;
   const copy = await createImageBitmap(pixels);
-  await new Promise((resolve) => setTimeout(resolve, KEEPING_AFTER_MS));
+  await wait(KEEPING_AFTER_MS);
   await idleMoment(250);
   const canvas = new OffscreenCanvas(copy.width, copy.height);
   canvas.getContext("2d")?.drawImage(copy, 0, 0);

@@ -4,4 +4,4 @@ import { Store } from "./store";
 export const newDrawing = new Store({ isOpening: false });
 
 /** So long the drawing in front stays there while the next one is opened and drawn. Whoever waits longer is told what for. */
-export const MOST_BEHIND_MS = 400;
+export const MOST_BEHIND_MS = 800;

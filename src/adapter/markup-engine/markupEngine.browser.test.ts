@@ -59,6 +59,12 @@ function drag(points: readonly Point[], more: PointerEventInit = {}): void {
 
 const at = (x: number, y: number): Point => ({ x, y });
 
+function pressEnter(): void {
+  const modifiers = { shift: false, ctrl: false, alt: false, meta: false };
+  const key = { phase: "down", key: "Enter", code: "Enter", repeat: false, inEditable: false, ...modifiers } as const;
+  adapter.state.doc?.mk?.tools.handleKey(key);
+}
+
 test("what is drawn is listed, counts as unsaved, can be undone, and is there after a change of drawing", async () => {
   const drawing = await open();
   await adapter.settleBackgroundWork("reading");
@@ -190,27 +196,21 @@ test("another tool takes over a half-drawn shape only when the person agrees", a
   const tools = adapter.state.doc?.mk?.tools;
   choose("rectangle");
   expect(tools?.active?.name).toBe("polygon");
-  tools?.handleKey({
-    phase: "down",
-    key: "Enter",
-    code: "Enter",
-    repeat: false,
-    inEditable: false,
-    shift: false,
-    ctrl: false,
-    alt: false,
-    meta: false,
-  });
+  pressEnter();
   expect(drawing.store.size).toBe(before + 1);
   await vi.waitFor(() => expect(tools?.active?.name).toBe("rectangle"));
 });
 
-test("a question about a half-drawn shape goes with its drawing", async () => {
+test.each([
+  ["its drawing", () => open("other.pdf")],
+  ["the shape's last point", pressEnter],
+])("a question about a half-drawn shape goes with %s", async (_, end) => {
   await open();
   choose("polygon");
   for (const point of [at(100, 100), at(200, 100), at(200, 200)]) drag([point]);
   choose("rectangle");
-  await open("other.pdf");
+  await end();
+  await vi.waitFor(() => expect(adapter.state.doc?.mk?.tools.active?.name).toBe("rectangle"));
   const discard = vi.fn();
   requestDiscardConfirm(1, discard); // waits in vain while another question stands
   answerDiscardConfirm(true);

@@ -185,6 +185,7 @@ function followTools(adapter: Adapter, open: OpenDrawing, { tools }: MarkupEngin
   const { events } = tools;
   const draftEnded = () => {
     if (state.doc !== open) return;
+    if (!tools.active?.draft) answerDiscardConfirm(false); // nothing is left that could be discarded
     const { tool } = awaited;
     awaited.tool = null;
     if (state.isToolStale) adapter.refreshActiveMeasureTool();

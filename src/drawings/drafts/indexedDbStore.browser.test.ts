@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { IndexedDbStore } from "./indexedDbStore";
 
 test("drafts, journals and copies are there again after the page is gone", async () => {
@@ -35,4 +35,31 @@ test("big drafts and thousands of changes at once are read again", async () => {
   const later = new IndexedDbStore(indexedDB, name);
   expect((await later.getDraft("plan|1|a"))?.xfdf).toHaveLength(500_000);
   expect(await later.readJournal("plan|1|a")).toHaveLength(400);
+});
+
+test("a page that closes while thousands of changes go over, in several batches, keeps them all", async () => {
+  const name = `test-${Math.random()}`;
+  const page = document.body.appendChild(document.createElement("iframe"));
+  const store = new IndexedDbStore(page.contentWindow!.indexedDB, name);
+  const later = new IndexedDbStore(indexedDB, name);
+  const removed = Array.from({ length: 50 }, (_, at) => `${"m".repeat(700)}${at}`);
+  const changes = (first: number) =>
+    Array.from({ length: 400 }, (_, at) => ({ seq: first + at, markups: [], removed }));
+  const hide = () => {
+    vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden");
+    document.dispatchEvent(new Event("visibilitychange"));
+    vi.restoreAllMocks();
+  };
+  const written = store.appendJournal("a", changes(1));
+  const dropped = store.dropDraft("a"); // its changes don't come back
+  hide();
+  await Promise.all([written, dropped]);
+  expect(await later.readJournal("a")).toEqual([]);
+
+  for (const first of [1, 401]) void store.appendJournal("a", changes(first));
+  void store.appendJournal("b", changes(801));
+  hide();
+  page.remove();
+  const lengths = () => Promise.all(["a", "b"].map(async (key) => (await later.readJournal(key)).length));
+  await expect.poll(lengths).toEqual([800, 400]); // the browser may still be at it
 });

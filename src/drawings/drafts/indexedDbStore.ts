@@ -16,9 +16,19 @@ const SLICE_MS = 4;
 const JOURNAL_SLICE_MS = 5;
 const GOES_ON = Symbol("goes on");
 
+/** Changes that go over piece by piece. */
+interface Crossing {
+  readonly key: string;
+  records: readonly JournalRecord[];
+  transaction: IDBTransaction | null;
+  /** Done once they are there all the same, after their transaction was given up. */
+  anew: Promise<void> | null;
+}
+
 /** Keeps everything in the browser's own database. */
 export class IndexedDbStore implements DurableStore {
   readonly #database: BrowserDatabase;
+  readonly #crossing = new Set<Crossing>();
 
   constructor(
     factory: IDBFactory,
@@ -28,24 +38,58 @@ export class IndexedDbStore implements DurableStore {
       for (const store of STORES) result.createObjectStore(store);
     };
     this.#database = new BrowserDatabase(name, addStores, factory);
+    globalThis.document?.addEventListener("visibilitychange", () => this.#crossInOneGo());
   }
 
-  /** All of them or none. The page answers while many go over; one that is closing has no time to go on later. */
+  /**
+   * All of them or none. The page answers while many go over: each that has arrived brings two more, or what fits into a
+   * slice. With one after the other a busy page would wait for seconds.
+   */
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
-    return this.#write(["journal"], ({ journal }) => {
-      const putFrom = (first: number): unknown => {
-        const isInSight = globalThis.document?.visibilityState !== "hidden";
-        const end = isInSight ? performance.now() + JOURNAL_SLICE_MS : Number.POSITIVE_INFINITY;
-        for (let at = first; at < records.length; at++) {
-          const request = journal.put(records[at], journalKey(key, records[at].seq));
-          if (performance.now() < end || at === records.length - 1) continue;
-          request.onsuccess = () => putFrom(at + 1) === GOES_ON || journal.transaction.commit();
-          return GOES_ON;
+    const crossing: Crossing = { key, records, transaction: null, anew: null };
+    const writing = this.#write(["journal"], ({ journal }) => {
+      let next = 0;
+      const putSome = (): unknown => {
+        const end = isInSight() ? performance.now() + JOURNAL_SLICE_MS : Number.POSITIVE_INFINITY;
+        for (let count = 0; next < records.length && (count < 2 || performance.now() < end); count++) {
+          const record = records[next++];
+          journal.put(record, journalKey(key, record.seq)).onsuccess = goOn;
         }
-        return null;
+        return next < records.length && GOES_ON;
       };
-      return putFrom(0);
+      const goOn = () => {
+        if (next === records.length || putSome() === GOES_ON) return;
+        this.#crossing.delete(crossing);
+        journal.transaction.commit();
+      };
+      const progress = putSome();
+      if (progress === GOES_ON) {
+        crossing.transaction = journal.transaction;
+        this.#crossing.add(crossing);
+      }
+      return progress;
     });
+    return writing.catch((error) => {
+      this.#crossing.delete(crossing);
+      if (!crossing.anew) throw error;
+      return crossing.anew;
+    });
+  }
+
+  /**
+   * A page that closes has no time to go on later. The browser then finishes what it is at, and drops all that waits behind
+   * it: so this is a single transaction.
+   */
+  #crossInOneGo(): void {
+    const all = [...this.#crossing];
+    if (all.length === 0 || isInSight()) return;
+    this.#crossing.clear();
+    for (const { transaction } of all) transaction?.abort();
+    const anew = this.#write(["journal"], ({ journal }) => {
+      for (const { key, records } of all)
+        for (const record of records) journal.put(record, journalKey(key, record.seq));
+    });
+    for (const crossing of all) crossing.anew = anew;
   }
 
   async readJournal(key: string): Promise<readonly JournalRecord[]> {
@@ -64,6 +108,7 @@ export class IndexedDbStore implements DurableStore {
   }
 
   dropDraft(key: string): Promise<void> {
+    for (const crossing of this.#crossing) if (crossing.key === key) crossing.records = []; // nothing brings them back
     return this.#write(["drafts", "journal"], ({ drafts, journal }) => {
       drafts.delete(key);
       journal.delete(journalOf(key));
@@ -156,6 +201,10 @@ async function blobOf(bytes: Uint8Array): Promise<Blob> {
     await pause();
   }
   return new Blob(pieces, { type: "application/pdf" });
+}
+
+function isInSight(): boolean {
+  return globalThis.document?.visibilityState !== "hidden";
 }
 
 /** The zeros make a journal sort by its numbers. */

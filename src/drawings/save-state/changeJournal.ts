@@ -34,8 +34,6 @@ export class ChangeJournal {
   #held = { changes: 0, characters: 0, ofMany: 0 };
   /** Markups whose present state isn't kept yet: many changed at once, or a place failed to take it. */
   #due = new Set<string>();
-  /** Those that are on their way: thousands go over piece by piece. */
-  #underway: readonly string[] = [];
   /** Somebody may move thousands of markups again and again. */
   readonly #rest = new Rest(3);
   #isResting = false;
@@ -88,9 +86,8 @@ export class ChangeJournal {
     this.hurry();
   }
 
-  /** Keeps at once what would be kept after a rest, or piece by piece: the page may be closing. */
+  /** Keeps at once what would be kept after a rest: the page may be closing. */
   hurry(): void {
-    for (const id of this.#underway) this.#due.add(id);
     if (this.#due.size > 0) this.keepDue().catch(this.failed);
   }
 
@@ -111,14 +108,8 @@ export class ChangeJournal {
     this.#held.ofMany += ids.length;
     if (ids.length === 0) {
       await this.#lastWrite;
-      return;
-    }
-    this.#underway = ids;
-    try {
-      await Promise.all(this.drawing.drafts.map((place) => this.#append(place, this.#entriesFor(place, ids))));
-    } finally {
-      if (this.#underway === ids) this.#underway = [];
-    }
+      if (this.#due.size > 0) await this.keepDue(); // it failed, or there are more by now
+    } else await Promise.all(this.drawing.drafts.map((place) => this.#append(place, this.#entriesFor(place, ids))));
   }
 
   #entriesFor(place: DraftPlace, ids: readonly string[]): JournalRecord[] {

@@ -164,6 +164,7 @@ export class DraftKeeper {
     clearTimeout(this.#timer);
     this.#besideLeft = besideOf(this.drawing);
     const isPending = this.#told.state.kind === "pending";
+    if (isPending) this.#journal.hurry();
     // The library gets the drawing when it is in front again: until then it stays pending.
     if (isPending && saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
     else if (isPending) void this.#keep();

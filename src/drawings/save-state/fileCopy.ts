@@ -3,37 +3,44 @@ import { draftStorage, keepCopyOf } from "../drafts";
 
 /** The copy of a drawing's file, for a browser that can't open the file again by itself. */
 export class FileCopy {
-  #state: "none" | "asked" | { readonly id: string } = "none";
+  /** Without an id while it is being made, or when there could be none. */
+  #copy: { id: string | null } | null = null;
+  /** Copies are made and deleted one after the other: a save may come while the file of before is still being copied. */
+  #last: Promise<void> = Promise.resolve();
 
   get id(): string | null {
-    return typeof this.#state === "object" ? this.#state.id : null;
+    return this.#copy?.id ?? null;
   }
 
   /** It was kept by the page before this one. */
   found(id: string): void {
-    this.#state = { id };
+    this.#copy = { id };
   }
 
   /** Once for each file, when the first change is made. `tell` hears why there is none, or null. */
   keep({ name, disk }: Drawing, tell: (note: string | null) => void): void {
-    if (this.#state !== "none" || !disk) return;
-    this.#state = "asked";
-    void keepCopyOf(name, disk.bytes).then(
-      (copy) => {
-        if (this.#state !== "asked") return;
-        if ("id" in copy) this.#state = copy;
-        tell("note" in copy ? copy.note : null);
-      },
-      () => {}, // the draft itself is kept all the same
-    );
+    if (this.#copy || !disk) return;
+    const copy: { id: string | null } = { id: null };
+    this.#copy = copy;
+    this.#inOrder(async () => {
+      if (this.#copy !== copy) return;
+      const kept = await keepCopyOf(name, disk.bytes);
+      if ("id" in kept) copy.id = kept.id;
+      if (this.#copy === copy) tell("note" in kept ? kept.note : null);
+    });
   }
 
   drop(): void {
-    const { id } = this;
-    this.#state = "none";
-    if (id === null) return;
-    void draftStorage()
-      .durable.then((durable) => durable.deleteFile(id))
-      .catch(() => {}); // left over at worst
+    const copy = this.#copy;
+    this.#copy = null;
+    if (!copy) return;
+    this.#inOrder(async () => {
+      if (copy.id !== null) await (await draftStorage().durable).deleteFile(copy.id);
+    });
+  }
+
+  /** What fails leaves the drafts as they are, and at worst a copy too many. */
+  #inOrder(work: () => Promise<void>): void {
+    this.#last = this.#last.then(work).catch(() => {});
   }
 }

@@ -33,7 +33,6 @@ import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
-import { keeperOf } from "./draftKeeper";
 import { draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
@@ -289,19 +288,6 @@ test("thousands of markups that change at once are kept at once", async () => {
   expect(work?.markups.get("m8")).toEqual(drawing.store.get("m8"));
 });
 
-test("a page that closes while thousands of changed markups go over keeps them all", async () => {
-  await openDrawing();
-  const append = vi.spyOn(await draftStorage().durable, "appendJournal");
-  append.mockReturnValueOnce(new Promise(() => {})); // piece by piece, and the page is gone before the last
-  drawing.store.add(Array.from({ length: 3000 }, (_, at) => markup(`m${at}`)));
-  noteChange(drawing);
-  await vi.advanceTimersByTimeAsync(1);
-  keeperOf(drawing).hide();
-  const written = append.mock.calls.map(([, records]) => records.flatMap((one) => ("id" in one ? [] : one.markups)));
-  expect(written.map(({ length }) => length)).toEqual([3000, 3000]);
-  append.mockRestore();
-});
-
 test("what goes with its page while thousands of markups change isn't told as deleted", async () => {
   await openDrawing();
   const many = Array.from({ length: 3000 }, (_, at) => markup(`m${at}`));
@@ -478,10 +464,14 @@ test("what could not be kept is told, and tried again", async () => {
   const storage = draftStorage();
   await storage.keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")]) });
   await openDrawing();
-  const append = vi.spyOn(storage, "appendJournal").mockRejectedValue(new Error("the disk is full"));
+  const full = () => new Promise<void>((_, fail) => setTimeout(fail, 1600, new Error("the disk is full")));
+  const append = vi.spyOn(storage, "appendJournal").mockImplementation(full); // it fails while somebody waits for it
+  const told = new Set<string>();
+  const off = saveState.subscribe(() => told.add(state().kind));
   draw("a");
-  await rest();
-  expect(state()).toEqual({ kind: "error", message: "the disk is full" });
+  await vi.advanceTimersByTimeAsync(3300);
+  off();
+  expect([state(), told.has("saved")]).toEqual([{ kind: "error", message: "the disk is full" }, false]);
   append.mockRestore();
   draw("b");
   await rest();

@@ -31,7 +31,8 @@ export interface PageServerOptions {
 
 /**
  * Serves the page's files and carries its messages on a port of this computer. Only the window gets an answer: each
- * request must name our host, which no foreign page can, and carry this run's keys, which no other program has.
+ * request must name our host, which no foreign page can, and all but the first carry this run's keys, which no other
+ * program has.
  */
 export class PageServer {
   /** Goes into the window's cookie, which scripts can't read. */

@@ -64,7 +64,7 @@ export { refuseLosses };
 const PACKED_PER_TICK = 2000;
 
 /** Objects written before the library lets other work run. */
-export const OBJECTS_PER_TICK = 300;
+const OBJECTS_PER_TICK = 300;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
 export async function loadPdfAsIs(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {

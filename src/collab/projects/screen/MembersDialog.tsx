@@ -1,8 +1,8 @@
-import { copyText } from "@app/state/copyText";
 import "./projects.css";
 import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
+import { copyText } from "@app/state/copyText";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";

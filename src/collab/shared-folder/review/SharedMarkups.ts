@@ -45,6 +45,15 @@ export interface FolderVersions {
   readonly others: readonly SharedVersion[];
 }
 
+/** What the folder holds of one markup. */
+interface KnownVersions {
+  readonly told: readonly SharedVersion[];
+  /** The same and those of its copies, or of what it is a copy of. */
+  readonly related: readonly SharedVersion[];
+  /** All that the person's own file holds. */
+  readonly own: readonly SharedVersion[];
+}
+
 interface Standing {
   /** As it was on the sheets at the end of the last pass; null when it wasn't there. */
   readonly markup: Annotation | null;
@@ -129,7 +138,8 @@ export class SharedMarkups {
     for (const markup of store.all()) {
       if (markup.type === "unknown" || this.#isFormerCopy(markup, told, related, sheets)) continue;
       const { id } = markup;
-      this.#noteMarkup(markup, told.get(id) ?? [], related.get(rootOf(id)) ?? [], folder, sheets);
+      const known = { told: told.get(id) ?? [], related: related.get(rootOf(id)) ?? [], own: folder.own };
+      this.#noteMarkup(markup, known, sheets);
     }
     for (const [id, { markup, version }] of this.#standing) {
       if (!markup || store.has(id)) continue;
@@ -186,17 +196,12 @@ export class SharedMarkups {
     return true;
   }
 
-  #noteMarkup(
-    markup: Annotation,
-    told: readonly SharedVersion[],
-    copies: readonly SharedVersion[],
-    { own }: FolderVersions,
-    sheets: ReviewedSheets,
-  ): void {
+  #noteMarkup(markup: Annotation, known: KnownVersions, sheets: ReviewedSheets): void {
+    const { told, related } = known;
     const before = this.#standing.get(markup.id);
     if (before?.markup === markup && (before.version || told.length === 0)) return;
     // A copy that the file alone has needs its id: others would give it to the next copy.
-    const isNew = !before && told.length === 0 && copies.length === 0;
+    const isNew = !before && related.length === 0;
     if (isNew && (sheets.isAsRead(markup) ? !isBy(sheets.person, markup) : !isOwn(markup, sheets))) {
       this.#standing.set(markup.id, { markup, version: null });
       return;
@@ -204,24 +209,12 @@ export class SharedMarkups {
     const found = versionOf(markup, sheets.payloadOf(markup), sheets);
     if (!found) return;
     const change = before && this.#changeOf(before, found, sheets);
-    const isKnown = () =>
-      [...told, ...copies].some((version) => knownSeconds(version).includes(secondOf(markup.modifiedAt)));
     if (change) this.#hold(markup, change);
     else if (before && (before.version || told.length === 0)) this.#standing.set(markup.id, { ...before, markup });
-    else if (isKnown()) this.#standing.set(markup.id, { markup, version: null });
-    else if (told.length === 0 && !sheets.isAsRead(markup))
-      this.#hold(markup, { ...found, replaced: replacedInFile(markup, sheets) });
     else {
-      const replaced = sheets.isAsRead(markup)
-        ? replacedByFile(markup, told, copies, sheets, !before)
-        : replacedBy(markup, told, own, sheets);
-      if (!replaced) this.#standing.set(markup.id, { markup, version: null });
-      else {
-        const modified = timeAfter(found.modified, replaced);
-        // Everybody who opens the file finds it: they are to say the same of it.
-        const origin = sheets.isAsRead(markup) && { author: markup.author ?? "", isFromFile: true };
-        this.#hold(markup, { ...found, ...origin, modified, replaced: lineOf(...replaced) });
-      }
+      const version = newVersion(markup, found, known, sheets, !before);
+      if (version) this.#hold(markup, version);
+      else this.#standing.set(markup.id, { markup, version: null });
     }
   }
 
@@ -326,8 +319,27 @@ function isOwn(markup: Annotation, { person, asRead }: ReviewedSheets): boolean 
   return isUnnamed || isBy(person, markup) || asRead(markup.id) !== undefined;
 }
 
-function replacedInFile(markup: Annotation, sheets: ReviewedSheets): readonly string[] {
-  const read = sheets.isAsRead(markup) ? undefined : sheets.asRead(markup.id);
+/** A markup of the sheets as the folder is to have it; null where the folder has it already, or a newer one. */
+function newVersion(
+  markup: Annotation,
+  found: SharedVersion,
+  known: KnownVersions,
+  sheets: ReviewedSheets,
+  isJustRead: boolean,
+): SharedVersion | null {
+  const second = secondOf(markup.modifiedAt);
+  if (known.related.some((version) => knownSeconds(version).includes(second))) return null;
+  const isFromFile = sheets.isAsRead(markup);
+  if (!isFromFile && known.told.length === 0) return { ...found, replaced: replacedInFile(markup, sheets) };
+  const replaced = isFromFile ? replacedByFile(markup, known, sheets, isJustRead) : replacedBy(markup, known, sheets);
+  if (!replaced) return null;
+  // Everybody who opens the file finds it: they are to say the same of it.
+  const origin = isFromFile && { author: markup.author ?? "", isFromFile };
+  return { ...found, ...origin, modified: timeAfter(found.modified, replaced), replaced: lineOf(...replaced) };
+}
+
+function replacedInFile({ id }: Annotation, sheets: ReviewedSheets): readonly string[] {
+  const read = sheets.asRead(id);
   const version = read && versionOf(read, sheets.payloadOf(read), sheets);
   return version ? lineOf(version) : [];
 }
@@ -338,8 +350,7 @@ function replacedInFile(markup: Annotation, sheets: ReviewedSheets): readonly st
  */
 function replacedByFile(
   markup: Annotation,
-  told: readonly SharedVersion[],
-  copies: readonly SharedVersion[],
+  { told, related }: KnownVersions,
   { asRead, savedMarks }: ReviewedSheets,
   isJustRead: boolean,
 ): readonly SharedVersion[] | null {
@@ -349,7 +360,7 @@ function replacedByFile(
   const isCopy = ({ id }: SharedVersion) => id !== markup.id && copiedId(id) === markup.id && !asRead(id);
   const before = [
     ...told.filter((version) => wasInFile(version) || version.replaced.length === 0),
-    ...copies.filter((version) => isCopy(version) && wasInFile(version)),
+    ...related.filter((version) => isCopy(version) && wasInFile(version)),
   ];
   const isNewer = (second = 0) => second > secondOf(markup.modifiedAt);
   // The file may have been saved again since it was read. Of one just read the time tells nothing: clocks differ.
@@ -363,8 +374,7 @@ function replacedByFile(
 /** The versions that a markup takes the place of, which stood on the sheets before the folder told of it. */
 function replacedBy(
   markup: Annotation,
-  told: readonly SharedVersion[],
-  own: readonly SharedVersion[],
+  { told, own }: KnownVersions,
   { person, asRead }: ReviewedSheets,
 ): readonly SharedVersion[] {
   const second = secondOf(markup.modifiedAt);

@@ -8,9 +8,9 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
 import { Popup } from "@app/widgets/popup";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { ScaleMenu } from "./ScaleMenu";
-import { useScaleFacts } from "./useScaleFacts";
+import { type ScaleFacts, useScaleFacts } from "./useScaleFacts";
 
 /** Other views open the menu by this name. */
 export const SCALE_POPUP = "scale";
@@ -23,16 +23,24 @@ export function ScaleControl() {
   const isOpen = useIsPopupOpen(SCALE_POPUP);
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const facts = useOfDrawing(useScaleFacts());
+  const lastKnown = useLastKnown(facts);
   if (!facts?.isWanted) return null;
-  const { text, viewports, isMissing, needsNote, page } = facts;
+  const isUnread = facts.text === null;
+  // Keeps its room out of sight, or all tools after it would move there and back.
+  const { text, viewports, isMissing, needsNote } = (isUnread && lastKnown) || facts;
   const isUnset = text === NO_SCALE;
   return (
     <>
       <i className="divider" />
-      <span className="scale-control" data-help="scale" data-missing={isMissing || undefined}>
+      <span
+        className="scale-control"
+        data-help="scale"
+        data-missing={isMissing || undefined}
+        data-unread={isUnread || undefined}
+      >
         <BarButton
           ref={button}
-          label={labelOf(text)}
+          label={labelOf(facts.text)}
           help={isUnset ? "Set scale" : "Scale"}
           word={isUnset ? undefined : "Scale"}
           face={
@@ -50,18 +58,27 @@ export function ScaleControl() {
             )
           }
           opens={isOpen}
-          disabled={!isReady || text === null}
+          disabled={!isReady || isUnread}
           onClick={() => togglePopup(SCALE_POPUP)}
         />
       </span>
       {isOpen && (
-        <Popup anchor={button} label={`Scale for page ${page}`} onClose={closePopup} className="scale-menu">
+        <Popup anchor={button} label={`Scale for page ${facts.page}`} onClose={closePopup} className="scale-menu">
           <ScaleMenu {...facts} />
         </Popup>
       )}
       {needsNote && <NoScaleNote />}
     </>
   );
+}
+
+/** What was told before this drawing's own scales are read. */
+function useLastKnown(facts: ScaleFacts | undefined): ScaleFacts | null {
+  const last = useRef<ScaleFacts>(null);
+  useEffect(() => {
+    if (facts && facts.text !== null) last.current = facts;
+  }, [facts]);
+  return last.current;
 }
 
 function labelOf(text: string | null): string {

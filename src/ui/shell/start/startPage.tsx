@@ -22,6 +22,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import { offerSymbolGlyphs } from "@app/toolchest/symbolCaptions";
 import { installProfileColumns } from "@app/ui/settings/profiles";
 import { installDialogFocusReturn, installRovingTabIndex } from "@app/widgets/view-aids";
+import { wait } from "@quorvel/core/events/wait";
 import { createRoot } from "react-dom/client";
 import {
   installFocusKeeper,
@@ -88,7 +89,7 @@ function expectFirstDrawing(opening: Promise<unknown>): void {
   const desktop = window.quorvelDesktop;
   const isOnItsWay = desktop ? desktop.opensDrawing : servedDrawing() !== null || hasLostDrawings();
   if (!isOnItsWay) return;
-  awaitFirstDrawing(desktop ? new Promise((resolve) => setTimeout(resolve, MOST_SHELL_MS)) : opening);
+  awaitFirstDrawing(desktop ? wait(MOST_SHELL_MS) : opening);
 }
 
 /** What reads and writes the markups of files has to be there when it is needed, whatever becomes of the server. */

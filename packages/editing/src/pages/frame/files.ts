@@ -12,7 +12,7 @@ import {
 } from "./signatures";
 
 /** Objects written before other work may run: each pause costs a browser up to 4 ms. */
-export const PDF_LIB_OBJECTS_PER_TICK = 2000;
+const PDF_LIB_OBJECTS_PER_TICK = 2000;
 
 /** The largest files, in bytes, that are converted and that are checked. */
 export const MAX_INPUT_BYTES = 1024 ** 3;

@@ -235,7 +235,8 @@ interface BoxPlan {
 
 /**
  * A render of a whole page records what each operation paints; that of a part skips those that paint elsewhere. Recording
- * takes a fifth of the time: the sheet that the page begins with leaves it to the next render of it, in the worker.
+ * takes a fifth of the time: the sheet that the page begins with leaves it to the next render of it, in the worker. That is
+ * its thumbnail's, a moment later.
  */
 function planBoxes(scene: Scene, isWaitedFor = false): BoxPlan {
   const { document, rendererPage, request, part, wholeSize, hiddenGroups } = scene;

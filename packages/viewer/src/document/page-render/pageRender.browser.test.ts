@@ -109,6 +109,16 @@ describe("pictures of pages", () => {
     await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
   });
 
+  test("of parts leave out what lies elsewhere, once the sheet that the page began with was drawn again", async () => {
+    const document = await open(PLAN);
+    await document.drawFirstPage({ width: 408, height: 999 }, 4, true).picture;
+    const part = request({ zoom: 3, region: { x1: 140, y1: 40, x2: 200, y2: 100 } });
+    const drawn = [await document.render(part), document.renderStats.culled];
+    await document.render(request({ zoom: 0.5 }));
+    drawn.push(await document.render(part), document.renderStats.culled);
+    expect(drawn.map((one) => (typeof one === "number" ? one : colourAt(one, 40, 140)))).toEqual([GREEN, 0, GREEN, 1]);
+  });
+
   test("show a layer that was hidden when the page was drawn last", async () => {
     const layers = "/Resources << /Properties << /L 100 0 R >> >>";
     const bytes = testDrawing([`/OC /L BDC ${SQUARES} EMC`], {

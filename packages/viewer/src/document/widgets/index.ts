@@ -5,4 +5,3 @@ export { widgets } from "./pageWidgets";
 export type * from "./types";
 export { buttonAppearances, widgetAppearances } from "./widgetAppearances";
 export type { WidgetDocument } from "./widgetDocument";
-export { WidgetState } from "./widgetState";

@@ -12,10 +12,10 @@ import {
   fixedLooks,
   markupAppearance,
   type WidgetDocument,
-  WidgetState,
   widgetAppearances,
   widgets,
 } from ".";
+import { WidgetState } from "./widgetState";
 
 let library: RendererLibrary;
 /** Shared, since each takes a while to start. */
