@@ -37,7 +37,7 @@ export async function run(argument?: string): Promise<Result[]> {
   const drawing = join(ROOT, "samples", "sample-plan.pdf");
   const screen = await Screen.open(folder);
   const bare = await serveBareBrowser(ROOT, drawing);
-  const application = [process.execPath, join(ROOT, "dist", "desktop", "main.mjs"), drawing];
+  const application = [process.execPath, join(ROOT, "dist", "desktop", "main.cjs"), drawing];
   const again = makeUserData(folder, "again");
   const first = makeUserData(folder, "first");
   const bareProfile = join(folder, "bare");

@@ -18,9 +18,9 @@ function removeOldBuilds(): Plugin {
       folder = build.outDir;
     },
     buildStart() {
-      const last = statSync(join(folder, "main.mjs"), { throwIfNoEntry: false });
+      const last = statSync(join(folder, "main.cjs"), { throwIfNoEntry: false });
       if (!last) return;
-      for (const name of readdirSync(folder).filter((file) => /-[\w-]{8}\.js$/.test(file))) {
+      for (const name of readdirSync(folder).filter((file) => /-[\w-]{8}\.cjs$/.test(file))) {
         const part = join(folder, name);
         if (statSync(part).mtimeMs < last.mtimeMs - WRITING_MS) rmSync(part);
       }
@@ -33,6 +33,7 @@ export default defineConfig(({ mode }) => ({
   root: path("."),
   resolve: { tsconfigPaths: true },
   plugins: mode === "bridge" ? [] : [removeOldBuilds()],
+  define: { "import.meta.dirname": "__dirname", "import.meta.filename": "__filename" },
   publicDir: false,
   logLevel: "warn",
   build: {
@@ -51,8 +52,12 @@ export default defineConfig(({ mode }) => ({
         }
       : {
           target: "node20",
-          lib: { entry: path("src/main.ts"), formats: ["es"], fileName: () => "main.mjs" },
-          rollupOptions: { external: [...builtinModules, /^node:/] },
+          // Node begins a CommonJS program sooner than a module, and the browser's start waits for it.
+          lib: { entry: path("src/main.ts"), formats: ["cjs"], fileName: () => "main.cjs" },
+          rolldownOptions: {
+            external: [...builtinModules, /^node:/],
+            output: { chunkFileNames: "[name]-[hash].cjs" },
+          },
         }),
   },
 }));

@@ -11,7 +11,7 @@ import { fileURLToPath } from "node:url";
 import { BROWSERS, findProgram } from "./programs.mjs";
 import { readScreen } from "./screenPicture.mjs";
 
-const HOST = fileURLToPath(new URL("../dist/desktop/main.mjs", import.meta.url));
+const HOST = fileURLToPath(new URL("../dist/desktop/main.cjs", import.meta.url));
 const BUTTONS = { left: 1, middle: 2, right: 3 };
 /** A wheel's steps are buttons to the screen. */
 const WHEEL = { up: 4, down: 5 };

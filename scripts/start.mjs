@@ -9,7 +9,7 @@ for (const line of describeMissing(setUp().filter((program) => program.forStart)
 await buildIfChanged();
 // npm runs this script in the project's folder: go back to the user's.
 process.chdir(process.env.INIT_CWD ?? ".");
-if (hasDisplay()) await import(join(ROOT, "dist", "desktop", "main.mjs"));
+if (hasDisplay()) await import(join(ROOT, "dist", "desktop", "main.cjs"));
 else await serveForBrowser(process.argv.slice(2).find((argument) => /\.pdf$/i.test(argument)));
 
 function hasDisplay() {

@@ -55,6 +55,8 @@ export class DraftKeeper {
   /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
   #besideLeft: readonly XmlElement[] | null = null;
   readonly #fileCopy = new FileCopy();
+  /** The last save didn't write the file that drafts lie over, but to My documents, say: they have to hold what it saved. */
+  #isSavedElsewhere = false;
   readonly pages: PageKeeper;
 
   constructor(readonly drawing: Drawing) {
@@ -113,7 +115,10 @@ export class DraftKeeper {
     this.#schedule(QUIET_MS);
     // A drawing from the disk can be opened again from there.
     const isInBrowser = !this.drawing.token && this.drawing.drafts.length > 0 && !isInSession(this.drawing);
-    if (isInBrowser) this.#fileCopy.keep(this.drawing, (keepNote) => this.tell({ keepNote }));
+    const isFirst = isInBrowser && this.#fileCopy.keep(this.drawing, (keepNote) => this.tell({ keepNote }));
+    // The library keeps markups beside the file, too.
+    const isFileBehind = this.#isSavedElsewhere || saveTargetOf(this.drawing) === "library";
+    if (isFirst && isFileBehind) void this.keepWhole().catch(() => {}); // tried again once the person rests
     this.pages.noted();
   }
 
@@ -309,11 +314,15 @@ export class DraftKeeper {
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
-    if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.older.place));
-    this.#fileCopy.drop();
+    if (place || drawing.writing) this.#isSavedElsewhere = !place; // else changes were taken back
+    if (place || isClean) {
+      void this.#drop(before.filter((other) => other !== place && other !== this.older.place));
+      this.#fileCopy.drop();
+      this.tell({ keepNote: null });
+    }
     if (isClean) clearTimeout(this.#timer);
     else this.#schedule(QUIET_MS);
-    this.tell({ state: { kind: isClean ? "idle" : "pending" }, keepNote: null });
+    this.tell({ state: { kind: isClean ? "idle" : "pending" } });
   }
 
   /** The person doesn't want what was drawn since the last save. Drafts that they were never shown stay. */

@@ -17,9 +17,9 @@ export class FileCopy {
     this.#copy = { id };
   }
 
-  /** Once for each file, when the first change is made. `tell` hears why there is none, or null. */
-  keep({ name, disk }: Drawing, tell: (note: string | null) => void): void {
-    if (this.#copy || !disk) return;
+  /** Once for each file, when the first change is made: tells whether it was. `tell` hears why there is none, or null. */
+  keep({ name, disk }: Drawing, tell: (note: string | null) => void): boolean {
+    if (this.#copy || !disk) return false;
     const copy: { id: string | null } = { id: null };
     this.#copy = copy;
     this.#inOrder(async () => {
@@ -28,6 +28,7 @@ export class FileCopy {
       if ("id" in kept) copy.id = kept.id;
       if (this.#copy === copy) tell("note" in kept ? kept.note : null);
     });
+    return true;
   }
 
   drop(): void {

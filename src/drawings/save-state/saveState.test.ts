@@ -508,6 +508,27 @@ test("a drawing of the library saves itself there, with its draft until then", a
   expect(await kept()).toEqual({ draft: null, journal: [] });
 });
 
+test("once a save went elsewhere, the drafts hold what it saved from the next change on", async () => {
+  await openDrawing();
+  const disk = new Uint8Array([1]);
+  Object.assign(drawing, { disk: { bytes: disk, plain: disk, from: drawing.bytes } });
+  draw("a");
+  expect(await runSave(drawing, async () => ({ ok: true }))).toBe(true);
+  await rest();
+  expect(await kept()).toEqual({ draft: null, journal: [] });
+  draw("b");
+  await vi.advanceTimersByTimeAsync(100); // long before the person rests
+  expect(await kept()).toEqual({ draft: 'name="a" name="b"', journal: [] });
+
+  await runSave(drawing, async () => {
+    draw("c");
+    return { ok: true };
+  });
+  await rest();
+  expect((await listKeptFiles()).map(({ size }) => size)).toEqual([1]); // "c" isn't saved, and lies over this copy
+  await dropDrafts(drawing);
+});
+
 test("a save that fails is told as one, and the drawing stays unsaved", async () => {
   await openDrawing();
   draw("a");
