@@ -290,11 +290,11 @@ test("extracted pages are a file without the signatures of the old one", async (
 
 test("a plan that doesn't fit is refused", async () => {
   const [one, two] = [testPdf({ 3: testPage() }), testPdf({ 3: testPage(), 4: testPage() })];
-  const refusals: [Promise<unknown>, string][] = [
-    [applyPlan(one, planSubset(5, [0])), "The plan was made for 5 pages but the document has 1."],
-    [applyPlan(one, { oldCount: 1, slots: [] }), "A document needs at least one page."],
-    [applyPlan(one, planInsertFrom(1, 0, 0, [2]), [two]), "The other file has no page 3 (it has 2)."],
-    [applyPlan(one, planInsertFrom(1, 0, 1, [0]), [two]), "A file to insert pages from is missing."],
+  const refusals: [() => Promise<unknown>, string][] = [
+    [() => applyPlan(one, planSubset(5, [0])), "The plan was made for 5 pages but the document has 1."],
+    [() => applyPlan(one, { oldCount: 1, slots: [] }), "A document needs at least one page."],
+    [() => applyPlan(one, planInsertFrom(1, 0, 0, [2]), [two]), "The other file has no page 3 (it has 2)."],
+    [() => applyPlan(one, planInsertFrom(1, 0, 1, [0]), [two]), "A file to insert pages from is missing."],
   ];
-  for (const [refused, sentence] of refusals) await expect(refused).rejects.toThrow(sentence);
+  for (const [refused, sentence] of refusals) await expect(refused()).rejects.toThrow(sentence);
 });
