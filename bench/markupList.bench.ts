@@ -1,5 +1,6 @@
-import { FIRST_LIST_STATE, finish, listContents } from "@app/markuplist/table-model";
+import { FIRST_LIST_STATE, listContents } from "@app/markuplist/table-model";
 import { testRow } from "@app/markuplist/table-model/testRow";
+import { atOnce } from "@quorvel/core/atOnce";
 import { medianOf, type Result, timeOf } from "./timing";
 
 const MARKUPS = 20_000;
@@ -21,14 +22,14 @@ export function run(argument = String(MARKUPS)): Result[] {
     sort: { column: "comment", direction: "asc" } as const,
     filter: { ...FIRST_LIST_STATE.filter, query: "remark" },
   };
-  let before = finish(listContents(request)).rows;
+  let before = atOnce(listContents(request)).rows;
   const whole = medianOf(
-    [1, 2, 3].map(() => timeOf(() => finish(listContents({ ...request, markups: renewed(markups) })))),
+    [1, 2, 3].map(() => timeOf(() => atOnce(listContents({ ...request, markups: renewed(markups) })))),
   );
   const changes = Array.from({ length: 9 }, (_, at) => {
     const changed = markups.with(at * 31, testRow(`m${at * 31}`, { contents: `Remark ${at}` }));
     return timeOf(() => {
-      before = finish(listContents({ ...request, markups: changed }, before)).rows;
+      before = atOnce(listContents({ ...request, markups: changed }, before)).rows;
     });
   });
   let longest = 0;

@@ -168,11 +168,12 @@ export class DraftKeeper {
   leave(): void {
     clearTimeout(this.#timer);
     this.#besideLeft = besideOf(this.drawing);
-    const isPending = this.#told.state.kind === "pending";
-    if (isPending) this.#journal.hurry();
-    // The library gets the drawing when it is in front again: until then it stays pending.
-    if (isPending && saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
-    else if (isPending) void this.#keep();
+    if (this.#told.state.kind === "pending") {
+      this.#journal.hurry();
+      // The library gets the drawing when it is in front again: until then it stays pending.
+      if (saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
+      else void this.#keep();
+    }
     void this.#inOrder(async () => {
       if (frontDrawing() !== this.drawing) this.#journal.texts = new DraftTexts();
     });
@@ -309,12 +310,21 @@ export class DraftKeeper {
 
   /** A save has ended well: the file of `place` lies there now. Null when nothing had to be written. */
   saved(place: DraftPlace | null): void {
+    this.#isSavedElsewhere = !place;
+    this.#startAnew(place);
+  }
+
+  /** The drawing is again as it was last saved. */
+  takenBack(): void {
+    this.#startAnew(null);
+  }
+
+  #startAnew(place: DraftPlace | null): void {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
-    if (place || drawing.writing) this.#isSavedElsewhere = !place; // else changes were taken back
     if (place || isClean) {
       void this.#drop(before.filter((other) => other !== place && other !== this.older.place));
       this.#fileCopy.drop();

@@ -24,7 +24,7 @@ export function installSaveWatch(): void {
     unfollow = follow(drawing);
   });
   onDrawingChange((drawing) => keeperOf(drawing).noted());
-  onTakenBack((drawing) => keeperOf(drawing).saved(null));
+  onTakenBack((drawing) => keeperOf(drawing).takenBack());
   setTimeout(() => dropLeftCopies().catch(() => {}), LEFT_COPIES_MS); // the next start tries again
 
   const flushFront = () => {

@@ -5,6 +5,6 @@ export * from "./filters";
 export * from "./groups";
 export * from "./savedFilters";
 export * from "./sorting";
-export { finish, LatestWork } from "./steps";
+export { LatestWork } from "./steps";
 export * from "./storedList";
 export * from "./texts";

@@ -7,14 +7,6 @@ const SLICE_MS = 8;
 /** Items between two steps. */
 const PER_STEP = 250;
 
-/** Does all of it at once. */
-export function finish<Result>(steps: Steps<Result>): Result {
-  for (;;) {
-    const step = steps.next();
-    if (step.done) return step.value;
-  }
-}
-
 /** Works until it is done or has had its time; true when it is done. */
 function workASlice<Result>(steps: Steps<Result>, onDone: (result: Result) => void): boolean {
   const end = performance.now() + SLICE_MS;

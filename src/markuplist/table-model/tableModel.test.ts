@@ -1,11 +1,12 @@
 import type { ColumnStore, CustomColumn } from "@app/model/columns/columnStore";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import { atOnce } from "@quorvel/core/atOnce";
 import { describe, expect, test } from "vitest";
 import { type ListRequest, listContents } from "./contents";
 import { moveColumnBy, moveColumnTo } from "./customColumns";
 import { FIRST_LIST_STATE } from "./index";
 import { saveNamedFilter } from "./savedFilters";
-import { finish, LatestWork, sortInSteps } from "./steps";
+import { LatestWork, sortInSteps } from "./steps";
 import { readListState, readListView, writeListState } from "./storedList";
 import { testRow } from "./testRow";
 import { groupTotalText } from "./texts";
@@ -15,7 +16,7 @@ const RATE: CustomColumn = { id: "rate", name: "Rate", type: "number" };
 const COST: CustomColumn = { id: "cost", name: "Cost", type: "formula", formula: "{Rate} / 3" };
 
 function contentsOf(markups: readonly MarkupRow[], request: Partial<ListRequest> = {}) {
-  return finish(listContents({ markups, ...FIRST_LIST_STATE, defs: NO_DEFS, levels: [], ...request }));
+  return atOnce(listContents({ markups, ...FIRST_LIST_STATE, defs: NO_DEFS, levels: [], ...request }));
 }
 const idsOf = (markups: readonly MarkupRow[], request: Partial<ListRequest>) =>
   contentsOf(markups, request)
@@ -54,13 +55,13 @@ describe("the order", () => {
 
   test("is the same from any former order, and stable", () => {
     const items = Array.from({ length: 3000 }, (_, at) => ({ at, key: (at * 7919) % 101 }));
-    const sorted = finish(sortInSteps(items, (a, b) => a.key - b.key));
+    const sorted = atOnce(sortInSteps(items, (a, b) => a.key - b.key));
     expect(sorted).toEqual(items.toSorted((a, b) => a.key - b.key));
     const many = items.map(({ at, key }) => testRow(`m${at}`, { subject: `Wall ${key}` }));
     const request = { markups: many, ...FIRST_LIST_STATE, defs: NO_DEFS, levels: [] };
     const bySubject = { ...request, sort: { column: "subject", direction: "desc" } as const };
-    const before = finish(listContents(bySubject)).rows;
-    expect(finish(listContents(request, before)).rows).toEqual(many);
+    const before = atOnce(listContents(bySubject)).rows;
+    expect(atOnce(listContents(request, before)).rows).toEqual(many);
   });
 });
 

@@ -244,24 +244,24 @@ test("Enter waits for the place in the drawing that is still being sought, unles
   await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().panels.right]).toEqual([null, "search"]));
 });
 
-test("Enter before the drawing is there takes the command that was named, as soon as it works", async () => {
+/** Looks for a tool while a drawing opens. Settings that tell of lengths work already. */
+async function findLengthTooSoon(thenPress: string): Promise<void> {
   appStore.set({ doc: { ...EMPTY_DOC, phase: "loading" }, tool: "select" });
   root.render(<AppMenuBar />);
   viewerStore.set({ dialog: "commands" });
-  // Settings that tell of lengths work already.
   await page.getByRole("combobox", { name: "Find a command" }).fill("length");
-  await userEvent.keyboard("{Enter}");
+  await userEvent.keyboard(thenPress);
+}
+
+test("Enter before the drawing is there takes the command that was named, as soon as it works", async () => {
+  await findLengthTooSoon("{Enter}");
   expect([viewerStore.get().dialog, appStore.get().tool]).toEqual(["commands", "select"]);
   appStore.set({ doc: READY });
   await vi.waitFor(() => expect([viewerStore.get().dialog, appStore.get().tool]).toEqual([null, "length"]));
 });
 
 test("who types on after Enter is asked for it again, even for the same words", async () => {
-  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading" }, tool: "select" });
-  root.render(<AppMenuBar />);
-  viewerStore.set({ dialog: "commands" });
-  await page.getByRole("combobox", { name: "Find a command" }).fill("length");
-  await userEvent.keyboard("{Enter}s{Backspace}");
+  await findLengthTooSoon("{Enter}s{Backspace}");
   appStore.set({ doc: READY });
   await expect.element(page.getByRole("option", { name: "Length" }).first()).toHaveAttribute("aria-selected", "true");
   await new Promise((resolve) => setTimeout(resolve, 50));

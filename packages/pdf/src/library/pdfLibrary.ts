@@ -60,10 +60,10 @@ export { decodeStream } from "./boundedDecoding";
 export { highestReference } from "./looseReferences";
 export { refuseLosses };
 
-/** Objects that the library reads out of one object stream before other work may run. Otherwise it goes by time. */
+/** Objects in object streams that the library reads or writes before other work may run: a pause costs up to 4 ms. */
 const PACKED_PER_TICK = 2000;
 
-/** Objects written before the library lets other work run. */
+/** The same of objects that are written by themselves. */
 const OBJECTS_PER_TICK = 300;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
@@ -186,12 +186,17 @@ export async function savePdfAsIs(document: PDFDocument): Promise<Uint8Array> {
 }
 
 /** Writes a whole file with its objects in object streams, which makes it smaller, unless its PDF/A part forbids them. */
-export async function savePackedPdf(document: PDFDocument, objectsPerTick = OBJECTS_PER_TICK): Promise<Uint8Array> {
+export async function savePackedPdf(document: PDFDocument): Promise<Uint8Array> {
   refuseLosses(document);
   await document.flush();
   dropContainers(document);
   reserveReferences(document);
-  return document.save({ addDefaultPage: false, objectsPerTick, rewrite: true, updateFieldAppearances: false });
+  return document.save({
+    addDefaultPage: false,
+    objectsPerTick: PACKED_PER_TICK,
+    rewrite: true,
+    updateFieldAppearances: false,
+  });
 }
 
 /** What the file that was read had to find its objects by: they are written in another way. */

@@ -63,7 +63,9 @@ function findNames(): void {
   const decoded = PDFName.of;
   const byText = new Map<string, PDFName>();
   PDFName.of = (text) => {
-    const name = byText.get(text) ?? decoded(text);
+    const known = byText.get(text);
+    if (known) return known;
+    const name = decoded(text);
     if (byText.size < MOST_NAMES) byText.set(text, name);
     return name;
   };

@@ -1,3 +1,4 @@
+import { inPieces } from "@quorvel/core/atOnce";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
@@ -104,12 +105,7 @@ export class PageTextCache {
 
   async #buildText(page: number): Promise<PageText> {
     const steps = pageTextSteps(page, await this.#document.textRuns(page), this.#buildOptions);
-    const pause = pauseEvery(BUILDING_MS);
-    for (;;) {
-      const { done, value } = steps.next();
-      if (done) return value;
-      await pause();
-    }
+    return inPieces(steps, pauseEvery(BUILDING_MS));
   }
 
   /** False when the build was invalidated while it ran. */

@@ -115,24 +115,24 @@ export class OwnLookCache implements OwnLookPictures {
 
   drawsOwnLook(markup: Annotation): boolean {
     const entry = this.#usableEntry(markup);
-    return entry !== null && (isStarted(entry) || this.#hasRoom(entry));
+    return entry !== null && (this.#started.has(entry) || this.#hasRoom(entry));
   }
 
   pictureFor(markup: Annotation, zoom: number, onlyWhenNone = false): OwnLook | null | undefined {
     const entry = this.#usableEntry(markup);
     if (!entry) return undefined;
     const step = scaleStep(zoom);
-    const isWanted = !onlyWhenNone || !isStarted(entry);
+    const isWanted = !onlyWhenNone || !this.#started.has(entry);
     entry.usedAt = performance.now();
     if (isWanted && entry.step !== step && entry.pending !== step && !entry.failedSteps.has(step)) {
-      if (!isStarted(entry)) {
+      if (!this.#started.has(entry)) {
         if (!this.#hasRoom(entry)) return undefined;
         this.#started.add(entry);
       }
       entry.pending = step;
       this.#drawSoon(entry, step);
     }
-    if (!entry.picture) return isStarted(entry) ? null : undefined;
+    if (!entry.picture) return this.#started.has(entry) ? null : undefined;
     const move = this.unedited(markup) ? null : moveOf(entry.original, markup);
     return move ? { ...entry.picture, move } : entry.picture;
   }
@@ -253,10 +253,6 @@ function newEntry({ markup, appearance }: MarkupWithAppearance): Entry {
     hasFailed: false,
     usedAt: 0,
   };
-}
-
-function isStarted({ picture, pending }: Entry): boolean {
-  return picture !== null || pending !== null;
 }
 
 function pixelsOf(area: number, step: number): number {

@@ -136,10 +136,10 @@ export class SharedMarkups {
     const told = groupBy(versions, ({ id }) => id);
     const related = groupBy(versions, ({ id }) => rootOf(id));
     for (const markup of store.all()) {
-      if (markup.type === "unknown" || this.#isFormerCopy(markup, told, related, sheets)) continue;
+      if (markup.type === "unknown") continue;
       const { id } = markup;
       const known = { told: told.get(id) ?? [], related: related.get(rootOf(id)) ?? [], own: folder.own };
-      this.#noteMarkup(markup, known, sheets);
+      if (!this.#isFormerCopy(markup, known, sheets)) this.#noteMarkup(markup, known, sheets);
     }
     for (const [id, { markup, version }] of this.#standing) {
       if (!markup || store.has(id)) continue;
@@ -157,41 +157,34 @@ export class SharedMarkups {
       this.#hold(null, deletionOf(version, sheets));
     }
     for (const id of heldIds) {
-      if (!this.#standing.has(id) && !store.has(id)) this.#noteDeletedFromFile(id, told, sheets);
+      if (!this.#standing.has(id) && !store.has(id)) this.#noteDeletedFromFile(id, told.get(id) ?? [], sheets);
     }
   }
 
   /** Unless somebody has changed it since the file was read: whoever deleted it didn't know. */
-  #noteDeletedFromFile(id: string, told: ReadonlyMap<string, readonly SharedVersion[]>, sheets: ReviewedSheets): void {
+  #noteDeletedFromFile(id: string, told: readonly SharedVersion[], sheets: ReviewedSheets): void {
     const read = sheets.asRead(id);
     const version = read && versionOf(read, sheets.payloadOf(read), sheets);
-    const versions = told.get(id) ?? [];
     const isAsRead = (other: SharedVersion) => !other.deleted && knownSeconds(other)[0] === secondOf(read!.modifiedAt);
-    if (!version || !versions.every(isAsRead)) return;
-    const replaced = lineOf(version, ...versions);
-    this.#hold(null, deletionOf({ ...version, modified: timeAfter(0, [version, ...versions]), replaced }, sheets));
+    if (!version || !told.every(isAsRead)) return;
+    const replaced = lineOf(version, ...told);
+    this.#hold(null, deletionOf({ ...version, modified: timeAfter(0, [version, ...told]), replaced }, sheets));
   }
 
   /** A copy that was shown here only, back on the sheets with the person's drafts. It is nobody's until it is changed. */
-  #isFormerCopy(
-    markup: Annotation,
-    told: ReadonlyMap<string, readonly SharedVersion[]>,
-    related: ReadonlyMap<string, readonly SharedVersion[]>,
-    sheets: ReviewedSheets,
-  ): boolean {
+  #isFormerCopy(markup: Annotation, { told, related }: KnownVersions, sheets: ReviewedSheets): boolean {
     const conflictOf = copiedId(markup.id);
     if (conflictOf === markup.id || this.#standing.has(markup.id)) return false;
     const version = versionOf(markup, sheets.payloadOf(markup), sheets);
-    const versions = related.get(rootOf(conflictOf)) ?? [];
     if (!version) return false;
-    if (versions.some((other) => lineOf(other).includes(markOf(version)))) {
+    if (related.some((other) => lineOf(other).includes(markOf(version)))) {
       this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
       return true;
     }
     // Changed since, or made by the last pass before the page ended: then nobody else can know of it.
-    const copied = versions.filter((other) => isCopyId(markup.id, other));
+    const copied = related.filter((other) => isCopyId(markup.id, other));
     const isUntold = isCopyId(markup.id, { ...version, id: conflictOf });
-    if (told.has(markup.id) || sheets.asRead(markup.id) || !(copied.length > 0 || isUntold)) return false;
+    if (told.length > 0 || sheets.asRead(markup.id) || !(copied.length > 0 || isUntold)) return false;
     this.#hold(markup, { ...version, replaced: copied.length === 1 ? lineOf(...copied) : [] });
     return true;
   }

@@ -55,13 +55,9 @@ function fitSheetAgain(): void {
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
   const { id, label, tools, trailing } = tab;
-  const activeTool = useAppStore(({ tool }) => tool);
+  const wrapsFor = useAppStore(({ tool }) => (id === "measure" ? tool : undefined));
   return (
-    <Toolbar
-      label={`${label} tools`}
-      end={trailing && <LastTools />}
-      wrapsFor={id === "measure" ? activeTool : undefined}
-    >
+    <Toolbar label={`${label} tools`} end={trailing && <LastTools />} wrapsFor={wrapsFor}>
       {id === "measure" ? <MeasureTools /> : tools.map((tool) => <TabTool key={tool} tool={tool} />)}
       <slots.ScaleControl />
       <slots.MeasureToolOptions />

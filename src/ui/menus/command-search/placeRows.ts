@@ -11,17 +11,18 @@ const left = (panel: LeftPanel, label: string, ...keywords: string[]) => ({
   ...{ label, path: "Side panel", keywords },
   run() {
     showLeftPanel(panel);
-    typeAhead(`.side-tabs [data-help="left:${panel}"]`); // the keys go on where the person looks
+    // The keys go on where the person looks: at the panel's tab, or at its head where it has none.
+    typeAhead(`.side-tabs [data-help="left:${panel}"], ${headOf(label)}`);
   },
 });
 const right = (panel: RightPanel, label: string, ...keywords: string[]) => ({
   ...{ label, path: "Side panel", keywords },
   run() {
     showRightPanel(panel);
-    typeAhead(PLACES[panel] ?? headOf(label.replace(" panel", "")));
+    typeAhead(PLACES[panel] ?? headOf(label));
   },
 });
-const headOf = (panel: string) => `.panel[aria-label="${panel}"] h2`;
+const headOf = (label: string) => `.panel[aria-label="${label.replace(" panel", "")}"] h2`;
 /** Where the keys go on in panels that are for more than reading. */
 const PLACES: { readonly [panel in RightPanel]?: string } = {
   search: '[aria-label="Find text"]',
@@ -54,13 +55,7 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("layers", "Layers panel", "add layer", "new layer", "import layer", "merge", "flatten", "hide", "lock"),
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
-  {
-    ...{ label: "Stamps panel", path: "Side panel", keywords: ["new stamp", "custom stamp", "approved"] },
-    run() {
-      showLeftPanel("stamps");
-      typeAhead(headOf("Stamps"));
-    },
-  },
+  left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved"),
   {
     ...{ label: "Style panel", path: "Side panel" },
     keywords: ["colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"],

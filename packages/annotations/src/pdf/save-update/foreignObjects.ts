@@ -2,7 +2,7 @@ import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { startsObject } from "@quorvel/pdf/objects/reader/scan";
 import { firstAbove, indexOf, type PdfRef } from "@quorvel/pdf/objects/syntax";
 
-/** With this begin the keys that this program writes into annotations. */
+/** With this begin the keys that tell this program's annotations, and those that it hid with their layer. */
 const OWN_PREFIX = "Quorvel";
 
 /** Tells which objects of a file in memory have no key of this program, without taking out the text of each. */

@@ -1,4 +1,4 @@
-import { atOnce } from "@quorvel/core/atOnce";
+import { atOnce, inPieces } from "@quorvel/core/atOnce";
 import {
   PDFArray,
   type PDFContext,
@@ -26,7 +26,7 @@ export async function dropUnusedInSteps(
   roots: readonly PDFObject[],
 ): Promise<void> {
   const steps = dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first);
-  while (!steps.next().done) await pause();
+  await inPieces(steps, pause);
 }
 
 /** How many objects are looked at in one step. */

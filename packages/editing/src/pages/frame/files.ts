@@ -11,9 +11,6 @@ import {
   refuseSignedDoc,
 } from "./signatures";
 
-/** Objects written before other work may run: each pause costs a browser up to 4 ms. */
-const PDF_LIB_OBJECTS_PER_TICK = 2000;
-
 /** The largest files, in bytes, that are converted and that are checked. */
 export const MAX_INPUT_BYTES = 1024 ** 3;
 export const MAX_CHECK_BYTES = 1024 ** 3;
@@ -59,7 +56,7 @@ export function refuseDamaged(document: PDFDocument): void {
 /** How every operation of this module writes its result. */
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   refuseDamaged(document);
-  return savePackedPdf(document, PDF_LIB_OBJECTS_PER_TICK);
+  return savePackedPdf(document);
 }
 
 /** For operations that work on the whole content of a file. */

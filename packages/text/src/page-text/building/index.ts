@@ -1,3 +1,4 @@
+import { atOnce } from "@quorvel/core/atOnce";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
 import { groupParagraphs, orderLines } from "../readingOrder";
 import { groupByAngle } from "./angleGroups";
@@ -20,11 +21,7 @@ export interface PageTextOptions {
 
 /** Builds a page's text in reading order from its runs; runs without a place on the page are left out. */
 export function buildPageText(page: number, runs: readonly TextRun[], options: PageTextOptions = {}): PageText {
-  const steps = pageTextSteps(page, runs, options);
-  for (;;) {
-    const { done, value } = steps.next();
-    if (done) return value;
-  }
+  return atOnce(pageTextSteps(page, runs, options));
 }
 
 /** The same step by step, for callers that let other work run in between. */

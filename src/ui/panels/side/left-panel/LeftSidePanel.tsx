@@ -5,6 +5,7 @@ import { ToolChestPanel } from "@app/toolchest/panel";
 import { AttachedFilesPanel } from "@app/ui/page-dialogs/AttachedFilesPanel";
 import { StylePanelBody } from "@app/ui/panels/style/properties";
 import { BarButton } from "@app/widgets/bar-controls";
+import { PanelHead } from "@app/widgets/panel";
 import { type Tab, Tabs } from "@app/widgets/tabs";
 import type { ComponentType } from "react";
 import { BookmarksPanel } from "../bookmarks";
@@ -76,16 +77,14 @@ function StylePanel() {
 
 function ClosingHead({ title }: { readonly title: string }) {
   return (
-    <div className="head">
-      <h2 tabIndex={-1}>{title}</h2>
-      <span className="fill" />
+    <PanelHead title={title}>
       <BarButton
         icon="close"
         label={`Close ${title.toLowerCase()} panel`}
         help="Close panel"
         onClick={() => showLeftPanel(null)}
       />
-    </div>
+    </PanelHead>
   );
 }
 
