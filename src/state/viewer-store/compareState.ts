@@ -18,6 +18,8 @@ export interface CompareState {
   readonly query: string;
   /** The id of a change. */
   readonly selected: string | null;
+  /** How often a change was selected: the same one once more is shown again. */
+  readonly selections: number;
   readonly highlight: boolean;
   readonly error: string | null;
   /** The points picked to line two sheets up; null while none are being picked. */

@@ -1,7 +1,7 @@
 import { tabOfTool } from "@app/commands/tool-choice";
-import { isToolKind, toolRegistry } from "@app/model/tool-registry";
+import { firstToolOf, isToolKind, measureToolGroups, type ToolKind, toolRegistry } from "@app/model/tool-registry";
 import { shortcutCommands } from "@app/ui/menus/commands";
-import { HELP_TOPICS, type HelpTarget, type HelpTopic, type KeyLookup, menuHelpTarget, toolHelpTarget } from "./topics";
+import { HELP_TOPICS, type HelpTarget, type HelpTopic, type KeyLookup, menuEntry, toolHelpTarget } from "./topics";
 
 export const MAX_QUERY_CHARS = 80;
 const MAX_COMMANDS = 8;
@@ -58,14 +58,32 @@ export function searchHelp(query: string, commands: readonly HelpCommand[], key:
   ];
 }
 
-/** The control that runs a command; null when there is none to point at. */
+/** What commands stand in that aren't entries of the menu that their group is named after. */
+const OTHER_PLACES: { readonly [command: string]: Omit<HelpTarget, "label"> | null } = {
+  rotateCw: menuEntry("View", "rotateView"),
+  rotateCcw: menuEntry("View", "rotateView"),
+  marquee: { selector: ".zoom-box" },
+  zoomSelection: { selector: ".zoom-box" },
+  commandSearch: menuEntry("Help", "commandSearch"),
+  shortcuts: menuEntry("Help", "shortcuts"),
+  escape: null,
+};
+
+/** The control that runs a command, or what it is found in; null when there is none to point at. */
 function commandHelpTarget({ id, label, group }: HelpCommand): HelpTarget | null {
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
-  if (tool !== null) {
-    const tab = isToolKind(tool) ? tabOfTool(tool) : null;
-    return tab && toolHelpTarget(tool, label, tab);
-  }
-  return group === "File" || group === "Edit" || group === "View" ? menuHelpTarget(group, id, label) : null;
+  if (tool !== null) return isToolKind(tool) ? toolTarget(tool, label) : null;
+  if (Object.hasOwn(OTHER_PLACES, id)) return OTHER_PLACES[id] && { ...OTHER_PLACES[id], label };
+  return group === "File" || group === "Edit" || group === "View" ? { ...menuEntry(group, id), label } : null;
+}
+
+/** Some measuring tools only stand in the list beside the first one of their kind. */
+function toolTarget(tool: ToolKind, label: string): HelpTarget | null {
+  const tab = tabOfTool(tool);
+  const group = measureToolGroups.find(({ tools }) => tools.includes(tool));
+  const first = group ? firstToolOf(group) : tool;
+  const target = tab && toolHelpTarget(first, label, tab);
+  return target && first !== tool ? { ...target, selector: `.tool-group:has(${target.selector})` } : target;
 }
 
 /** What to look for when help is asked for in a field: its label, or else the longest word of it that finds anything. */

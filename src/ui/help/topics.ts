@@ -3,7 +3,7 @@ import type { LeftPanel, RibbonTab } from "@app/state/app-store";
 /** The key of a command as shown. */
 export type KeyLookup = (commandId: string) => string | undefined;
 
-export type TopMenu = "File" | "Edit" | "View";
+export type TopMenu = "File" | "Edit" | "View" | "Help";
 
 /** A control that "Show me" points at, and what has to be opened first so that it is on screen. */
 export interface HelpTarget {
@@ -31,11 +31,11 @@ export function toolHelpTarget(tool: string, label: string, ribbon: RibbonTab): 
   return { selector: `[data-tool="${tool}"]`, label, ribbon };
 }
 
-export function menuHelpTarget(menu: TopMenu, commandId: string, label: string): HelpTarget {
-  return { selector: `.app-menu [data-help="${commandId}"]`, label, menu };
+export function menuEntry(menu: TopMenu, commandId: string): Omit<HelpTarget, "label"> {
+  return { selector: `.app-menu [data-help="${commandId}"]`, menu };
 }
 
-const fileMenuHelpTarget = (commandId: string, label: string) => menuHelpTarget("File", commandId, label);
+const fileMenuHelpTarget = (commandId: string, label: string) => ({ ...menuEntry("File", commandId), label });
 
 function withKeyHint(text: string, key: string | undefined): string {
   return key ? `${text} (${key})` : text;

@@ -36,9 +36,10 @@ const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
   // Lengths are bounded, so that a long run of letters is not searched anew from each of them.
   email: { find: /[a-z0-9][a-z0-9._%+-]{0,254}@(?:[a-z0-9-]{1,63}\.)+[a-z]{2,63}/gi },
   phone: {
+    // In one piece, or in groups: many are written as an area code and up to eight digits.
     find: new RegExp(
-      `(?<!\\d)(?:\\+?\\d{10,13}(?!\\d)|(?:\\+\\d{1,3}${SEPARATOR}?)?(?:\\(\\d{1,5}\\)${SEPARATOR}?)?` +
-        `\\d{2,5}(?:${SEPARATOR}\\d{2,5}){1,4}(?!\\d))`,
+      `(?<!\\d)(?:\\+?\\d{10,13}(?!\\d)|(?:\\+\\d{1,3}${SEPARATOR}?)?` +
+        `(?:\\(\\d{1,5}\\)${SEPARATOR}?|\\d{2,5}${SEPARATOR})\\d{2,8}(?:${SEPARATOR}\\d{2,8}){0,3}(?!\\d))`,
       "g",
     ),
     isMeant: (text) => {

@@ -4,7 +4,6 @@ import { measureStore } from "@app/state/panel-stores";
 import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
 import { unitSystemOf } from "@quorvel/annotations/model/operations";
 import { rectFromPoints } from "@quorvel/core/geometry";
-import { arcThroughPoints } from "@quorvel/measure/geometry/measureGeometry";
 import type { LengthUnit } from "@quorvel/measure/units";
 import type { Tool } from "@quorvel/tools/drawing/base";
 import {
@@ -25,6 +24,7 @@ import {
   CutoutTool,
   type CutoutToolOptions,
   DiameterTool,
+  isStraightArc,
   RadiusTool,
 } from "@quorvel/tools/drawing/point-by-point";
 import { ViewportTool, WallOpeningTool, type WallOpeningToolOptions } from "@quorvel/tools/drawing/two-point";
@@ -111,9 +111,9 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
 class ArcLengthTool extends ArcTool {
   override finishPath(): void {
     const [start, second, third] = this.fixedPoints;
-    const isStraight = third !== undefined && !arcThroughPoints(start, second, third);
+    const makesNoArc = third !== undefined && isStraightArc(start, second, third);
     super.finishPath();
-    if (isStraight) showToast(STRAIGHT_ARC, "error");
+    if (makesNoArc) showToast(STRAIGHT_ARC, "error");
   }
 }
 

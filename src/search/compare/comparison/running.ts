@@ -94,7 +94,8 @@ function begin(parts: ComparisonParts, state: Partial<CompareState>): void {
       ...{ mode: "side", oldName: sides.old.name, newName: sides.new.name },
       ...{ sync: viewerStore.get().settings.compareSync, align: true },
       ...{ sheet: 1, sheets: parts.pairs.length, sheetInfo: running.sheets.map(sheetInfoOf) },
-      ...{ busy: true, changes: [], query: "", selected: null, highlight: true, error: null, picks: null, linedUp: [] },
+      ...{ busy: true, changes: [], query: "", selected: null, selections: 0 },
+      ...{ highlight: true, error: null, picks: null, linedUp: [] },
       ...{ showHeldText: false, heldText: 0, heldChanges: [] },
       ...{ showOutsideText: false, outsideText: 0, outsideChanges: [] },
       ...{ coarseText: [], wordByWord: null, wordLimit: [], listView: "side", same: false },
@@ -186,11 +187,17 @@ export function showMoreText(which: "showHeldText" | "showOutsideText"): void {
 }
 
 export function listWordByWord(): void {
-  running?.listWordByWord().catch((error) => reportEngineFailure("Listing the words", error));
+  const comparison = running;
+  comparison?.listWordByWord().catch((error) => {
+    if (comparison !== running) return; // it was closed, and its drawings with it
+    changeCompare({ wordByWord: null });
+    reportEngineFailure("Listing the words", error);
+  });
 }
 
 export function selectChange(change: CompareChange): void {
-  changeCompare({ selected: change.id, sheet: change.sheet });
+  const { selections = 0 } = viewerStore.get().compare ?? {};
+  changeCompare({ selected: change.id, selections: selections + 1, sheet: change.sheet });
   panes?.showChange(change);
 }
 

@@ -13,6 +13,7 @@ import { overlayOfSheet } from "../comparison";
 import type { SheetOverlay } from "../raster/sheetOverlay";
 import { dragToPan } from "./dragToPan";
 import { clampOverlayZoom } from "./overlayZoom";
+import { useSteadyZoom } from "./useSteadyZoom";
 
 const EDGE = 32;
 const FRAME = 6;
@@ -28,14 +29,16 @@ type Shown = SheetOverlay | "loading" | "missing" | Error;
 
 /** Both issues of a sheet laid over each other. */
 export function OverlayPane({ compare, zoom: chosenZoom, onZoom }: OverlayPaneProps) {
-  const { sheet, align, linedUp, sheetInfo, changes, selected, highlight } = compare;
+  const { sheet, align, linedUp, sheetInfo, changes, selected, selections, highlight } = compare;
   const pane = useRef<HTMLDivElement>(null);
+  const picture = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState({ width: 0, height: 0 });
   const shown = useOverlay(sheet, align, linedUp, sheetInfo);
   const overlay = shown instanceof Error || typeof shown === "string" ? null : shown;
   const { width, height } = overlay?.canvas ?? { width: 1, height: 1 };
   const fitted = Math.min(1, (room.width - EDGE) / width, (room.height - EDGE) / height);
   const zoom = clampOverlayZoom(chosenZoom ?? fitted);
+  const holdSpot = useSteadyZoom(picture, zoom, overlay !== null);
 
   useLayoutEffect(() => {
     const element = pane.current!;
@@ -52,35 +55,38 @@ export function OverlayPane({ compare, zoom: chosenZoom, onZoom }: OverlayPanePr
     const onWheel = (event: WheelEvent) => {
       if (!event.ctrlKey && !event.metaKey) return;
       event.preventDefault();
+      const { left, top, width: shownWidth } = element.getBoundingClientRect();
+      const scale = shownWidth / element.offsetWidth; // the whole interface may be shown larger
+      holdSpot({ x: (event.clientX - left) / scale, y: (event.clientY - top) / scale });
       onZoom(clampOverlayZoom(zoom * 1.25 ** -Math.sign(event.deltaY)));
     };
     element.addEventListener("wheel", onWheel, { passive: false });
     return () => element.removeEventListener("wheel", onWheel);
-  }, [zoom, onZoom]);
+  });
 
   const change = changes.find(({ id }) => id === selected);
-  const area = overlay && change?.sheet === sheet ? change.area : null;
+  const area = overlay?.sheet === sheet && change?.sheet === sheet ? change.area : null;
   const place = overlay && area ? transformRect(pageToViewMatrix(overlay.view), area) : null;
   const frame = place && inflateRect(scaled(place, zoom), FRAME);
-  const centre = frame && rectCentre(frame);
-  const goal = centre && `${Math.round(centre.x)},${Math.round(centre.y)}`;
+  const isFound = frame !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the person may move on and zoom, and comes back by another click
   useEffect(() => {
-    if (!goal) return;
-    const [x, y] = goal.split(",").map(Number) as [number, number];
-    const element = pane.current!;
-    const picture = element.querySelector<HTMLElement>(".compare-overlay")!;
+    if (!frame) return;
+    const { offsetLeft, offsetTop } = picture.current!;
+    const { x, y } = rectCentre(frame);
+    const { clientWidth, clientHeight } = pane.current!;
     const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
-    element.scrollTo({
-      left: picture.offsetLeft + x - element.clientWidth / 2,
-      top: picture.offsetTop + y - element.clientHeight / 2,
+    pane.current!.scrollTo({
+      left: offsetLeft + x - clientWidth / 2,
+      top: offsetTop + y - clientHeight / 2,
       behavior: isStill ? "instant" : "smooth",
     });
-  }, [goal]);
+  }, [isFound, selected, selections]);
 
   return (
     <div ref={pane} className="compare-overlay-pane" data-overlay-zoom={zoom}>
       {overlay && (
-        <div className="compare-overlay" style={{ width: width * zoom, height: height * zoom }}>
+        <div ref={picture} className="compare-overlay" style={{ width: width * zoom, height: height * zoom }}>
           <Picture overlay={overlay} />
           {frame && highlight && (
             <i

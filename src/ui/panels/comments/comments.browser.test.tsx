@@ -161,6 +161,15 @@ test("a name that is being typed is stored when the drawing is left; other peopl
   expect(updates.mock.calls).toEqual([[["a"], { subject: "Lintel" }]]);
 });
 
+test("a double click on a title renames, although its row opens and moves away at the first click", async () => {
+  await show(Array.from({ length: 30 }, (_, index) => row(`m${index}`, { subject: `Markup ${index}` })));
+  const titles = [...document.querySelectorAll<HTMLElement>(".comment .title b")];
+  const last = titles.findLast((title) => title.getBoundingClientRect().bottom < innerHeight)!;
+  await userEvent.dblClick(last);
+  await expect.element(page.getByRole("textbox", { name: "Markup name" })).toHaveValue(last.textContent);
+  expect(document.querySelector(".thread")).not.toBeNull();
+});
+
 test("pasted text comes without its looks, and no longer than a comment", async () => {
   await show([row("a")], ["a"]);
   await userEvent.click(replyField());
@@ -212,6 +221,15 @@ test("a long list draws what is in view, and goes to what is selected", async ()
   await vi.waitFor(() => expect(rows()).toBeLessThan(100));
   appStore.set({ selection: ["m4000"] });
   await expect.element(page.getByText("Comment 4000")).toBeInViewport();
+});
+
+test("no thread opens while a markup that the filter leaves out is selected with its own", async () => {
+  await show([row("a", { contents: "Door" }), row("b", { contents: "Wall" })], ["a"]);
+  commentPanelStore.set({ filter: { ...EMPTY_COMMENT_FILTER, text: "door" } });
+  await vi.waitFor(() => expect(rows()).toBe(1));
+  expect(document.querySelector(".thread")).not.toBeNull();
+  appStore.set({ selection: ["a", "b"] });
+  await vi.waitFor(() => expect(document.querySelector(".thread")).toBeNull());
 });
 
 test("the two orders change places", async () => {

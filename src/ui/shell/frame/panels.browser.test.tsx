@@ -1,5 +1,7 @@
 import { openBytes } from "@app/drawings/opening";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { helpCommands, searchHelp } from "@app/ui/help/searchHelp";
+import { endShowMe, showMe } from "@app/ui/help/showMe";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
@@ -25,4 +27,17 @@ test("in a narrow window a panel stays until the one on the other side is ready"
   await soon(() => expect(document.querySelector(".beside.right .panel")).not.toBeNull());
   cancelAnimationFrame(frame);
   expect([...seen].sort()).toEqual(["beside left", "beside right"]);
+});
+
+test("help finds the control of every command that it offers to show", { timeout: 60_000 }, async () => {
+  await openBytes(testDrawing([""]), "plan.pdf");
+  const missing: string[] = [];
+  for (const command of helpCommands()) {
+    const found = searchHelp(command.label, [command], () => undefined).find(({ kind }) => kind === "command");
+    const target = found?.kind === "command" ? found.target : null;
+    if (target && !(await showMe(target))) missing.push(command.id);
+  }
+  endShowMe();
+  // The one is in the desktop application alone, the other on maps.
+  expect(missing).toEqual(["saveAs", "tool:geoPoint"]);
 });

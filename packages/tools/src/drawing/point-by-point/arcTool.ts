@@ -24,7 +24,7 @@ export class ArcTool extends PathTool {
   protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
     const [start, second, third] = points.map(({ x, y }): Point => ({ x, y }));
     const [through, end] = points[1].role === "endFirst" ? [third, second] : [second, third];
-    if (isStraight(start, through, end)) return null;
+    if (isStraightArc(start, through, end)) return null;
     const measure = this.newMeasure("arc");
     return this.upsert("arc", {
       ...this.styleFields(),
@@ -41,7 +41,8 @@ export class ArcTool extends PathTool {
   override contextMenu(): void {}
 }
 
-function isStraight(start: Point, through: Point, end: Point): boolean {
+/** Whether no arc can be told to go through three points. */
+export function isStraightArc(start: Point, through: Point, end: Point): boolean {
   const bend = crossProduct(subtractPoints(through, start), subtractPoints(end, start));
   return Math.abs(bend) <= STRAIGHT * pointDistance(start, through) * pointDistance(start, end);
 }

@@ -2,10 +2,11 @@ import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore
 import type { CommentGroup } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { renameInPanel } from "@app/state/noteFocus";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { Swatch } from "@app/widgets/colour-picker";
 import type { MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
-import { type KeyboardEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useUnreadIds } from "../features";
 import { CommentRow } from "./CommentRow";
 import { cleanSizes, commentWindow, FIRST_SIZES, MAX_WHOLE, type RowSizes, scrollTopFor } from "./commentWindow";
@@ -23,10 +24,13 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
   const multi = useCommentPanelStore((state) => state.multi);
   const selection = useAppStore((state) => state.selection);
   const unread = new Set(useUnreadIds());
-  const picked = useMemo(() => topRows(groups, selection), [groups, selection]);
+  const markups = useAppStore((state) => state.markups);
+  const picked = useMemo(() => topRows(markups, selection), [markups, selection]);
   const [only] = picked;
-  const expandedId = !multi && picked.size === 1 && only ? only : null;
+  const isAlone = !multi && picked.size === 1 && groups.some(({ rows }) => rows.some(({ id }) => id === only));
+  const expandedId = isAlone ? only! : null;
   const { parts, onScroll } = useWindow(body, groups, expandedId);
+  const doubleClicks = useDoubleClicks(multi);
   const now = Date.now();
 
   const toggle = (id: string) => {
@@ -39,7 +43,7 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of its rows
-    <div ref={body} className="body" onScroll={onScroll} onKeyDown={onKeyDown}>
+    <div ref={body} className="body" onScroll={onScroll} onKeyDown={onKeyDown} {...doubleClicks}>
       {groups.map(({ key, label, colour, rows }, index) => {
         const part = parts?.[index];
         if (part && !part.drawn) return <div key={key} style={{ height: part.height }} />;
@@ -77,13 +81,43 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
   );
 }
 
-/** The rows of the selected markups; a member of a group counts as its group. */
-function topRows(groups: readonly CommentGroup[], selection: readonly string[]): ReadonlySet<string> {
+/**
+ * A double click on a title renames. The row opens at the first click and may move away from under the pointer: the second
+ * one is still for it, and not for what lies there by then.
+ */
+function useDoubleClicks(isMulti: boolean) {
+  const pressed = useRef<{ readonly id: string; readonly isTitle: boolean } | null>(null);
+  return {
+    onMouseDownCapture(event: MouseEvent) {
+      const target = event.target as HTMLElement;
+      if (event.detail > 1) {
+        if (pressed.current && !isMulti) event.preventDefault();
+        return;
+      }
+      const row = target.closest("button.comment-main")?.closest<HTMLElement>("[data-comment]");
+      pressed.current = row ? { id: row.dataset.comment!, isTitle: target.closest(".title b") !== null } : null;
+    },
+    onClickCapture(event: MouseEvent) {
+      if (event.detail < 2 || !pressed.current) return;
+      if (!isMulti) {
+        event.stopPropagation();
+        event.preventDefault();
+      }
+      if (event.detail === 2 && pressed.current.isTitle) renameInPanel(pressed.current.id);
+    },
+  };
+}
+
+/**
+ * The rows of the selected markups; a member of a group counts as its group. Those that the filter leaves out count, too:
+ * a thread's menu changes all that is selected.
+ */
+function topRows(rows: readonly MarkupRow[], selection: readonly string[]): ReadonlySet<string> {
   if (selection.length === 0) return new Set();
   const wanted = new Set(selection);
   const isChosen = ({ id, props }: MarkupRow) =>
     wanted.has(id) || props?.members?.some((member) => wanted.has(member.id)) === true;
-  return new Set(groups.flatMap(({ rows }) => rows.filter(isChosen).map(({ id }) => id)));
+  return new Set(rows.filter(isChosen).map(({ id }) => id));
 }
 
 /** Draws only what is near the view, once the list is long, and keeps the row with the thread in sight. */

@@ -110,12 +110,7 @@ function RowContent({
         {isRenamed ? (
           <NameField row={row} title={card.title} />
         ) : (
-          // biome-ignore lint/a11y/noStaticElementInteractions: F2 does the same
-          <b
-            className="cut"
-            title={isFixed(row) ? undefined : "Double click to rename"}
-            onDoubleClick={() => !isFixed(row) && renameInPanel(row.id)}
-          >
+          <b className="cut" title={isFixed(row) ? undefined : "Double click to rename"}>
             {card.title}
           </b>
         )}
