@@ -53,6 +53,7 @@ export async function probeRangeSize(address: string, signal?: AbortSignal): Pro
 
 /** The browser keeps the file, which is then read part by part. The person stays where they are in the preview. */
 async function openBig(address: string, name: string, turn: Turn, signal: AbortSignal): Promise<Drawing> {
+  const { zoom: fitted } = appStore.get();
   const file = await download(address, signal);
   const { page, zoom } = appStore.get();
   const adapter = currentAdapter();
@@ -62,7 +63,7 @@ async function openBig(address: string, name: string, turn: Turn, signal: AbortS
     return adapter.open(bytes, name, turn, { draftKey, signal, adoptPreview: true });
   }
   const drawing = await openFrom(file, name, turn, signal);
-  adapter.setZoom(zoom);
+  if (zoom !== fitted) adapter.setZoom(zoom); // else the sheet goes on to fit the window
   if (page > 1) adapter.goTo(page);
   return drawing;
 }

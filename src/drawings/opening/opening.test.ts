@@ -204,6 +204,25 @@ test.each([
   expect(await probeRangeSize("http://plans.test/a.pdf")).toBe(size);
 });
 
+test("a big drawing of the web goes on to fit the window, unless somebody zoomed while it was downloaded", async () => {
+  const size = 128 * MIB;
+  const zooms: number[] = [];
+  const preview = async () => ({ pages: [], bytes: async () => new Uint8Array(1) });
+  const openLazyFile: MarkupAdapter["openLazyFile"] = (_, name, turn) => plain.open(new Uint8Array(1), name, turn);
+  const setZoom = (zoom: number) => void zooms.push(zoom);
+  setCurrentAdapter(fakeAdapter({ openPreview: preview, openFilePreview: preview, openLazyFile, setZoom }));
+  for (const zoom of [0.5, 2]) {
+    appStore.set({ zoom: 0.5 });
+    vi.stubGlobal("fetch", async (_: string, { headers }: RequestInit) => {
+      if (headers) return new Response("%", { status: 206, headers: { "Content-Range": `bytes 0-0/${size}` } });
+      appStore.set({ zoom });
+      return { ok: true, blob: async () => Object.assign(pdf("a.pdf", size), { slice: () => new Blob(["%"]) }) };
+    });
+    expect(await openPdfUrl("http://plans.test/a.pdf")).not.toBeNull();
+  }
+  expect(zooms).toEqual([2]);
+});
+
 test("a drawing of the web gets its name from the address, or a sentence that tells what went wrong", async () => {
   const nameIn = (path: string) => fileNameOfUrl(new URL(path, "http://plans.test"));
   expect(["/", "/a/Plan%20A.pdf?x=1", "/Plan%E0.pdf"].map(nameIn)).toEqual(["drawing.pdf", "Plan A.pdf", "PlanE0.pdf"]);

@@ -28,7 +28,7 @@ export function cleanGroupLevels(levels: readonly unknown[]): GroupField[] {
 /** Groups by `field` at this place, or by nothing from there on. Lower levels that are still free stay. */
 export function withGroupLevel(levels: readonly GroupField[], place: number, field: GroupField | null): GroupField[] {
   const above = levels.slice(0, place);
-  return field ? cleanGroupLevels([...above, field, ...levels.slice(place)]) : [...above];
+  return field ? cleanGroupLevels([...above, field, ...levels.slice(place + 1)]) : [...above];
 }
 
 export interface TableGroup {

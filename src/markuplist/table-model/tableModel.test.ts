@@ -4,6 +4,7 @@ import { atOnce } from "@quorvel/core/atOnce";
 import { describe, expect, test } from "vitest";
 import { type ListRequest, listContents } from "./contents";
 import { moveColumnBy, moveColumnTo } from "./customColumns";
+import { withGroupLevel } from "./groups";
 import { FIRST_LIST_STATE } from "./index";
 import { saveNamedFilter } from "./savedFilters";
 import { LatestWork, sortInSteps } from "./steps";
@@ -120,6 +121,15 @@ test("groups hold their totals, which name the scale only where it tells them ap
     { head: "Page 2, 4, 2.0 m (1:50), 3.5 m (1:100), 7 ea", children: ["No subject 2", "room 2 1", "Room 10 1"] },
     { head: "Page 10, 1, 1.0 m", children: ["No subject 1"] },
   ]);
+});
+
+test.each([
+  [0, "layer", "layer subject author"],
+  [0, "subject", "subject author"],
+  [2, "kind", "page subject kind"],
+  [1, null, "page"],
+] as const)("another choice at place %i, %s, groups by %s", (place, field, expected) => {
+  expect(withGroupLevel(["page", "subject", "author"], place, field).join(" ")).toBe(expected);
 });
 
 describe("what the browser keeps", () => {

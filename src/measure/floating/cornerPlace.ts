@@ -1,5 +1,5 @@
 import { promptAnchors } from "@app/commands/markup-and-view/panels";
-import { appStore } from "@app/state/app-store";
+import { appStore, type Calibration } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
@@ -37,12 +37,14 @@ export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElemen
   const viewportPending = measureStore.get().pendingViewport !== null;
   const calibrating = tool === "calibrate" || calibration !== null;
   const isCalibration = id === "measure-prompt" && calibrating && !viewportPending;
+  const line = isCalibration && calibration ? lineBox(calibration) : null;
   const selection = isCalibration ? null : callEngine("Placing a card", (adapter) => adapter.selectionClientRect());
   const zoom = card.firstElementChild?.currentCSSZoom ?? 1;
   const underSelection = SELECTION_BAR.handles + SELECTION_BAR.height * zoom;
   const obstacles = [
     ...others,
     ...(isCalibration ? [...container.querySelectorAll("[data-calibration-line] *")].map(boxOf) : pages(inside)),
+    ...(line ? [inside(line, CARD_WEIGHT, { x1: 8, y1: 8, x2: 8, y2: 8 })] : []),
     ...(selection ? [inside(selection, SELECTION_WEIGHT, { x1: 16, y1: 48, x2: 16, y2: underSelection })] : []),
   ];
   const anchors = id === "measure-prompt" ? promptAnchors({ calibrating, viewportPending }) : undefined;
@@ -53,6 +55,10 @@ export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElemen
     margin: FLOAT_MARGIN,
   });
   return { x: place.x1, y: place.y1 };
+}
+
+function lineBox({ page, start, end }: Calibration): ClientRect | null {
+  return callEngine("Placing a card", (adapter) => adapter.pdfSpanClientRect(page - 1, start, end)) ?? null;
 }
 
 function pages(inside: (rect: ClientRect, weight: number) => Obstacle): Obstacle[] {
