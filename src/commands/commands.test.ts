@@ -77,6 +77,8 @@ test("stamps are picked in their panel, unless the tool chest shows one", () => 
   chooseTool("stamp", { ...saved, tool: "stamp", columns: [{ name: "Trade", value: "x" }] });
   expect([state().panels.left, state().activeSavedTool, state().layer]).toEqual(["tools", "a", "Site"]);
   expect(state().layers.map(({ name }) => name)).toEqual(["Markups", "Site"]);
+  chooseTool("stamp", { ...saved, tool: "stamp", subject: "dynamic:deleted" });
+  expect([state().tool, state().panels.left]).toEqual(["select", "stamps"]);
 });
 
 test("a changed style stays with its tool, and a font with all that write texts", () => {

@@ -8,8 +8,9 @@ import {
   withTextFont,
   withToolStyle,
 } from "@app/model/saved-tools";
+import { isMissingStamp } from "@app/model/stamps";
 import type { ToolKind } from "@app/model/tool-registry";
-import { type AppPatch, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
+import { type AppPatch, appStore, type RibbonTab, type SnapModes, showToast } from "@app/state/app-store";
 import { browserStorage } from "@app/state/browserStorage";
 import { applyToolToEngine, callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
 import { applyToolColumns, markToolSetsHintDone, measureStore } from "@app/state/panel-stores";
@@ -38,6 +39,13 @@ function offerStamps(): void {
   showLeftPanel("stamps");
 }
 
+function lacksStamp(saved?: SavedTool): boolean {
+  const subject = saved?.subject ?? subjectForPlain("stamp");
+  if (!isMissingStamp(subject)) return !saved && !subject;
+  if (saved) showToast("The stamp of this tool is not there any more. Pick another one.", "error");
+  return true;
+}
+
 /** The tool that was offered last, and how many markups there were. */
 let offered: { readonly tool: ToolKind; readonly count: number } | null = null;
 
@@ -58,7 +66,7 @@ const lent = { bySavedTool: "", byStamp: "" };
 /** Takes up a tool, plain or with all that a saved one brings along. */
 export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   const kind = saved?.tool ?? tool;
-  if (kind === "stamp" && !saved && !subjectForPlain(kind)) {
+  if (kind === "stamp" && lacksStamp(saved)) {
     offerStamps();
     return;
   }

@@ -47,3 +47,8 @@ export function stampById(choice: string, custom: readonly DynamicStamp[] = cust
   const id = choice.slice(DYNAMIC_STAMP_PREFIX.length);
   return [...builtInStamps, unsignedSealStamp, ...custom].find((stamp) => stamp.id === id) ?? null;
 }
+
+/** Whether a choice names a dynamic stamp that was deleted, or that only somebody else has. */
+export function isMissingStamp(choice: string): boolean {
+  return choice.startsWith(DYNAMIC_STAMP_PREFIX) && !stampById(choice);
+}

@@ -25,6 +25,7 @@ import { DynamicStampEditor } from "./DynamicStampEditor";
 interface DynamicStampListProps {
   /** What the stamp tool places now. */
   readonly chosen: string;
+  /** Empty once the chosen stamp is deleted. */
   readonly onPick: (choice: string) => void;
 }
 
@@ -32,7 +33,12 @@ interface DynamicStampListProps {
 export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
   const own = useSyncExternalStore(onCustomStampsChange, customStamps);
   const [edited, setEdited] = useState<DynamicStamp | "new" | null>(null);
-  const pick = ({ id }: DynamicStamp) => onPick(`${DYNAMIC_STAMP_PREFIX}${id}`);
+  const choiceOf = ({ id }: DynamicStamp) => `${DYNAMIC_STAMP_PREFIX}${id}`;
+  const pick = (stamp: DynamicStamp) => onPick(choiceOf(stamp));
+  const remove = (stamp: DynamicStamp) => {
+    deleteCustomStamp(stamp.id);
+    if (chosen === choiceOf(stamp)) onPick("");
+  };
   return (
     <section className="stamp-section">
       <ul className="dynamic-stamps" aria-label="Dynamic stamps">
@@ -42,7 +48,7 @@ export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
               type="button"
               className="dynamic-stamp"
               style={{ color: stamp.colour }}
-              aria-pressed={chosen === `${DYNAMIC_STAMP_PREFIX}${stamp.id}`}
+              aria-pressed={chosen === choiceOf(stamp)}
               onClick={() => pick(stamp)}
             >
               {stamp.label}
@@ -61,7 +67,7 @@ export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
                   icon="trash"
                   label={`Delete ${stamp.label}`}
                   help="Delete"
-                  onClick={() => deleteCustomStamp(stamp.id)}
+                  onClick={() => remove(stamp)}
                 />
               </>
             )}

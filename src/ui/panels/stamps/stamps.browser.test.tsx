@@ -63,7 +63,7 @@ test("a new stamp is made, chosen, changed under its id and deleted", async () =
   await userEvent.click(button("Save stamp"));
   expect(customStamps()).toEqual([{ ...made, status: "Seen" }]);
   await userEvent.click(button("Delete Site visit"));
-  expect(customStamps()).toEqual([]);
+  expect([customStamps(), choice]).toEqual([[], ""]);
 });
 
 test("a full list keeps the dialog open", async () => {

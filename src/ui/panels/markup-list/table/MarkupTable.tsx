@@ -118,6 +118,8 @@ function Headings({
   defs,
   onReorder,
 }: MarkupTableProps & { readonly room: number }) {
+  // A sort by a column that was removed since sorts nothing.
+  const isCustom = defs.columns.some(({ id }) => id === customSort?.id);
   return (
     <tr>
       {columns.map(({ id, heading, numeric }) => (
@@ -126,9 +128,7 @@ function Headings({
           text={heading}
           numeric={numeric}
           width={id === "comment" ? undefined : columnWidth(id, room)}
-          direction={
-            sort.column !== id || customSort ? undefined : sort.direction === "asc" ? "ascending" : "descending"
-          }
+          direction={sort.column !== id || isCustom ? undefined : sort.direction === "asc" ? "ascending" : "descending"}
           onSort={() => onState({ sort: toggleSort(sort, id), customSort: null })}
         >
           {showsFilters && (

@@ -48,17 +48,21 @@ export function BookmarkTree(props: BookmarkTreeProps) {
   const [dragged, setDragged] = useState<string | null>(null);
   const [mark, setMark] = useState<DropMark | null>(null);
   const activeRow = rows.findIndex(({ item }) => item.id === activeId);
+  const clicked = useRef<string | null>(null);
 
-  // A row that becomes the active one, by the keyboard or because it is new, comes into view.
+  // A row that becomes the active one, by the keyboard or because it is new, comes into view. One that was clicked stays
+  // under the pointer, for the second click.
   useEffect(() => {
     const element = tree.current!;
-    if (activeRow < 0) return;
+    const wasClicked = clicked.current === activeId;
+    clicked.current = null;
+    if (activeRow < 0 || wasClicked) return;
     const top = activeRow * ROW_HEIGHT;
     if (top < element.scrollTop) element.scrollTop = top;
     else if (top + ROW_HEIGHT > element.scrollTop + element.clientHeight) {
       element.scrollTop = top + ROW_HEIGHT - element.clientHeight;
     }
-  }, [activeRow]);
+  }, [activeRow, activeId]);
 
   const fold = (item: OutlineItem) => {
     const folded = updateOutlineItem(outline, item.id, { open: !item.open });
@@ -72,14 +76,17 @@ export function BookmarkTree(props: BookmarkTreeProps) {
     void saveOutline(folded, what);
   };
   const pick = (item: OutlineItem, isToggled: boolean) => {
-    onActivate(item.id);
     if (!isToggled) {
+      onActivate(item.id);
       onMark([]);
       goToBookmark(item);
       return;
     }
     const before = marked.length > 0 ? marked : activeId ? [activeId] : [];
-    onMark(before.includes(item.id) ? before.filter((id) => id !== item.id) : [...before, item.id]);
+    const next = before.includes(item.id) ? before.filter((id) => id !== item.id) : [...before, item.id];
+    // What is done to one bookmark is done to the active one: it has to be the one that is left.
+    onActivate(next.length === 1 ? next[0]! : item.id);
+    onMark(next.length > 1 ? next : []);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const row = rows[activeRow];
@@ -149,7 +156,12 @@ export function BookmarkTree(props: BookmarkTreeProps) {
               style={{ height: ROW_HEIGHT, paddingLeft: EDGE + INDENT * depth }}
               data-drop={mark?.id === item.id ? mark.place : undefined}
               draggable={!isRenamed && !isOff}
-              onClick={(event) => pick(item, event.ctrlKey || event.metaKey)}
+              onClick={(event) => {
+                clicked.current = item.id;
+                // The row goes away when the tree scrolls, and would take the focus with it.
+                tree.current?.focus({ preventScroll: true });
+                pick(item, event.ctrlKey || event.metaKey);
+              }}
               onDoubleClick={() => !isOff && onRename(item.id)}
               onDragStart={(event) => {
                 event.dataTransfer.setData("text/plain", item.title);

@@ -1,11 +1,13 @@
 import { importAsLayer, type LayerSource } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { NumberInput } from "@app/ui/document-tools/NumberInput";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field, RadioRows, Segments } from "@app/widgets/field";
 import { useState } from "react";
 
 const MAX_NAME = 120;
+const MAX_PAGE = 100_000;
 
 type Target = "new" | "existing" | "own";
 
@@ -90,12 +92,12 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
       )}
       {file && !isPicture && (
         <Field label="Page of the file">
-          <input
-            className="input"
-            type="number"
-            min={1}
+          <NumberInput
+            label="Page of the file"
             value={sourcePage}
-            onChange={(event) => setSourcePage(Math.max(1, Math.floor(event.target.valueAsNumber || 1)))}
+            least={1}
+            most={MAX_PAGE}
+            onChange={(page) => setSourcePage(Math.floor(page))}
           />
         </Field>
       )}

@@ -95,6 +95,8 @@ function SetRows({ rows, entries, current }: SetRowsProps) {
   }, [count]);
   useEffect(() => {
     const element = list.current!;
+    // A row that was clicked stays under the pointer, for the second click.
+    if (element.querySelector("[aria-current]:focus")) return;
     const row = current === null ? -1 : current - 1;
     const top = row < 0 ? null : topToShowRow(row, element.scrollTop, element.clientHeight || FIRST_SET_VIEW);
     if (top !== null) element.scrollTop = top;

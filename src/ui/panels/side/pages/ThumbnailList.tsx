@@ -230,7 +230,9 @@ function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
     onDragOver(event: DragEvent<HTMLElement>) {
       const { types } = event.dataTransfer;
       const bringsFiles = types.includes("Files");
-      if (!isEditable || !(bringsFiles || types.includes(PAGES_TYPE))) return;
+      // Pages that come from another window are numbers of another drawing.
+      const bringsPages = source !== null && types.includes(PAGES_TYPE);
+      if (!isEditable || !(bringsFiles || bringsPages)) return;
       event.preventDefault();
       event.stopPropagation();
       event.dataTransfer.dropEffect = bringsFiles ? "copy" : "move";

@@ -8,7 +8,14 @@ import {
   toImperialPrecision,
 } from "@app/model/measuring/rules";
 import type { MeasureChoice } from "@app/model/saved-tools";
-import { builtInStamps, customStamps, DYNAMIC_STAMP_PREFIX, onCustomStampsChange, stampById } from "@app/model/stamps";
+import {
+  builtInStamps,
+  customStamps,
+  DYNAMIC_STAMP_PREFIX,
+  onCustomStampsChange,
+  stampById,
+  unsignedSealStamp,
+} from "@app/model/stamps";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -76,7 +83,7 @@ function setSubject(subject: string): void {
 
 function SubjectFields({ tool, label }: { readonly tool: ToolKind; readonly label: string }) {
   const subject = useAppStore((state) => state.subject);
-  const stamps = [...builtInStamps, ...useSyncExternalStore(onCustomStampsChange, customStamps)];
+  const stamps = [...builtInStamps, unsignedSealStamp, ...useSyncExternalStore(onCustomStampsChange, customStamps)];
   const isStampText = stampStatuses.includes(subject) || subject.startsWith(DYNAMIC_STAMP_PREFIX);
   return (
     <section>
