@@ -1,4 +1,5 @@
 import type { Refusal } from "@app/model/refusal";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { classNames } from "@app/widgets/classNames";
 import { useEscape } from "@app/widgets/popup";
 import { useId, useState } from "react";
@@ -34,11 +35,15 @@ export function CheckedField<Value>({
   const result = typed === null ? null : read(typed);
   const problem = result && !result.ok ? result.reason : null;
   useEscape(typed !== null && typed !== value, putBack);
+  const store = () => {
+    if (result?.ok && typed !== value) onTake(result.value);
+  };
   const take = () => {
     if (!result || (problem && explains)) return;
     putBack();
-    if (result.ok && typed !== value) onTake(result.value);
+    store();
   };
+  useKeepWhenTypingEnds(typed !== null, store);
   return (
     <span className="checked-field">
       <span className={classNames("typed", unit && "with-unit")}>

@@ -72,6 +72,8 @@ test.each([
   ['6 1/2"', "in"],
   ["3 metres", "m"],
   ["3 millimetres", "mm"],
+  ["3 centimeters", "cm"],
+  ["3 kilometres", "km"],
   ["250mm", "mm"],
   ["2 km", "km"],
   ["3", null],

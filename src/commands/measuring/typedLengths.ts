@@ -18,9 +18,11 @@ const unitPatterns: readonly (readonly [RegExp, DrawingUnit])[] = [
   [/\d\s*cm$/, "cm"],
   [/\d\s*km$/, "km"],
   [/\d\s*m$/, "m"],
-  [/\d\s*yd$/, "yd"],
-  [/\d\s*mi$/, "mi"],
+  [/\d\s*yds?$/, "yd"],
+  [/\d\s*(?:mi|miles?)$/, "mi"],
   [/millimet(?:re|er)s?$/, "mm"],
+  [/centimet(?:re|er)s?$/, "cm"],
+  [/kilomet(?:re|er)s?$/, "km"],
   [/met(?:re|er)s?$/, "m"],
   [/yards?$/, "yd"],
 ];

@@ -59,6 +59,7 @@ export function CalibrateCard() {
   const [bareUnit, setBareUnit] = useState(unit);
   const [text, setText] = useState("");
   const [line, setLine] = useState(calibration);
+  const [lineNumber, setLineNumber] = useState(1);
   const [takesFractions, setTakesFractions] = useState(() => {
     const { precision, units } = appStore.get().measure;
     return isFractionPrecision(precision, units);
@@ -70,7 +71,10 @@ export function CalibrateCard() {
   if (calibration !== line) {
     setLine(calibration);
     // Another line has another length. One whose end was moved is still the same.
-    if (!calibration || !line || !hasSameEnd(calibration, line)) setText("");
+    if (!calibration || !line || !hasSameEnd(calibration, line)) {
+      setText("");
+      setLineNumber(lineNumber + 1);
+    }
   }
   const known = calibration && text.trim() ? knownLengthScale(text, unit, calibration.lengthPdf) : null;
   const scale = known?.scale ?? null;
@@ -173,6 +177,8 @@ export function CalibrateCard() {
             <CalibrationLine captionOf={captionOf} />
             {calibration && (
               <KnownLength
+                // So that it takes the focus for each line.
+                key={lineNumber}
                 formId={formId}
                 text={text}
                 unit={unit}

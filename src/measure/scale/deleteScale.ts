@@ -1,4 +1,5 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import { pagesWithScale, scaleDeletedText } from "@app/commands/measuring";
 import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline";
 import { appStore, showToast } from "@app/state/app-store";
@@ -27,7 +28,7 @@ export function scaleUsage(key: string): ScaleUsage {
   const isThisScale = (scale: unknown) => isValidScale(scale) && scaleKey(scale) === key;
   const measurements = (adapter.annotationStore()?.all() ?? []).filter((markup) => {
     const isMeasurement = isThisScale(markup.measure?.settings.scale) && !isCountMarker(markup);
-    return isMeasurement && !isCommentReply(markup) && canChangeMarkup(markup);
+    return isMeasurement && !isWithoutScale(markup) && !isCommentReply(markup) && canChangeMarkup(markup);
   });
   const viewports = adapter.currentTakeoff()?.viewports.all() ?? [];
   return {

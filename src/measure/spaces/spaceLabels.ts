@@ -177,8 +177,10 @@ function updateQuietly(): void {
   try {
     const listed = new Set(appStore.get().markups.map(({ id }) => id));
     const labels = presentLabels();
+    // A label that was grouped with its room has no row of its own.
+    const isListed = ({ markup }: SpaceLabel) => listed.has(currentAdapter().groupRootId(markup.id));
     // While a drawing is still being read the list may be that of the one before.
-    if (labels.length > 0 && labels.every(({ markup }) => listed.has(markup.id))) applySpaceLabels(true);
+    if (labels.length > 0 && labels.every(isListed)) applySpaceLabels(true);
   } catch (error) {
     // Nobody asked for it just now, and the next change tries again.
     console.error("The labels of the spaces could not be brought up to date:", error);

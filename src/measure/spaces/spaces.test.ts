@@ -47,7 +47,11 @@ beforeEach(() => {
   store = new AnnotationStore();
   const backend = { pageCount: 2, geometry: (page: number) => ({ userUnit: page === 1 ? 2 : 1 }) };
   setCurrentAdapter(
-    fakeAdapter({ annotationStore: () => store, engineHandles: () => ({ backend }) as unknown as EngineHandles }),
+    fakeAdapter({
+      annotationStore: () => store,
+      engineHandles: () => ({ backend }) as unknown as EngineHandles,
+      groupRootId: (id) => store.get(id)?.inReplyTo ?? id,
+    }),
   );
   appStore.set({ scales: scaled(1, 2) });
 });
@@ -119,13 +123,18 @@ test("while it watches, labels follow names and scales", () => {
   appStore.set({ scales: {} });
   vi.advanceTimersByTime(200);
   expect(texts()).toEqual(["1 Hall"]);
+  store.update(labels()[0].id, { inReplyTo: "hall", replyType: "group" });
+  store.update("hall", { data: withSpace({}, { name: "Foyer", number: "1" }) });
+  publish();
+  vi.advanceTimersByTime(200);
+  expect(texts()).toEqual(["1 Foyer"]);
   appStore.set({ markups: [], scales: scaled(1) }); // the list of another drawing
   vi.advanceTimersByTime(200);
-  expect(texts()).toEqual(["1 Hall"]);
+  expect(texts()).toEqual(["1 Foyer"]);
   stop();
   publish();
   vi.advanceTimersByTime(200);
-  expect(texts()).toEqual(["1 Hall"]);
+  expect(texts()).toEqual(["1 Foyer"]);
 });
 
 test("measurements are parted between the rooms, markers counted one by one", async () => {

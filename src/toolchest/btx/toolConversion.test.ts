@@ -58,10 +58,11 @@ test("what can't come along is told, and the rest keeps its settings", () => {
     setOf(
       itemOf("main", { name: "ABCDEFGHIJKLMNOP", scale: 250, children, sequence, action }),
       itemOf("gone", { name: "Pump", type: "Bluebeam.PDF.Annotations.AnnotationMeasureCount" }),
+      itemOf("gone", { name: "PONMLKJIHGFEDCBA", type: "Bluebeam.PDF.Annotations.AnnotationBRXStamp" }),
       itemOf(JSON.stringify({ C: [0, 0, 1.2] }), { type: "AnnotationMeasureDiameter" }),
     ),
   );
-  expect(skipped).toEqual(["Valve (2 of its group: file attachment)", "Pump (count)"]);
+  expect(skipped).toEqual(["Valve (2 of its group: file attachment)", "Pump (count)", "unnamed (stamp)"]);
   expect(set).toMatchObject({ title: "Pipes", baselineScale: "1:50", doScale: false });
   const [valve, diameter] = set.items;
   expect(valve).toMatchObject({

@@ -39,8 +39,10 @@ export interface ConvertedSet<Set> {
 
 export function btxSetToChestSet(set: BtxToolSet): ConvertedSet<ChestDocumentSet> {
   const skipped: string[] = [];
-  const items = set.items.flatMap((item) => {
+  const items = set.items.flatMap((stored) => {
     const lost: string[] = [];
+    // Also its markup would go by the random letters.
+    const item = { ...stored, name: givenName(stored) };
     const tool = btxItemToTool(item, lost);
     if (!tool) skipped.push(`${item.name.slice(0, MAX_SHOWN_NAME) || "unnamed"} (${kindName(item.type)})`);
     else if (lost.length > 0) {
@@ -91,7 +93,7 @@ const PLAIN_MEASURES = new Map<string, ToolKind>([
 const MEASURING: ReadonlySet<ToolKind> = new Set<ToolKind>(["length", "polylength", "area", "perimeter"]);
 
 /** Null for a tool that has no place here. `lost` gets the kinds of what its group had to leave behind. */
-export function btxItemToTool(item: BtxItem, lost: string[]): ChestDocumentItem | null {
+function btxItemToTool(item: BtxItem, lost: string[]): ChestDocumentItem | null {
   const measure = PLAIN_MEASURES.get(item.type.replace(BTX_TYPE_PREFIX, ""));
   if (measure) return measuringTool(item, measure);
   const main = markupOf(item, item);
@@ -105,7 +107,7 @@ export function btxItemToTool(item: BtxItem, lost: string[]): ChestDocumentItem 
   const scale = MEASURING.has(type) ? btxMeasureOf(item) : null;
   const link = item.action && linkFromEngine(item.action);
   return {
-    ...{ id: newSavedToolId(), name: givenName(item) || main.subject || type, type },
+    ...{ id: newSavedToolId(), name: item.name || main.subject || type, type },
     markup: writeXfdf([main, ...members]),
     mode: MEASURING.has(type) ? "properties" : type === "stamp" ? "drawing" : item.mode,
     ...(item.scale !== null &&
@@ -128,7 +130,7 @@ function measuringTool(item: BtxItem, type: ToolKind): ChestDocumentItem {
   const scale = btxMeasureOf(item);
   const look = { opacity: 1, fill: null, fontSize: 12, fontFamily: "Inter" };
   return {
-    ...{ id: newSavedToolId(), name: givenName(item) || word, type, mode: "properties" },
+    ...{ id: newSavedToolId(), name: item.name || word, type, mode: "properties" },
     ...(scale && { scale }),
     properties: { style: { ...lineOf(item.raw), ...look }, subject: word, layer: LAYER },
   };

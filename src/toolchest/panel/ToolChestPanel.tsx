@@ -13,10 +13,12 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { importBtxFile, resolveImportConflict } from "../exchange";
 import { chestHistory, redoChest, undoChest } from "../model/chestHistory";
 import { showToolSet } from "../model/setEdits";
-import { chestLists, chestSets, chestStore, type ToolSet } from "../model/toolChest";
+import { chestLists, chestStore, type ToolSet } from "../model/toolChest";
 import { newSetFromRequest } from "../using-tools";
 import { NameForm } from "./NameForm";
 import { SetSection } from "./SetSection";
+
+const ALL_HIDDEN = "All tool sets are hidden. Options shows them again.";
 
 /** The saved tools in their sets. */
 export function ToolChestPanel() {
@@ -44,7 +46,7 @@ export function ToolChestPanel() {
       {(isNaming || newSet) && <NameForm label="Tool set name" onSave={newSetFromRequest} onClose={endNaming} />}
       {conflict && <NameTaken name={conflict.name} />}
       <div className="body">
-        {shown.length === 0 && <Empty text="Loading tool sets..." />}
+        {shown.length === 0 && <Empty text={unsettled.length > 0 ? "Loading tool sets..." : ALL_HIDDEN} />}
         {shown.map((set, place) => (
           <SetSection
             key={set.id ?? set.name}
@@ -115,6 +117,7 @@ function OptionsButton({ sets, hasTools }: { readonly sets: readonly ToolSet[]; 
   const toolsFile = useRef<HTMLInputElement>(null);
   const btxFile = useRef<HTMLInputElement>(null);
   const hidden = sets.filter((set) => set.hidden);
+  const firstShown = sets.find((set) => !set.hidden);
   const rows: MenuRow[] = [
     { id: "save", label: "Save the current tool", icon: "save", disabled: NOT_SAVED.has(tool) },
     "separator",
@@ -125,7 +128,7 @@ function OptionsButton({ sets, hasTools }: { readonly sets: readonly ToolSet[]; 
     ...hidden.map(({ name }): MenuRow => ({ id: `show:${name}`, label: `Show "${name}"`, icon: "eye" })),
   ];
   const pick = (id: string) => {
-    if (id === "save") saveCurrentTool(toolsById.get(tool)?.label ?? "Tool", chestSets()[0]!.name);
+    if (id === "save") saveCurrentTool(toolsById.get(tool)?.label ?? "Tool", (firstShown ?? sets[0]!).name);
     else if (id === "import") toolsFile.current!.click();
     else if (id === "importBtx") btxFile.current!.click();
     else if (id === "export") exportSavedTools();

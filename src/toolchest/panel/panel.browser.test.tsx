@@ -92,6 +92,11 @@ test("the last shown set can't be hidden, and a hidden one comes back", async ()
   await userEvent.click(row("Options"));
   await userEvent.click(page.getByRole("menuitem", { name: 'Show "Pipes"' }));
   await expect.element(row("Tap")).toBeVisible();
+
+  await pick("Doors", "Hide");
+  await pick("Pipes", "Delete");
+  await userEvent.click(row("Delete"));
+  await expect.element(page.getByText("All tool sets are hidden.")).toBeVisible();
 });
 
 test("a set with tools goes only after a question, and tools can wait for the name of a new one", async () => {

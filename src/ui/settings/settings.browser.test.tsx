@@ -84,6 +84,17 @@ test("changed colours are kept as a theme, which can be renamed and deleted", as
   await expect.element(page.getByText('Deleted "Office".')).toBeVisible();
 });
 
+test("who passes the brightness by the Tab key changes no colour", async () => {
+  open("appearance");
+  const { prefs } = themeStore.get();
+  page.getByRole("slider", { name: "Colour wheel" }).element().focus();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(page.getByRole("slider", { name: "Brightness" })).toHaveFocus();
+  expect(themeStore.get().prefs).toBe(prefs);
+  await userEvent.keyboard("{ArrowLeft}{Tab}");
+  expect(themeStore.get().prefs.recent).toHaveLength(prefs.recent.length + 1);
+});
+
 test("a profile keeps the layout and brings it back", async () => {
   appStore.set({ panels: { left: null, right: "search", notesWide: false, scale: false } });
   open("profiles");

@@ -30,21 +30,27 @@ const WHEEL_KEYS: { readonly [key: string]: { readonly hue?: number; readonly sa
   ArrowDown: { saturation: -0.05 },
 };
 
+const chosenAs = (value: string) => ({ ...hexToHsv(value), value, sent: value, isPreview: false });
+
 export function ColourPicker({ label, value, recent, onPreview, onCommit }: ColourPickerProps) {
   const headingId = useId();
   /** With the last colour that was sent out: the value that comes back for it must not move the knob. */
-  const [chosen, setChosen] = useState(() => ({ ...hexToHsv(value), value, sent: value }));
-  if (chosen.value !== value) {
-    setChosen(value === chosen.sent ? { ...chosen, value } : { ...hexToHsv(value), value, sent: value });
-  }
+  const [chosen, setChosen] = useState(() => chosenAs(value));
+  if (chosen.value !== value) setChosen(value === chosen.sent ? { ...chosen, value } : chosenAs(value));
 
-  const send = (change: Partial<Hsv>, tell: (colour: string) => void) => {
+  const send = (change: Partial<Hsv>, isPreview = false) => {
     const next = { ...chosen, ...change };
     const sent = hsvToHex(next);
-    setChosen({ ...next, sent });
-    tell(sent);
+    setChosen({ ...next, sent, isPreview });
+    if (isPreview) onPreview(sent);
+    else onCommit(sent);
   };
-  const commitLast = () => onCommit(chosen.sent);
+  /** The Tab key is let go here, too, by those who only pass. */
+  const commitLast = () => {
+    if (!chosen.isPreview) return;
+    setChosen({ ...chosen, isPreview: false });
+    onCommit(chosen.sent);
+  };
   const swatches = (colours: readonly string[], name: string) => (
     <div className="swatches">
       {colours.map((colour) => (
@@ -68,8 +74,8 @@ export function ColourPicker({ label, value, recent, onPreview, onCommit }: Colo
       {swatches(COMMON_COLOURS, "Common colour")}
       <ColourWheel
         colour={chosen}
-        onPreview={(hsv) => send(hsv, onPreview)}
-        onCommit={(hsv) => send(hsv, onCommit)}
+        onPreview={(hsv) => send(hsv, true)}
+        onCommit={(hsv) => send(hsv)}
         onCommitLast={commitLast}
       />
       <label>
@@ -81,12 +87,10 @@ export function ColourPicker({ label, value, recent, onPreview, onCommit }: Colo
           value={shownValue}
           aria-label="Brightness"
           style={track}
-          onChange={(event) => send({ brightness: Number(event.target.value) / 100 }, onPreview)}
+          onChange={(event) => send({ brightness: Number(event.target.value) / 100 }, true)}
           onPointerUp={commitLast}
           onKeyUp={commitLast}
-          onBlur={() => {
-            if (chosen.sent !== value) commitLast();
-          }}
+          onBlur={commitLast}
         />
       </label>
       <div className="current">

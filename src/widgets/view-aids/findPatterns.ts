@@ -25,30 +25,49 @@ export interface PatternOptions {
 }
 
 interface DetailRule {
-  readonly find: RegExp;
+  /** One more way to find it helps where numbers stand side by side: the first would take them for a single long one. */
+  readonly find: readonly RegExp[];
   readonly isMeant?: (text: string) => boolean;
 }
 
 const BLANK = "[ \\u00a0]";
+const BLANK_OR_HYPHEN = "[ \\u00a0-]";
 const SEPARATOR = "[ \\u00a0.-]";
 
 const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
   // Lengths are bounded, so that a long run of letters is not searched anew from each of them.
-  email: { find: /[a-z0-9][a-z0-9._%+-]{0,254}@(?:[a-z0-9-]{1,63}\.)+[a-z]{2,63}/gi },
+  email: { find: [/[a-z0-9][a-z0-9._%+-]{0,254}@(?:[a-z0-9-]{1,63}\.)+[a-z]{2,63}/gi] },
   phone: {
-    // In one piece, or in groups: many are written as an area code and up to eight digits.
-    find: new RegExp(
-      `(?<!\\d)(?:\\+?\\d{10,13}(?!\\d)|(?:\\+\\d{1,3}${SEPARATOR}?)?` +
-        `(?:\\(\\d{1,5}\\)${SEPARATOR}?|\\d{2,5}${SEPARATOR})\\d{2,8}(?:${SEPARATOR}\\d{2,8}){0,3}(?!\\d))`,
-      "g",
-    ),
+    find: [
+      // In one piece, or in groups: many are written as an area code and up to eight digits.
+      new RegExp(
+        `(?<!\\d)(?:\\+?\\d{10,13}(?!\\d)|(?:\\+\\d{1,3}${SEPARATOR}?)?` +
+          `(?:\\(\\d{1,5}\\)${SEPARATOR}?|\\d{2,5}${SEPARATOR})\\d{2,8}(?:${SEPARATOR}\\d{2,8}){0,3}(?!\\d))`,
+        "g",
+      ),
+      // With the country's code, with the 0 of an area code, and as in "555-123-4567".
+      new RegExp(`(?:\\+|(?<!\\d)00)\\d(?:${BLANK_OR_HYPHEN}?\\(?\\d\\)?){8,12}(?!\\d)`, "g"),
+      new RegExp(`(?<![\\d+])0[1-9](?:${BLANK_OR_HYPHEN}?\\d){7,9}(?!\\d)`, "g"),
+      new RegExp(`(?<![\\d-])(?:\\(\\d{3}\\)${BLANK}?|\\d{3}${BLANK_OR_HYPHEN})\\d{3}-\\d{4}(?![\\d-])`, "g"),
+    ],
     isMeant: (text) => {
-      const count = text.replace(/\D/g, "").length;
+      const count = text.replace(/\D/g, "").replace(/^00/, "").length;
       return count >= 9 && count <= 13 && !/^\d{4}([-./])\d{2}\1\d{2}$/.test(text);
     },
   },
-  card: { find: new RegExp(`\\b\\d(?:(?:${BLANK}|-)?\\d){12,18}\\b`, "g"), isMeant: passesLuhn },
-  ni: { find: new RegExp(`\\b[A-CEGHJ-PRSTW-Z][A-CEGHJ-NPRSTW-Z]${BLANK}?(?:\\d\\d${BLANK}?){3}[A-D]\\b`, "g") },
+  card: {
+    find: [
+      new RegExp(`\\b\\d(?:${BLANK_OR_HYPHEN}?\\d){12,18}\\b`, "g"),
+      // As they are printed: the month in which a card ends, or its check number, may follow.
+      new RegExp(
+        `(?<!\\d)(?:\\d{13,19}|[2-6]\\d{3}(?:${BLANK_OR_HYPHEN}\\d{4}){3}|` +
+          `3\\d{3}${BLANK_OR_HYPHEN}\\d{6}${BLANK_OR_HYPHEN}\\d{5})(?!\\d)`,
+        "g",
+      ),
+    ],
+    isMeant: passesLuhn,
+  },
+  ni: { find: [new RegExp(`\\b[A-CEGHJ-PRSTW-Z][A-CEGHJ-NPRSTW-Z]${BLANK}?(?:\\d\\d${BLANK}?){3}[A-D]\\b`, "g")] },
 };
 
 /** Every match once, in the order of the text; overlapping ones are one. */
@@ -56,7 +75,7 @@ export function findPatterns(text: string, { patterns = [], terms = [], regex }:
   const found = [
     ...patterns.flatMap((pattern) => {
       const { find, isMeant } = RULES[pattern];
-      return matchesOf(text, find, pattern).filter((match) => !isMeant || isMeant(match.text));
+      return find.flatMap((way) => matchesOf(text, way, pattern)).filter((match) => !isMeant || isMeant(match.text));
     }),
     ...terms.flatMap((term) => {
       const words = term.trim();

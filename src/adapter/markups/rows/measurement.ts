@@ -22,7 +22,7 @@ import {
 import { groupMembers } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { countTotalInFamily } from "../../measuring/labels/countTotals";
-import { isNoScale } from "../../measuring/page-scales/noScale";
+import { isWithoutScale } from "../../measuring/page-scales/noScale";
 import { isGroundPoint } from "./markupKind";
 import { shownScaleText } from "./scaleTexts";
 
@@ -47,10 +47,6 @@ export function measurementOf(adapter: Adapter, markup: Annotation, kind: Markup
   if (found) return isWithoutScale(markup) ? { ...found, noScale: true } : found;
   if (isGroundPoint(markup)) return { kind: "count", value: 1, unit: "ea", display: markup.contents, scale: "" };
   return isCountMarker(markup) ? countMeasurement(adapter, markup) : null;
-}
-
-function isWithoutScale({ measure, data }: Annotation): boolean {
-  return !!measure && readFlag(data[MARKUP_DATA_KEYS.noScale]) && isNoScale(measure.settings.scale);
 }
 
 const DERIVED_KINDS: { readonly [takeoffKind: string]: MeasurementKind } = {

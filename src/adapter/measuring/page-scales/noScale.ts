@@ -1,5 +1,8 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import { carriesQuantityLabel } from "@app/model/measuring/quantity-units";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readFlag } from "@quorvel/annotations/model/reviewData";
 import { type MeasureSettings, makeScale, type Scale, scaleKey } from "@quorvel/measure/scales";
 
 /** What measurements read at on a page without a scale: as long as they are on paper. */
@@ -13,6 +16,11 @@ const noScaleKey = scaleKey(NO_SCALE);
 
 export function isNoScale(scale: Scale): boolean {
   return scaleKey(scale) === noScaleKey;
+}
+
+/** It was measured where no scale holds. */
+export function isWithoutScale({ measure, data }: Annotation): boolean {
+  return !!measure && readFlag(data[MARKUP_DATA_KEYS.noScale]) && isNoScale(measure.settings.scale);
 }
 
 export interface PageScaleFacts {

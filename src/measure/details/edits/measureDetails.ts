@@ -1,6 +1,8 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
+import { isNoScale, isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
 import { labelPrecisionOf, labelUnitsOf, quantityText, singleLabelUnit } from "@app/model/measuring/measurementLabels";
+import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { measureGeometryOf, toolNameOf } from "@quorvel/annotations/geometry/bounds";
 import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
@@ -8,8 +10,9 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { takeoffKindOf } from "@quorvel/annotations/model/operations";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { labelUnitSystem, type MeasureGeometry, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import { isValidScale, scaleKey } from "@quorvel/measure/scales";
+import { isValidScale, type Scale, scaleKey } from "@quorvel/measure/scales";
 import { convertLength, isImperialUnit } from "@quorvel/measure/units";
 import { canChangeMarkup } from "./editMeasurement";
 import { metresPerPointOf } from "./shapeEdits";
@@ -43,11 +46,13 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
     sweepDegrees: arc.sweepDegrees,
   };
   const isOnGround = currentAdapter().onGroundMap(markup);
+  // It reads as long as on paper then, but that is no scale that anybody set.
+  const isUnset = isWithoutScale(markup) || (drafting && isNoScaleOfPage(markup.page, scale));
   const firstLine = (measure?.label || contents).split("\n", 1)[0].trim();
   return {
     ...names,
-    scaleText: isOnGround ? "Ground" : scale ? shownScaleText(scale) : "",
-    scaleKey: scale && !isOnGround ? scaleKey(scale) : "",
+    scaleText: isOnGround ? "Ground" : scale && !isUnset ? shownScaleText(scale) : "",
+    scaleKey: scale && !isOnGround && !isUnset ? scaleKey(scale) : "",
     precision,
     valueText: arc ? quantityText(arc.quantity, units, precision) : firstLine,
     shape: arcShape ?? shape,
@@ -59,6 +64,10 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
     drafting,
     ...(isOnGround && { ground: true }),
   };
+}
+
+function isNoScaleOfPage(page: PageIndex, scale: Scale | null): boolean {
+  return scale !== null && isNoScale(scale) && !appStore.get().scales[page + 1];
 }
 
 type ArcGeometry = Extract<MeasureGeometry, { kind: "arc" }>;

@@ -1,5 +1,6 @@
 import "./nameFromSheet.css";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { FieldRow } from "@app/widgets/field";
@@ -48,6 +49,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
     });
   };
   useEscape(typed !== null, putBack);
+  useKeepWhenTypingEnds(typed !== null, take);
 
   const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {
     const place = currentAdapter().clientToPdf(clientX, clientY);

@@ -82,6 +82,9 @@ export function TakeoffImportDialog({ onClose }: { readonly onClose: () => void 
             className="input"
             type="file"
             accept={ACCEPTED}
+            onClick={({ currentTarget }) => {
+              currentTarget.value = ""; // so that the same file can be picked again, saved anew
+            }}
             onChange={(event) => void pick(event.target.files?.[0])}
           />
         </Field>

@@ -15,11 +15,15 @@ const PLAIN_ERRORS = [
   "It is encrypted for certificates: it needs the digital ID it was encrypted for.",
 ];
 
+const ADVICE = "Check the file is a PDF that opens elsewhere, then try again.";
+
 /** What stands in the drawing's place while there is none: the ways to open one. */
 export function OpeningScreen() {
   const doc = useAppStore((state) => state.doc);
   const isAwaited = useStore(firstDrawing, (state) => state.isAwaited);
   const [isOver, setIsOver] = useState(false);
+  // It stays while a drawing is tried, for those who have mistyped it.
+  const [address, setAddress] = useState("");
   const onDragOver = (event: DragEvent) => {
     event.preventDefault();
     setIsOver(true);
@@ -36,12 +40,21 @@ export function OpeningScreen() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: files are dropped on it; the keyboard has the buttons
     <div className="opening" onDragOver={onDragOver} onDragLeave={onDragLeave} onDrop={onDrop}>
-      {doc.phase === "loading" ? <h2>Opening {doc.name}</h2> : !isAwaited && <WaysToOpen isOver={isOver} />}
+      {doc.phase === "loading" ? (
+        <h2>Opening {doc.name}</h2>
+      ) : (
+        !isAwaited && <WaysToOpen isOver={isOver} address={address} onAddress={setAddress} />
+      )}
     </div>
   );
 }
 
-function WaysToOpen({ isOver }: { readonly isOver: boolean }) {
+interface LinkFormProps {
+  readonly address: string;
+  readonly onAddress: (typed: string) => void;
+}
+
+function WaysToOpen({ isOver, ...link }: LinkFormProps & { readonly isOver: boolean }) {
   const lacksViewer = useAppStore(({ engine }) =>
     engine.parts.some(({ name, ready }) => name === "@quorvel-engine/viewer" && !ready),
   );
@@ -65,7 +78,7 @@ function WaysToOpen({ isOver }: { readonly isOver: boolean }) {
         <Button kind="link" onClick={() => void openPdfUrl(SAMPLE_PLAN)}>
           Open the sample plan
         </Button>
-        <LinkForm />
+        <LinkForm {...link} />
       </div>
       <ToolSetsHint />
       <RecentDrawings />
@@ -77,19 +90,27 @@ function WaysToOpen({ isOver }: { readonly isOver: boolean }) {
 function OpeningFailure() {
   const { phase, name, error } = useAppStore(({ doc }) => doc);
   if (phase !== "error") return null;
+  const heading = name ? `${name} could not be opened` : "The drawing could not be opened";
+  const reason = reasonIn(error ?? "", heading);
   return (
     <div className="notice error" role="alert">
       <div>
-        <b>{name ? `${name} could not be opened` : "The drawing could not be opened"}</b>
-        <p>{error}</p>
-        {!PLAIN_ERRORS.includes(error ?? "") && <p>Check the file is a PDF that opens elsewhere, then try again.</p>}
+        <b>{heading}</b>
+        {reason && reason !== ADVICE && <p>{reason}</p>}
+        {!PLAIN_ERRORS.includes(reason) && <p>{ADVICE}</p>}
       </div>
     </div>
   );
 }
 
-function LinkForm() {
-  const [address, setAddress] = useState("");
+/** Some errors are whole sentences, as messages elsewhere need them: they begin with the heading. */
+function reasonIn(error: string, heading: string): string {
+  if (!error.startsWith(heading)) return error;
+  const reason = error.slice(heading.length).replace(/^[.:] */, "");
+  return reason.charAt(0).toUpperCase() + reason.slice(1);
+}
+
+function LinkForm({ address, onAddress }: LinkFormProps) {
   return (
     <form
       onSubmit={(event) => {
@@ -103,7 +124,7 @@ function LinkForm() {
         placeholder="https://example.com/drawing.pdf"
         spellCheck={false}
         value={address}
-        onChange={(event) => setAddress(event.target.value)}
+        onChange={(event) => onAddress(event.target.value)}
       />
       <Button submits disabled={!address.trim()}>
         Open link

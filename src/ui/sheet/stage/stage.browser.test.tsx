@@ -43,6 +43,16 @@ test("each phase has its own screen", async () => {
   appStore.set({ doc: { ...failed, name: "", error: "It broke off." } });
   await expect.element(page.getByRole("alert")).toHaveTextContent(/^The drawing could not be opened.*Check the file/);
 
+  const advice = "Check the file is a PDF that opens elsewhere, then try again.";
+  appStore.set({ doc: { ...failed, error: `plan.pdf could not be opened. ${advice}` } });
+  await expect.element(page.getByRole("alert")).toHaveTextContent(`plan.pdf could not be opened${advice}`);
+  const link = page.getByRole("textbox", { name: "PDF link" });
+  await link.fill("https://example.com/paln.pdf");
+
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading", name: "plan.pdf" } });
+  await expect.element(page.getByRole("heading", { name: "Opening plan.pdf" })).toBeVisible();
+  appStore.set({ doc: failed });
+  await expect.element(link).toHaveValue("https://example.com/paln.pdf");
   appStore.set({ doc: { ...EMPTY_DOC, phase: "loading", name: "plan.pdf" } });
   await expect.element(page.getByRole("heading", { name: "Opening plan.pdf" })).toBeVisible();
   expect(host.querySelector(".page-bar")?.clientHeight).toBeGreaterThan(20);

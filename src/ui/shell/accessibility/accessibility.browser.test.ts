@@ -104,6 +104,13 @@ test("a shape that is drawn from corner to corner is held between its two points
   expect(sent).toEqual(["down", "up", "down", "up"]);
   await userEvent.keyboard("{Escape}");
 
+  sent.length = 0;
+  appStore.set({ tool: "ink" });
+  await userEvent.keyboard("  ");
+  appStore.set({ tool: "line" }); // the stroke goes with its tool
+  await userEvent.keyboard(" {Escape}");
+  expect(sent).toEqual(["down", "cancel", "down", "up"]);
+
   appStore.set({ tool: "select" });
   const endAsk = askOnSheet("box"); // for something else than a tool
   sent.length = 0;

@@ -111,6 +111,8 @@ class KeyboardDrawing {
   /** In window coordinates; null while it is off. */
   #cross: Point | null = null;
   #isPressed = false;
+  /** Whose stroke or first corner the press is. */
+  #pressedBy: ToolKind | null = null;
   /** How often the drawing had changed when the stroke began. */
   #changes: number | undefined;
   /** The press is the first corner of a shape, which isn't drawn before there is a second. */
@@ -127,6 +129,7 @@ class KeyboardDrawing {
   followTool(): void {
     const { tool } = appStore.get();
     if (tool !== "cloudPlus") this.#placesText = false;
+    if (this.#pressedBy && this.#pressedBy !== tool) this.#release("pointercancel"); // it went with its tool
     const kind = kindNow();
     if (kind) this.#cursor.tell(TEXTS[kind].hint);
     else if (this.#cross) this.#end();
@@ -219,12 +222,14 @@ class KeyboardDrawing {
     this.#placesText = false;
     this.#send("pointerdown");
     if (kind !== "stroke" && !this.#isCorner) this.#release();
+    else if (this.#isPressed) this.#pressedBy = appStore.get().tool;
     if (kind === "pick") return ""; // who asked for the place tells what is there
     return kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.";
   }
 
   #release(type: "pointerup" | "pointercancel" = "pointerup"): void {
     this.#isPressed = false;
+    this.#pressedBy = null;
     this.#isCorner = false;
     this.#send(type);
   }

@@ -1,0 +1,21 @@
+import { endTextEdit } from "@app/state/textEditing";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { CheckedField } from "./CheckedField";
+import { parseSize } from "./details/edits";
+
+let root: Root | undefined;
+afterEach(() => root?.unmount());
+
+test("a save takes along what is being typed, but nothing that can't be read", async () => {
+  const onTake = vi.fn();
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(<CheckedField label="Height" value="3" read={parseSize} onTake={onTake} />);
+  const field = page.getByLabelText("Height");
+  await userEvent.fill(field, "2.5");
+  endTextEdit(); // as a save does
+  await userEvent.fill(field, "2.5 x");
+  endTextEdit();
+  expect(onTake.mock.calls).toEqual([[2.5]]);
+});
