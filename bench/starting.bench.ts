@@ -26,6 +26,8 @@ const LONGEST_MS = 30_000;
 /** Shares of the watched pixels: the pointer moves, and edges differ by a shade. */
 const SAME = 0.003;
 const PIXEL_BYTES = 4;
+/** Where this is set, as on build machines, Node spends 35 ms of each start on certificates. A person's desktop has none. */
+const NO_CERTIFICATES = { NODE_EXTRA_CA_CERTS: undefined };
 
 /**
  * From the command to the sharp sample plan on the screen: the application, against a bare browser that shows the same
@@ -108,7 +110,7 @@ class Screen {
     stillMs = STILL_MS,
   ): Promise<number> {
     const begun = performance.now();
-    const env = { ...process.env, DISPLAY: this.#display, ...variables };
+    const env = { ...process.env, ...NO_CERTIFICATES, DISPLAY: this.#display, ...variables };
     const started = spawn(program, args, { stdio: "ignore", env });
     const pictures = [{ time: 0, pixels: this.#look() }];
     for (let now = 0; now < LONGEST_MS; now = performance.now() - begun) {

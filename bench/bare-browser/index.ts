@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
 import { build } from "vite";
+import { sharedSwitches } from "../../desktop/src/platform/browser/launchOptions";
 import { chromiumPath } from "../../scripts/programs.mjs";
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -36,10 +37,8 @@ export async function serveBareBrowser(root: string, drawing: string) {
   const { port } = server.address() as AddressInfo;
   const command = (profile: string, width: number, height: number) => [
     chromiumPath(),
-    ...["--no-first-run", "--no-default-browser-check", "--test-type", "--password-store=basic"],
-    ...["--disable-extensions", "--disable-sync", "--disable-background-networking", "--disable-component-update"],
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ...[`--user-data-dir=${profile}`, `--window-size=${width},${height}`, "--window-position=0,0"],
+    ...sharedSwitches(profile, { width, height }), // the application's window has them, too
+    "--window-position=0,0",
     `--app=http://127.0.0.1:${port}/`,
   ];
   return { command, close: () => server.close() };

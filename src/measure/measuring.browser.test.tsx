@@ -4,7 +4,6 @@ import { choosePageScale, measureKindLabels } from "@app/commands/measuring";
 import { chooseTool } from "@app/commands/tool-choice";
 import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { measureStore } from "@app/state/panel-stores";
 import { customScale, scaleKey } from "@quorvel/measure/scales";
@@ -218,6 +217,15 @@ test("a scale is deleted with all that was measured by it, and comes back in one
   expect(state()).toEqual(after);
 });
 
+test("what was measured without a scale doesn't go with one that is 1:1", () => {
+  const line = draw("length", [100, 100], [200, 100]);
+  const details = measureDetailsOf(store().get(line)!, { ...measureKindLabels("length"), icon: "length" });
+  expect(details).toMatchObject({ scaleText: "", scaleKey: "" });
+  choosePageScale(2, customScale(1, "mm", 1, "mm"));
+  deleteScale(scaleKey({ page: { value: 1, unit: "mm" }, world: { value: 1, unit: "mm" } }), "1:1");
+  expect([appStore.get().scales, rows().map(({ id }) => id)]).toEqual([{}, [line]]);
+});
+
 test("points on a map say where they are", async () => {
   // The left half of the page, from 50 to 51 degrees north and 1 to 2 degrees east.
   const map =
@@ -233,7 +241,8 @@ test("points on a map say where they are", async () => {
 let root: Root | null = null;
 afterEach(() => root?.unmount());
 
-test("two clicks and a typed length set the scale", async () => {
+/** Takes up the calibration, and gives what its card stands in. */
+async function startCalibration(): Promise<HTMLElement> {
   const room = document.createElement("div");
   room.className = "viewport-room";
   room.style.cssText = "position:absolute;inset:0;pointer-events:none";
@@ -246,6 +255,11 @@ test("two clicks and a typed length set the scale", async () => {
     </FloatSlot>,
   );
   await vi.waitFor(() => expect(room.textContent).toContain("Click both ends of a length you know."));
+  return room;
+}
+
+test("two clicks and a typed length set the scale", async () => {
+  const room = await startCalibration();
   draw("calibrate", [100, 100], [200, 100]);
   const field = await vi.waitFor(() => {
     const input = room.querySelector<HTMLInputElement>("[aria-label='Known length'] input")!;
@@ -263,21 +277,49 @@ test("two clicks and a typed length set the scale", async () => {
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
 });
 
+test("each new line asks for its own length", async () => {
+  const room = await startCalibration();
+  draw("calibrate", [100, 100], [200, 100]);
+  const field = () => room.querySelector<HTMLInputElement>("[aria-label='Known length'] input");
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()));
+  await userEvent.fill(field()!, "12");
+  field()!.blur();
+  draw("calibrate", [100, 200], [300, 200]);
+  await vi.waitFor(() => expect(document.activeElement).toBe(field()));
+  expect(field()!.value).toBe("");
+  appStore.set({ calibration: null });
+});
+
+test("the card makes way for the line whose length is asked for", async () => {
+  const room = await startCalibration();
+  const card = room.querySelector<HTMLElement>(".float-slot")!;
+  await vi.waitFor(() => expect(card.style.left).not.toBe(""));
+  const { left, top } = card.getBoundingClientRect();
+  // It runs under a corner of the card, and ends far from it.
+  const start = screen.adapter.clientToPdf(left - 40, top + 10)!;
+  const end = screen.adapter.clientToPdf(left + 100, top + 330)!;
+  appStore.set({ calibration: { page: 1, lengthPdf: 100, start, end } });
+  await vi.waitFor(() => {
+    const now = card.getBoundingClientRect();
+    expect([now.left, now.top]).not.toEqual([left, top]);
+  });
+  appStore.set({ calibration: null });
+});
+
 test("no scale is missing before the drawing's own ones are read", async () => {
-  const drawing = frontDrawing()!;
-  drawing.ownMarkups = "unread";
+  const awaited = (areAwaited: boolean) =>
+    appStore.set({ areMarkupsAwaited: areAwaited, areScalesAwaited: areAwaited });
   appStore.set({ ribbon: "measure", tool: "length" });
+  awaited(true);
   root = createRoot(screen.host.appendChild(document.createElement("div")));
   root.render(<ScaleControl />);
   const control = () => document.querySelector<HTMLButtonElement>(".scale-control button");
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
   expect(screen.host.textContent).not.toContain("No scale");
-  drawing.ownMarkups = "read";
-  appStore.set({ scales: {} });
+  awaited(false);
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "No scale. Set scale", disabled: false }));
   const { width } = control()!.getBoundingClientRect();
-  drawing.ownMarkups = "unread";
-  appStore.set({ scales: {} });
+  awaited(true);
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
   expect(control()!.getBoundingClientRect().width, "what stands beside it moves").toBe(width);
 });

@@ -71,6 +71,18 @@ test("what follows Enter goes to what that brings, however long it takes", async
   expect([search.value, brought.value]).toEqual(["page", "12"]);
 });
 
+test("a dialog that begins with a check box gets the keys as if it had been there", async () => {
+  const dialog = document.createElement("form");
+  dialog.innerHTML = `<input type="checkbox" class="first"><input type="checkbox">`;
+  onTestFinished(() => dialog.remove());
+  const [first, second] = dialog.querySelectorAll("input");
+  first!.addEventListener("change", () => second!.focus());
+  typeAhead(".first");
+  await userEvent.keyboard("a  ");
+  document.body.append(dialog);
+  await vi.waitFor(() => expect([first!.checked, second!.checked]).toEqual([true, true]));
+});
+
 test("what was typed is kept when the person presses elsewhere before the field shows", async () => {
   const kept = vi.fn();
   const owner = { keep: kept, drop() {} };

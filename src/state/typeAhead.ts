@@ -1,4 +1,4 @@
-import { isTextEntryTarget } from "../model/shortcuts";
+import { editsText, isTextEntryTarget } from "../model/shortcuts";
 import { appStore } from "./app-store";
 import { noteDroppedText, offerDroppedText } from "./droppedTexts";
 import { callEngine } from "./engine-access/adapterAccess";
@@ -117,7 +117,8 @@ export function typeAhead(field: string, owner?: TextOwner): () => void {
   const enter = (element: HTMLElement) => {
     stop();
     element.focus();
-    typeInto(element, keys);
+    if (editsText(element)) typeInto(element, keys);
+    else pressAnew(keys);
   };
   const look = () => {
     const element = document.querySelector<HTMLElement>(field);
@@ -175,11 +176,11 @@ function press(target: Element, typed: KeyboardEvent): void {
   const { key } = typed;
   const isLeftToBrowser = target.dispatchEvent(new KeyboardEvent("keydown", typed));
   if (!isLeftToBrowser) return;
-  if (key.length === 1 && isTextEntryTarget(target)) write(key);
-  else if (key !== "Enter" && key !== " ") return;
-  else if (target instanceof HTMLInputElement) target.form?.requestSubmit();
-  else if (target instanceof HTMLElement && target.isContentEditable) document.execCommand("insertLineBreak");
-  else if (target instanceof HTMLButtonElement) target.click();
+  if (key.length === 1 && editsText(target)) write(key);
+  else if (key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
+  else if (key === "Enter" && editsText(target)) document.execCommand("insertLineBreak");
+  else if ((key === "Enter" || key === " ") && target instanceof HTMLElement && target.matches("button, input"))
+    target.click();
 }
 
 /** The browser's own command, so that the field and its undo know of the text. */

@@ -98,9 +98,10 @@ test("a press that begins in a dialog leaves it open; one beside it closes it", 
     </DialogShell>,
   );
   const dialog = document.querySelector("dialog")!;
-  const pressAt = (target: Element, clientX: number) =>
-    target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, clientX, clientY: 2 }));
+  const pressAt = (target: Element, clientX: number, detail = 1) =>
+    target.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, clientX, clientY: 2, detail }));
   pressAt(dialog.querySelector(".body")!, 2);
+  pressAt(dialog, 2, 2); // of the double click that opened it
   expect(closed).not.toHaveBeenCalled();
   pressAt(dialog, 2);
   expect(closed).toHaveBeenCalledOnce();

@@ -111,6 +111,8 @@ test("a drawing is saved where the person says, over nothing that they weren't a
   expect(await readFile(join(folder, "other.pdf"), "utf8")).toBe("newer");
   host.dialogs.answers.push(join(folder, "parts"));
   expect(await saveAs("zip")).toMatchObject({ name: "parts.zip" });
+  host.dialogs.answers.push(join(folder, "markups"));
+  expect(await saveAs("csv")).toMatchObject({ name: "markups.csv" });
 });
 
 test("a big drawing is saved elsewhere part by part, and isn't opened a second time", async () => {

@@ -46,16 +46,18 @@ export interface SaveDialogOptions {
   near: unknown;
 }
 
-const FILTERS: Readonly<Record<SaveKind, string>> = {
-  pdf: "PDF drawing",
-  xfdf: "XFDF markups",
-  zip: "Zip archive",
-};
-const SAVE_TITLES: Readonly<Record<SaveKind, string>> = {
-  pdf: "Save drawing as",
-  xfdf: "Export markups",
-  zip: "Save files as",
-};
+const FILTERS = new Map<SaveKind, string>([
+  ["pdf", "PDF drawing"],
+  ["xfdf", "XFDF markups"],
+  ["zip", "Zip archive"],
+  ["csv", "CSV table"],
+]);
+const SAVE_TITLES = new Map<SaveKind, string>([
+  ["pdf", "Save drawing as"],
+  ["xfdf", "Export markups"],
+  ["zip", "Save files as"],
+]);
+const SAVE_KIND = /^[a-z0-9]{1,5}$/;
 
 /** Opens drawings in the page and writes them back. The page knows their files by tokens alone. */
 export class DrawingFiles {
@@ -187,9 +189,9 @@ export class DrawingFiles {
 
   async saveAs(bytes: unknown, suggestedName: unknown, asked: unknown, near: unknown): Promise<SavedAs | null> {
     if (!(bytes instanceof Uint8Array)) return null;
-    const kind = asked === "xfdf" || asked === "zip" ? asked : "pdf";
+    const kind = typeof asked === "string" && SAVE_KIND.test(asked) ? asked : "pdf";
     const path = await this.chooseTarget({
-      title: SAVE_TITLES[kind],
+      title: SAVE_TITLES.get(kind) ?? "Save file as",
       suggestedName: typeof suggestedName === "string" ? suggestedName : "drawing",
       kind,
       near,
@@ -211,7 +213,7 @@ export class DrawingFiles {
     const chosen = await this.#host.dialogs.saveFile({
       title,
       path: join(this.folderOf(near) ?? this.#host.documents, suggestedFileName(suggestedName, kind)),
-      filters: [{ name: FILTERS[kind], extensions: [kind] }],
+      filters: [{ name: FILTERS.get(kind) ?? `${kind.toUpperCase()} file`, extensions: [kind] }],
     });
     if (!chosen) return null;
     const path = withExtension(chosen, kind);

@@ -211,6 +211,7 @@ class ChromiumHost implements DesktopHost {
         findProgram("zenity") &&
         chooseFiles(browser, page, {
           openFiles: this.dialogs.openFiles,
+          chooseFolder: this.dialogs.chooseFolder,
           failed: (error) => this.#showFailure("The file could not be chosen.", error.message),
         }),
     ]);

@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
@@ -13,6 +13,7 @@ import { missingForDriver, openApp } from "../../../scripts/appDriver.mjs";
 const folder = mkdtempSync(join(tmpdir(), "quorvel-trial-"));
 const entry = join(folder, "main.mjs");
 const drawing = join(folder, "plan.pdf");
+const plans = join(folder, "plans");
 const bytes = "new Uint8Array([1, 2, 3])";
 
 type App = Awaited<ReturnType<typeof openApp>>;
@@ -46,10 +47,13 @@ const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.join(", ") || "nothing more"})`, () => {
   beforeAll(async () => {
     writeFileSync(drawing, "%PDF-1.7");
-    // Stands in for the program that shows the system's dialogs: the person picks the drawing, and answers a question as
-    // the file "answer" says.
+    mkdirSync(join(plans, "east"), { recursive: true });
+    writeFileSync(join(plans, "east", "ground.pdf"), "%PDF-1.7");
+    // Stands in for the program that shows the system's dialogs: the person picks the drawing or the folder, and answers a
+    // question as the file "answer" says.
     const answer = `[ "$1" != --question ] || exit "$(cat "${folder}/answer")"`;
-    writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\necho "${drawing}"\n`, { mode: 0o755 });
+    const pick = `[ "$2" = --directory ] && echo "${plans}" || echo "${drawing}"`;
+    writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\n${pick}\n`, { mode: 0o755 });
     vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
     await Promise.all([bundle("trialShell.ts", "main.mjs", "es"), bundle("trialBridge.ts", "bridge.js", "iife")]);
     app = await open();
@@ -103,6 +107,15 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     await app.click(40, 12);
     await app.waitFor("file.files.length === 1");
     expect(await app.evaluate(`host.ask("trial:picked-path", host.pickedFile(file.files[0]))`)).toBe(drawing);
+  });
+
+  test("a field for a folder gives the files in it, with their paths", async () => {
+    await app.evaluate(`file.webkitdirectory = true, file.value = ""`);
+    await app.click(40, 12);
+    await app.waitFor("file.files.length === 1");
+    expect(await app.evaluate("file.files[0].webkitRelativePath")).toBe("plans/east/ground.pdf");
+    const path = await app.evaluate(`host.ask("trial:picked-path", host.pickedFile(file.files[0]))`);
+    expect(path).toBe(join(plans, "east", "ground.pdf"));
   });
 
   test("a script that changes what all others use learns no key", async () => {

@@ -6,11 +6,14 @@ import { endTextEdit, textEditState } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import type { Point } from "@quorvel/core/geometry";
 import { pageToView } from "@quorvel/core/geometry";
+import { metricScalePresets } from "@quorvel/measure/scales";
+import { PathTool } from "@quorvel/tools/drawing/point-by-point";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ToolKind } from "../../model/tool-registry";
 import { makeAdapter } from "../engine";
 import type { Adapter } from "../engine/adapter";
 import { startEngine } from "../engine/startUp";
+import { moveHalfDrawn } from "./halfDrawn";
 
 let adapter: Adapter;
 let host: HTMLElement;
@@ -199,6 +202,51 @@ test("another tool takes over a half-drawn shape only when the person agrees", a
   pressEnter();
   expect(drawing.store.size).toBe(before + 1);
   await vi.waitFor(() => expect(tools?.active?.name).toBe("rectangle"));
+});
+
+test("a half-drawn shape waits while another drawing is in front, whatever tool is used there", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const before = drawing.store.size;
+  const active = () => adapter.state.doc?.mk?.tools.active;
+  choose("polygon");
+  for (const point of [at(100, 100), at(200, 100), at(200, 200)]) drag([point]);
+  await open("other.pdf");
+  expect(active()?.draft).toBeNull();
+  await show(drawing);
+  drag([at(120, 220)]);
+  await open("third.pdf");
+  choose("rectangle");
+  await show(drawing);
+  expect(active()?.name).toBe("polygon");
+  pressEnter();
+  expect(drawing.store.size).toBe(before + 1);
+  expect(drawing.store.onPage(0).at(-1)).toMatchObject({ type: "polygon", points: { length: 4 } });
+  await vi.waitFor(() => expect(active()?.name).toBe("rectangle"));
+});
+
+test("a half-drawn outline takes the colour that was chosen meanwhile, keeps its first points, and goes with its page", async () => {
+  const drawing = await open();
+  const tools = () => adapter.state.doc!.mk!.tools;
+  const outline = () => {
+    const { active } = tools();
+    return active instanceof PathTool && [active.fixedPoints.length, active.pathPage, active.style.colour.g];
+  };
+  choose("area");
+  adapter.setPageScale(1, metricScalePresets[0]);
+  for (const point of [at(100, 100), at(200, 100), at(200, 200)]) drag([point]);
+  await open("other.pdf");
+  appStore.set({ style: { ...appStore.get().style, color: "#00ff00" } });
+  handOverTool(adapter);
+  await show(drawing);
+  expect(outline()).toEqual([3, 0, 255]);
+  tools().undoPoint();
+  await new Promise((done) => setTimeout(done)); // others hear of it then
+  expect(outline()).toEqual([2, 0, 255]);
+  moveHalfDrawn(tools(), [1, 0]);
+  expect(outline()).toEqual([2, 1, 255]);
+  moveHalfDrawn(tools(), [0, null]);
+  expect(outline()).toEqual([0, null, 255]);
 });
 
 test.each([

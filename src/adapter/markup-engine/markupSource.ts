@@ -1,21 +1,26 @@
 import { liveTextBoxFor, onLiveTextBoxChange, onTextEditChange, textEditState } from "@app/state/textEditing";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import { applyLabelFit, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import { ORIGIN } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MovingMarkups } from "@quorvel/tools/drawing/base";
-import type { LivePreview, MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
+import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
+import { holdsMeasurements } from "../measuring/tool-controller";
 import { highlightFrame } from "./highlightedBox";
 
 /** Markups that a drag moves as one. */
 interface ShiftedMarkups {
   readonly moving: MovingMarkups;
   readonly unitsPerPixel: number;
-  readonly live: LivePreview;
+  /** Null until somebody asks. Nobody does while all of a page moves: then its picture does. */
+  annotations: readonly Annotation[] | null;
+  /** As they were placed before the drag. */
+  readonly labels: readonly PlacedLabel[];
   /** Labels and symbols that go along, and those of the markups that stay. */
   readonly along: readonly DrawingItem[];
   readonly resting: readonly DrawingItem[];
@@ -25,12 +30,9 @@ interface ShiftedMarkups {
 export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEngine): MarkupSource {
   const { tools, takeoff, selection } = mk;
   const displayed = (markup: Annotation) => withLiveText(markup) ?? adapter.displayed(markup);
+  const allDisplayed = (markups: readonly Annotation[]) => markups.flatMap((markup) => displayed(markup) ?? []);
   const asShown = (page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]) =>
-    takeoff.withGaps(
-      page,
-      unitsPerPixel,
-      markups.flatMap((markup) => displayed(markup) ?? []),
-    );
+    takeoff.withGaps(page, unitsPerPixel, allDisplayed(markups));
 
   let shifted: ShiftedMarkups | null = null;
 
@@ -39,21 +41,40 @@ export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEn
     const moving = tools.shift?.moving;
     if (moving?.page !== page) return null;
     if (shifted?.moving === moving && shifted.unitsPerPixel === unitsPerPixel) return shifted;
-    const { ids } = moving;
-    const markups = adapter.drawable(page).filter(({ id }) => ids.has(id));
-    const live = { ids, annotations: asShown(page, unitsPerPixel, markups), key: [moving] };
-    const along = takeoff.overlayOf(page, unitsPerPixel, adapter.withoutOwnLooks(markups));
-    shifted = { moving, unitsPerPixel, live, along, resting: takeoff.overlay(page, unitsPerPixel) };
+    const labels = takeoff.placedLabels(page); // the next layout does without those that move
+    const along = holdsMeasurements(adapter.drawable(page))
+      ? takeoff.overlayOf(page, unitsPerPixel, adapter.withoutOwnLooks(movingOn(page, moving)))
+      : [];
+    const resting = takeoff.overlay(page, unitsPerPixel);
+    shifted = { moving, unitsPerPixel, annotations: null, labels, along, resting };
     return shifted;
   }
 
+  function movingOn(page: PageIndex, { ids }: MovingMarkups): Annotation[] {
+    return adapter.drawable(page).filter(({ id }) => ids.has(id));
+  }
+
   return {
-    annotationsOn: (page, unitsPerPixel) => asShown(page, unitsPerPixel, adapter.onSheet(page)),
+    annotationsOn(page, unitsPerPixel) {
+      shiftedOn(page, unitsPerPixel); // it needs the labels as they are before this lays them out
+      return asShown(page, unitsPerPixel, adapter.onSheet(page));
+    },
     keyOn: (page) => adapter.drawable(page),
 
     liveOn(page, unitsPerPixel) {
       const shift = shiftedOn(page, unitsPerPixel);
-      if (shift) return { ...shift.live, shift: { by: tools.shift?.by ?? ORIGIN, overlay: shift.along } };
+      if (shift) {
+        const { moving, along } = shift;
+        return {
+          ids: moving.ids,
+          key: [moving],
+          shift: { by: tools.shift?.by ?? ORIGIN, overlay: along },
+          get annotations() {
+            shift.annotations ??= applyLabelFit(allDisplayed(movingOn(page, moving)), shift.labels);
+            return shift.annotations;
+          },
+        };
+      }
       const ids = tools.previewIds;
       if (ids.size === 0) return null;
       const markups = adapter.onSheet(page);

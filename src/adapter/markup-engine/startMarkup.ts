@@ -9,6 +9,7 @@ import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/
 import { syncMarkupScales } from "@quorvel/annotations/model/store";
 import { ScaleRegistry } from "@quorvel/measure/scales";
 import type { ToolContext } from "@quorvel/tools/drawing/base";
+import { PathTool } from "@quorvel/tools/drawing/point-by-point";
 import { selectionHandles } from "@quorvel/tools/drawing/selectionOverlay";
 import { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
@@ -27,6 +28,7 @@ import {
   watchTextDirection,
 } from "../models/textMarkups";
 import { isMixedSelection } from "../view/selection-and-search/mixedSelection";
+import { keepHalfDrawn, resumeHalfDrawn } from "./halfDrawn";
 import { followTextEditing, markupSourceOf } from "./markupSource";
 import { pageLinesOf, pageSnapperOf, snapperGate } from "./pageSnapping";
 import { snapAtRest } from "./restingPage";
@@ -84,8 +86,10 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
   });
   const mk: MarkupEngine = { store, scales, selection, history, snap, tools, takeoff };
   open.mk = mk;
+  open.offs.push(() => keepHalfDrawn(open.drawing, tools));
   connect(adapter, open, viewer, mk, awaited);
   adapter.registerTools();
+  resumeHalfDrawn(adapter, open, mk);
   viewer.markup.setSource(markupSourceOf(adapter, open, mk));
   open.offs.push(followTextEditing(viewer, mk), snapAtRest(adapter, viewer, snap));
   open.offs.push(() => answerDiscardConfirm(false)); // nobody is asked about a shape on another drawing
@@ -184,7 +188,7 @@ function followTools(adapter: Adapter, open: OpenDrawing, { tools }: MarkupEngin
   const { state } = adapter;
   const { events } = tools;
   const draftEnded = () => {
-    if (state.doc !== open) return;
+    if (state.doc !== open || (tools.active instanceof PathTool && tools.active.inProgress)) return;
     if (!tools.active?.draft) answerDiscardConfirm(false); // nothing is left that could be discarded
     const { tool } = awaited;
     awaited.tool = null;

@@ -199,3 +199,11 @@ test("renaming one marker of a count renames them all, in one step", () => {
   adapter.undo();
   expect(names()).toEqual([null, null, null]);
 });
+
+test("a group goes to another layer as a whole", () => {
+  const { adapter, store } = testDrawing(square("a"), text("b"), square("other"));
+  adapter.select(["a", "b"]);
+  adapter.groupSelected();
+  adapter.updateMarkups(["a"], { layer: "Doors" });
+  expect(["a", "b", "other"].map((id) => store.get(id)?.data.layer)).toEqual(["Doors", "Doors", undefined]);
+});

@@ -20,6 +20,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { type Rect, TRANSPARENT } from "@quorvel/core/geometry";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
+  canEditMarkup,
   groupMarkups,
   groupsOf,
   isCommentReply,
@@ -63,7 +64,7 @@ export function editOperations(adapter: Adapter): EditOperations {
       store.transaction(
         (date) => {
           const plain = plainChanges(edit);
-          for (const id of edit.subject === undefined ? ids : withCountGroups(store, ids)) {
+          for (const id of meantIds(store, ids, edit)) {
             const markup = store.get(id);
             if (!markup) continue;
             const page = adapter.pageBoxes(markup.page + 1)?.crop ?? null;
@@ -200,10 +201,14 @@ export function editOperations(adapter: Adapter): EditOperations {
   };
 }
 
-/** The markers of a count are one row to people: whoever renames one means them all. */
-function withCountGroups(store: AnnotationStore, ids: readonly string[]): ReadonlySet<string> {
-  const counted = groupsOf(store, ids).flat().filter(isCountMarker);
-  return new Set([...ids, ...counted.map(({ id }) => id)]);
+/** A group is one row to people: whoever puts it on another layer means all of it, and whoever renames a count all markers. */
+function meantIds(store: AnnotationStore, ids: readonly string[], { subject, layer }: MarkupEdit): Iterable<string> {
+  if (subject === undefined && layer === undefined) return ids;
+  const rights = { user: store.currentUser };
+  const isMeant = (member: Annotation) =>
+    (layer !== undefined || isCountMarker(member)) && canEditMarkup(member, rights);
+  const meant = groupsOf(store, ids).flat().filter(isMeant);
+  return new Set([...ids, ...meant.map(({ id }) => id)]);
 }
 
 const editability = new WeakMap<readonly Annotation[], { readonly user: string | null; readonly isFree: boolean }>();

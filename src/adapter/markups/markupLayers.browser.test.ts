@@ -36,5 +36,9 @@ test("a layer that is switched off hides its markups and their copies, also afte
   expect(shown()).toEqual({ layers: [true, true], hidden: [undefined] });
   await inTurn((turn) => adapter.showDrawing(drawing, turn));
   await vi.waitFor(() => expect(shown()).toEqual(expected));
+
+  adapter.forgetSwitchedLayers();
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  await vi.waitFor(() => expect(shown().layers).toEqual([true, true]));
   await screen.end();
 });

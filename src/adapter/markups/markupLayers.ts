@@ -15,7 +15,7 @@ import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
 import { pdfLayerList } from "../viewer-support/layerTree";
-import { noteSwitched, switchAsBefore } from "./switchedLayers";
+import { forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
 
 /** How many layers of a PDF are listed. */
 const MAX_GROUPS = 4096;
@@ -32,14 +32,16 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
   };
   const isFilteredOut = ({ id }: Annotation) => !!state.doc?.hiddenMarkups.has(id) || !!state.doc?.layerHidden.has(id);
   const filters = () => [state.layers, state.doc?.hiddenMarkups, state.doc?.layerHidden];
-  const shownLists = new FilteredLists((markup) => adapter.shownBy(markup), filters);
+  const isOpen = ({ visible, locked }: MarkupLayer) => visible && !locked;
+  const areAllKept = () => !state.doc?.hiddenMarkups.size && !state.doc?.layerHidden.size && state.layers.every(isOpen);
+  const shownLists = new FilteredLists((markup) => adapter.shownBy(markup), filters, areAllKept);
   /** Always the same list for the same draft, so that a picture of thousands is kept. */
   let besideDraft: {
     readonly shown: readonly Annotation[];
     readonly id: string;
     readonly markups: readonly Annotation[];
   } | null = null;
-  const reachableLists = new FilteredLists((markup) => adapter.interactive(markup), filters);
+  const reachableLists = new FilteredLists((markup) => adapter.interactive(markup), filters, areAllKept);
 
   /** What is hidden or locked by now can't stay selected. */
   function trimSelection(): void {
@@ -95,6 +97,10 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       appStore.set({ pdfLayers: pdfLayerList(groups, config.getOrder()) });
       void readLayerObjects(adapter, open, config, groups);
       return config;
+    },
+
+    forgetSwitchedLayers() {
+      if (state.doc) forgetSwitched(state.doc.drawing);
     },
 
     async setPdfLayerVisible(id, isVisible) {
@@ -243,9 +249,11 @@ class FilteredLists {
   constructor(
     private readonly keeps: (markup: Annotation) => boolean,
     private readonly filtersNow: () => readonly unknown[],
+    private readonly areAllKept: () => boolean,
   ) {}
 
   of(markups: readonly Annotation[]): readonly Annotation[] {
+    if (this.areAllKept()) return markups;
     const filters = this.filtersNow();
     if (!isSameList(filters, this.#filters)) {
       this.#filters = filters;

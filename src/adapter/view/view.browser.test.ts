@@ -129,6 +129,7 @@ test("text is found on all pages, and the words of a place are read", async () =
     [3, 1, "Door"],
     [3, 2, "door"],
   ]);
+  expect(await adapter.search("window", choices, 1)).toMatchObject([{ page: 2, text: "Window" }]);
   expect(hits[2].context).toMatchObject({ before: "Door B and ", match: "door", after: " C", clippedStart: false });
   adapter.showHit(hits[2], hits);
   const { highlights, currentPage } = adapter.state.viewer!;

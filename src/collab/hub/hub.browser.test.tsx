@@ -95,6 +95,27 @@ test("drawings are added, put into folders, found, renamed and deleted", async (
   expect((await library().list(PERSONAL, null)).map((item) => item.name)).toEqual(["b.pdf"]);
 });
 
+test("the second half of a double click does nothing to what the first one brought under the pointer", async () => {
+  const outer = await library().createFolder(PERSONAL, null, "Outer");
+  await library().createFolder(PERSONAL, outer.id, "Inner");
+  navigateHub({ view: "documents" });
+  await expect.element(button("Outer")).toBeVisible();
+  button("Outer")
+    .element()
+    .dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }));
+  await expect.element(button("Inner")).toBeVisible();
+  const beside = button("Inner").element().closest("td")!;
+  for (const type of ["click", "dblclick"]) beside.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 2 }));
+  expect(hubStore.get().route).toEqual({ view: "documents", folder: outer.id });
+
+  await userEvent.dblClick(button("New folder"));
+  await button("Cancel").click();
+  await menu("Inner", "Delete");
+  await userEvent.keyboard("{Enter}"); // out of habit
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect(await library().list(PERSONAL, outer.id)).toHaveLength(1);
+});
+
 /** A project of Ann's on the server, with Bob as a reviewer who may not see one of its folders. */
 async function sharedProject() {
   const { id, code } = await projectsApi().create("Mill Lane", "Ann");

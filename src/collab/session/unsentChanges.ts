@@ -1,4 +1,4 @@
-import { downloadBlob } from "@app/drawings/exporting";
+import { keepFile } from "@app/drawings/exporting";
 import { XFDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -56,8 +56,8 @@ async function openOne(
     if (own) return (await openNewFile(own, document.name)) && "drawing";
   }
   // Nobody has the drawing any more, or it is protected. Its markups can be loaded into a copy of it.
-  const isSaved = records.length > 0 && downloadBlob(writeXfdf(records), "Markups of a session.xfdf", XFDF_TYPE, null);
-  return isSaved ? "markups" : null;
+  if (records.length === 0) return null;
+  return (await keepFile(writeXfdf(records), "Markups of a session.xfdf", XFDF_TYPE, null)) && "markups";
 }
 
 export function withChanges(

@@ -30,16 +30,21 @@ test.each([
   ["a newer deletion leaves what was changed meanwhile", "ann3: bob2:b", "m~bob=b", ">m~bob"],
   ["an older deletion is passed over", "ann1: bob2:b", "m=b", ""],
   ["among equal times the first author wins", "bob1:b ann1:a", "m=a m~bob=b", "ann>m~bob"],
-  [
-    "every lost version has a name of its own",
-    "bob1:x bob2:y ann3:a",
-    "m=a m~bob=y m~bob-2=x",
-    "ann>m~bob ann>m~bob-2",
-  ],
 ])("%s", (_, versions, merged, told) => {
   const layers = versions.split(" ").map((text) => ({ author: "", markups: [versionOf(text)] }));
   const { markups, conflicts } = mergeReviewerLayers(layers);
   const shown = markups.map(({ id, payload }) => `${id}=${/subject="(.*?)"/.exec(payload)![1]}`);
   expect(shown.join(" ")).toBe(merged);
   expect(conflicts.map(({ kept, copied }) => `${kept}>${copied}`).join(" ")).toBe(told);
+});
+
+test("every lost version has a name of its own, whatever else is known", () => {
+  const namesOf = (versions: string) => {
+    const layers = versions.split(" ").map((text) => ({ author: "", markups: [versionOf(text)] }));
+    return new Map(mergeReviewerLayers(layers).markups.map(({ id, modified }) => [modified, id]));
+  };
+  const [few, more] = [namesOf("bob1:x bob4:y ann5:a"), namesOf("bob1:x bob2:z bob4:y ann5:a")];
+  expect([few.get(4), few.get(1)]).toEqual(["m~bob", expect.stringMatching(/^m~bob-\d+$/)]);
+  expect(more.get(1)).toBe(few.get(1));
+  expect(new Set(more.values()).size).toBe(4);
 });

@@ -68,7 +68,7 @@ export function mergeReviewerLayers<Entry extends SideEntry>(
       const content = contentOf(version.payload);
       if (version.deleted || seen.has(content)) continue;
       seen.add(content);
-      const copied = freeId(`${id}~${authorSlug(version.author)}`, taken);
+      const copied = freeId(`${id}~${authorSlug(version.author)}`, content, taken);
       taken.add(copied);
       markups.push({ ...version, id: copied, conflictOf: id });
       conflicts.push({ id, kept: winner!.deleted ? "" : winner!.author, copied, copiedAuthor: version.author });
@@ -83,13 +83,20 @@ export function newestFirst<Entry extends SideEntry>(versions: readonly Entry[])
   return versions.toSorted((a, b) => b.modified - a.modified || order(a.author, b.author));
 }
 
-/** The payload without what tells whose file it stands in. */
+/** What the payload says, whatever its markup is called and whose file it stands in. */
 export function contentOf(payload: string): string {
-  return withAttributes(payload, { title: null, "qv-modified": null });
+  return withAttributes(payload, { name: null, title: null, "qv-modified": null });
 }
 
-function freeId(id: string, taken: ReadonlySet<string>): string {
-  let free = id;
-  for (let count = 2; taken.has(free); count++) free = `${id}-${count}`;
+/**
+ * Further copies have a number that is made from what they say. Counted numbers would give one id to different versions: not
+ * every computer knows of the same ones.
+ */
+function freeId(id: string, content: string, taken: ReadonlySet<string>): string {
+  let [free, hash] = [id, content];
+  while (taken.has(free)) {
+    hash = shortHash(hash);
+    free = `${id}-${Number.parseInt(hash.slice(0, 8), 36)}`;
+  }
   return free;
 }

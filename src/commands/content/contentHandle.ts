@@ -3,7 +3,7 @@ import { hiddenPdfLayers } from "@app/drawings/exporting";
 import { appStore, type PdfLayer, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
 import type { JpegCodec } from "@quorvel/editing/content/pictures/samples";
@@ -20,6 +20,8 @@ interface LoadedContent {
   readonly paths: Map<PageIndex, readonly PathObject[]>;
   /** Pages whose list of lines was cut short. */
   readonly partial: Set<PageIndex>;
+  /** The places of all letters, those that aren't seen as well. */
+  readonly letters: Map<PageIndex, readonly Quad[]>;
   readonly hidden: Map<PageIndex, HiddenContent>;
 }
 
@@ -84,7 +86,8 @@ async function loadContent(bytes: Uint8Array): Promise<LoadedContent> {
 }
 
 function contentOf(bytes: Uint8Array, document: PDFDocument): LoadedContent {
-  return { bytes, document, objects: new Map(), paths: new Map(), partial: new Set(), hidden: new Map() };
+  const lists = { objects: new Map(), paths: new Map(), partial: new Set<PageIndex>(), letters: new Map() };
+  return { bytes, document, ...lists, hidden: new Map() };
 }
 
 /** A command has written these bytes from the document: the next one goes on with it. */
@@ -161,6 +164,18 @@ export function pathAt(page: PageIndex, point: Point, tolerance: number): PathOb
 export function pathsIn(page: PageIndex, area: Rect, most: number): readonly PathObject[] {
   const paths = pagePathsFor(page);
   return (paths && listing?.[2].pathsInsideRect(paths, area, most)) ?? [];
+}
+
+/** The letters of a page that a redaction of the areas would take; none while the drawing isn't loaded. */
+export function lettersIn(page: PageIndex, areas: readonly Rect[]): readonly Quad[] {
+  const ready = currentContent();
+  if (!ready) return [];
+  const { document, letters } = ready.content;
+  const { pageGlyphQuads, glyphsInRects } = ready.listing[2];
+  return glyphsInRects(
+    listed(letters, page, () => pageGlyphQuads(document, page)),
+    areas,
+  );
 }
 
 export function pathListPartial(page: PageIndex): boolean {

@@ -14,6 +14,7 @@ import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedacti
 import { lastCheckInputs, redactionCheckStore } from "./redaction-check/running";
 import { applyRedactionMarks } from "./redaction-marks/applying";
 import { markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
+import { watchMarkups } from "./tools/watchMarkups";
 
 const NAME: Rect = { x1: 95, y1: 195, x2: 180, y2: 215 };
 const CONTENT =
@@ -162,6 +163,22 @@ test("when a page can't be read whole, nothing changes and the person is told", 
   expect([drawing.bytes === bytes, idsOf(drawing)]).toEqual([true, before]);
   expect(appStore.get().toast).toMatchObject({ kind: "error", text: expect.stringMatching(/^Redaction failed: /) });
   await end();
+});
+
+test("the letters under a mark are lit up as the page shows them after each change", async () => {
+  const stopWatching = watchMarkups();
+  const { adapter, end } = await openForCommands(plan());
+  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits");
+  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects");
+  const lit = () => adapter.engineHandles()?.viewer.highlights.get(0, "redact-glyphs")?.length ?? 0;
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await expect.poll(lit).toBe("Sommerfeld".length);
+  await runContentCommand("Delete", (document) => deletePageObjects(document, 0, [listPageObjects(document, 0)[1].id]));
+  await expect.poll(lit).toBe(0);
+  await undo();
+  await expect.poll(lit).toBe("Sommerfeld".length);
+  await end();
+  stopWatching();
 });
 
 test("changes of a page's content follow each other, and each is one step back", async () => {

@@ -1,11 +1,12 @@
 import { runOnceOpen } from "@app/drawings/opening";
-import { appStore, type SearchState, type TextHit } from "@app/state/app-store";
+import { appStore, type SearchChoices, type SearchState, type TextHit } from "@app/state/app-store";
 import { onFrontChange } from "@app/state/drawing";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { showRightPanel } from "@app/state/sidePanels";
 import { messageOf } from "@quorvel/core/messageOf";
 
 const MAX_QUICK_QUERY = 80;
+const PLAIN: SearchChoices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
 
 /** Counts the searches: only the last one is answered, while its drawing is there. */
 let searches = 0;
@@ -19,7 +20,7 @@ export async function searchText(typed: string): Promise<void> {
   const number = ++searches;
   const isWanted = () => number === searches;
   if (query && appStore.get().doc.phase === "preview") runOnceOpen(() => void searchText(appStore.get().search.query));
-  setSearch({ query: typed, busy: query !== "", error: null, hits: [], current: -1 });
+  setSearch({ query: typed, busy: query !== "", isAnswered: false, error: null, hits: [], current: -1 });
   if (!query) {
     callEngine("Search", (adapter) => adapter.showHit(null, []));
     return;
@@ -27,13 +28,14 @@ export async function searchText(typed: string): Promise<void> {
   try {
     const hits = await currentAdapter().search(query, appStore.get().search);
     if (!isWanted()) return;
-    setSearch({ busy: false, hits, current: hits.length > 0 ? 0 : -1 });
+    setSearch({ busy: false, isAnswered: true, hits, current: hits.length > 0 ? 0 : -1 });
     showCurrentHit();
-  } catch (error) {
-    const message = messageOf(error);
+  } catch (failure) {
+    const message = messageOf(failure);
     const isWaiting = /not implemented|not ready/i.test(message);
     if (isWanted()) {
-      setSearch({ busy: false, error: isWaiting ? "Text search is waiting on the engine text package." : message });
+      const error = isWaiting ? "Text search is waiting on the engine text package." : message;
+      setSearch({ busy: false, isAnswered: true, error });
     }
   }
 }
@@ -48,10 +50,9 @@ export function stepSearchHit(steps: number): void {
 /** The first hits of a text, while the search itself stays as it is. Never fails. */
 export async function quickSearch(text: string, limit = 5): Promise<readonly TextHit[]> {
   const query = text.trim().slice(0, MAX_QUICK_QUERY);
-  if (!query || appStore.get().doc.phase !== "ready") return [];
+  if (!query || limit < 1 || appStore.get().doc.phase !== "ready") return [];
   try {
-    const choices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
-    return (await currentAdapter().search(query, choices)).slice(0, Math.max(0, limit));
+    return await currentAdapter().search(query, PLAIN, limit);
   } catch {
     return [];
   }
@@ -60,6 +61,7 @@ export async function quickSearch(text: string, limit = 5): Promise<readonly Tex
 /** Opens the search at one of the hits, as `quickSearch` counts them. */
 export async function searchAndShowHit(query: string, index: number): Promise<void> {
   showRightPanel("search");
+  setSearch(PLAIN); // by other rules there would be other hits
   await searchText(query);
   const { search } = appStore.get();
   if (search.query === query && index >= 1 && index < search.hits.length) stepSearchHit(index);

@@ -25,6 +25,15 @@ const MOST_SEARCHED_PAGES = 200;
 
 let search: Promise<void> | null = null;
 
+/**
+ * The pages of the drawing in front that have no text. Null while nobody has looked since it was opened or changed, and for
+ * a drawing that is too big to be looked through.
+ */
+export function knownPagesWithoutText(): readonly PageNumber[] | null {
+  const { noText, scannedFor } = ocrStore.get();
+  return scannedFor && sess().documentBytes() === scannedFor ? noText : null;
+}
+
 /** Brings the store's list of pages without text up to date for the drawing in front. Never fails. */
 export function findPagesWithoutText(): Promise<void> {
   search ??= searchPages()

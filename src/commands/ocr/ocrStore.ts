@@ -38,7 +38,7 @@ export interface OcrState extends OcrProgress {
   readonly layout: OcrLayout;
   /** A sentence. */
   readonly error: string | null;
-  /** The pages of the drawing that have no text; null while nobody has looked. */
+  /** The pages of a drawing that have no text; `knownPagesWithoutText` tells whether it is still the one in front. */
   readonly noText: readonly PageNumber[] | null;
   /** The very bytes that `noText` is of. */
   readonly scannedFor: Uint8Array | null;

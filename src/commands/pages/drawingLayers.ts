@@ -4,7 +4,7 @@ import { countText, shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
-import { bytesForEdit, op, reopenWith } from "./command-frame";
+import { bytesForEdit, op, reopenWith, sess } from "./command-frame";
 
 const MAX_STEP_NAME = 80;
 const MAX_NAME_SHOWN = 60;
@@ -43,6 +43,7 @@ export function applyDrawingLayerConfig(index: number, name: string): Promise<bo
   return op("Layer configuration", async () => {
     const { applyLayerConfig } = await import("@quorvel/editing/pages/layers/layerConfigs");
     const { bytes } = await applyLayerConfig(await bytesForEdit(), index);
+    sess().forgetSwitchedLayers(); // they would hide what the configuration shows
     await reopenWith(`Layer configuration ${name}`.slice(0, MAX_STEP_NAME), bytes);
     showToast(`Showing "${name.slice(0, MAX_NAME_SHOWN)}"`);
   });

@@ -2,6 +2,7 @@ import { draftKey } from "@app/drawings/drafts";
 import { saveMarkups } from "@app/drawings/exporting";
 import { cycle, installTabs } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
+import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
 import { desktopHooks, menuHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -12,8 +13,8 @@ import { fileOnShell, openFromShell } from "./opening";
 import { runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
 import { wireDesktop } from "./wireDesktop";
 
-const askToReplace = vi.hoisted(() => vi.fn<(fileName: string) => Promise<boolean>>());
-vi.mock("@app/state/replaceQuestion", () => ({ askToReplace }));
+const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>());
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const stateOf = (text: string): FileState => ({ size: text.length, digest: text });
@@ -71,7 +72,7 @@ const engine = fakeAdapter({
 let uninstall = () => {};
 beforeEach(async () => {
   setCurrentAdapter(engine);
-  vi.stubGlobal("confirm", () => false);
+  askInDialog.mockReset().mockResolvedValue(false);
   uninstall = installTabs();
   await inTurn((turn) => engine.leaveDrawing(turn));
   viewerStore.set({ tabs: { tabs: [], active: null } });
@@ -80,7 +81,6 @@ beforeEach(async () => {
 afterEach(() => {
   uninstall();
   desktopHooks.save = undefined;
-  vi.unstubAllGlobals();
 });
 
 describe("saving", () => {
@@ -116,25 +116,23 @@ describe("saving", () => {
   ];
   test.each(cases)("%s", async (_, answers, agrees, written, isSaved, told) => {
     const shell = fakeDesktop();
-    askToReplace.mockReset().mockResolvedValue(agrees === true);
+    askInDialog.mockResolvedValue(agrees === true);
     await openFromShell(shell.desktop, opened("a.pdf"));
     noteChange(frontDrawing()!);
     shell.answers.push(...answers);
     expect(await saveDrawing(shell.desktop)).toBe(isSaved);
     expect([shell.written, isUnsaved(frontDrawing()!), toast()]).toEqual([written, !isSaved, told]);
-    expect(askToReplace.mock.calls).toEqual(agrees === null ? [] : [["a.pdf"]]);
+    expect(askInDialog.mock.calls.map(([{ title }]) => title)).toEqual(agrees === null ? [] : ["Replace a.pdf?"]);
   });
 
   test("what can't be saved into its file goes into another one, or at least its markups do", async () => {
     const shell = fakeDesktop();
-    const ask = vi.fn((_: string) => false);
-    vi.stubGlobal("confirm", ask);
     await openFromShell(shell.desktop, opened("a.pdf"));
     const full = { ok: false, error: "Full." } as const;
     shell.answers.push(full, full);
     noteChange(frontDrawing()!);
     expect([await saveDrawing(shell.desktop), toast(), names()]).toEqual([false, "Full.", "a.pdf*"]);
-    ask.mockReturnValue(true);
+    askInDialog.mockResolvedValue(true);
     expect([await saveDrawing(shell.desktop), names()]).toEqual([true, "new.pdf"]);
 
     const fail = () => Promise.reject(new Error("torn"));
@@ -142,7 +140,7 @@ describe("saving", () => {
     noteChange(frontDrawing()!);
     expect([await saveDrawing(shell.desktop), names()]).toEqual([false, "new.pdf*"]);
     expect(shell.saveAs.mock.lastCall?.slice(1)).toEqual(["new.pdf", "xfdf", "new!"]);
-    expect(ask.mock.calls.flat()).toEqual([
+    expect(askInDialog.mock.calls.map(([{ text, title }]) => `${text} ${title}`)).toEqual([
       "Full. Save the drawing as another file?",
       "Full. Save the drawing as another file?",
       "The drawing could not be saved: torn. Save its markups alone?",

@@ -52,14 +52,21 @@ test("a page that closes while thousands of changes go over, in several batches,
   };
   const written = store.appendJournal("a", changes(1));
   const dropped = store.dropDraft("a"); // its changes don't come back
+  const afterwards = store.appendJournal("a", [{ seq: 999, id: "new", xfdf: null }]);
   hide();
-  await Promise.all([written, dropped]);
-  expect(await later.readJournal("a")).toEqual([]);
+  await Promise.all([written, dropped, afterwards]);
+  expect((await later.readJournal("a")).map(({ seq }) => seq)).toEqual([999]);
+  await later.dropDraft("a");
 
+  const { IDBDatabase } = page.contentWindow as unknown as typeof globalThis;
+  const transactions = vi.spyOn(IDBDatabase.prototype, "transaction");
   for (const first of [1, 401]) void store.appendJournal("a", changes(first));
   void store.appendJournal("b", changes(801));
+  void store.appendJournal("b", [{ seq: 1201, id: "small", xfdf: null }]);
+  expect(transactions).toHaveBeenCalledTimes(1);
   hide();
+  expect(transactions).toHaveBeenCalledTimes(2); // browsers drop what waits behind it
   page.remove();
   const lengths = () => Promise.all(["a", "b"].map(async (key) => (await later.readJournal(key)).length));
-  await expect.poll(lengths).toEqual([800, 400]); // the browser may still be at it
+  await expect.poll(lengths).toEqual([800, 401]); // the browser may still be at it
 });

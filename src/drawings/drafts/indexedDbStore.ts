@@ -16,10 +16,14 @@ const SLICE_MS = 4;
 const JOURNAL_SLICE_MS = 5;
 const GOES_ON = Symbol("goes on");
 
+interface JournalEntry {
+  readonly key: string;
+  readonly record: JournalRecord;
+}
+
 /** Changes that go over piece by piece. */
 interface Crossing {
-  readonly key: string;
-  records: readonly JournalRecord[];
+  entries: JournalEntry[];
   transaction: IDBTransaction | null;
   /** Done once they are there all the same, after their transaction was given up. */
   anew: Promise<void> | null;
@@ -29,6 +33,8 @@ interface Crossing {
 export class IndexedDbStore implements DurableStore {
   readonly #database: BrowserDatabase;
   readonly #crossing = new Set<Crossing>();
+  /** The last of them, unless drafts were dropped since: what changes after that must not come before it. */
+  #joinable: { readonly crossing: Crossing; readonly written: Promise<void> } | null = null;
 
   constructor(
     factory: IDBFactory,
@@ -43,22 +49,34 @@ export class IndexedDbStore implements DurableStore {
 
   /**
    * All of them or none. The page answers while many go over: each that has arrived brings two more, or what fits into a
-   * slice. With one after the other a busy page would wait for seconds.
+   * slice. With one after the other a busy page would wait for seconds. What changes meanwhile goes along: it would wait
+   * behind them, and a page that closes loses what waits.
    */
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
-    const crossing: Crossing = { key, records, transaction: null, anew: null };
+    const entries = records.map((record) => ({ key, record }));
+    if (this.#joinable && this.#crossing.has(this.#joinable.crossing)) {
+      this.#joinable.crossing.entries.push(...entries);
+      return this.#joinable.written;
+    }
+    const crossing: Crossing = { entries, transaction: null, anew: null };
+    const written = this.#cross(crossing);
+    this.#joinable = { crossing, written };
+    return written;
+  }
+
+  #cross(crossing: Crossing): Promise<void> {
+    const { entries } = crossing;
     const writing = this.#write(["journal"], ({ journal }) => {
       let next = 0;
       const putSome = (): unknown => {
         const end = isInSight() ? performance.now() + JOURNAL_SLICE_MS : Number.POSITIVE_INFINITY;
-        for (let count = 0; next < records.length && (count < 2 || performance.now() < end); count++) {
-          const record = records[next++];
-          journal.put(record, journalKey(key, record.seq)).onsuccess = goOn;
+        for (let count = 0; next < entries.length && (count < 2 || performance.now() < end); count++) {
+          putEntry(journal, entries[next++]).onsuccess = goOn;
         }
-        return next < records.length && GOES_ON;
+        return next < entries.length && GOES_ON;
       };
       const goOn = () => {
-        if (next === records.length || putSome() === GOES_ON) return;
+        if (next === entries.length || putSome() === GOES_ON) return;
         this.#crossing.delete(crossing);
         journal.transaction.commit();
       };
@@ -86,8 +104,7 @@ export class IndexedDbStore implements DurableStore {
     this.#crossing.clear();
     for (const { transaction } of all) transaction?.abort();
     const anew = this.#write(["journal"], ({ journal }) => {
-      for (const { key, records } of all)
-        for (const record of records) journal.put(record, journalKey(key, record.seq));
+      for (const { entries } of all) for (const entry of entries) putEntry(journal, entry);
     });
     for (const crossing of all) crossing.anew = anew;
   }
@@ -108,7 +125,10 @@ export class IndexedDbStore implements DurableStore {
   }
 
   dropDraft(key: string): Promise<void> {
-    for (const crossing of this.#crossing) if (crossing.key === key) crossing.records = []; // nothing brings them back
+    this.#joinable = null;
+    for (const crossing of this.#crossing) {
+      crossing.entries = crossing.entries.filter((entry) => entry.key !== key); // nothing brings them back
+    }
     return this.#write(["drafts", "journal"], ({ drafts, journal }) => {
       drafts.delete(key);
       journal.delete(journalOf(key));
@@ -205,6 +225,10 @@ async function blobOf(bytes: Uint8Array): Promise<Blob> {
 
 function isInSight(): boolean {
   return globalThis.document?.visibilityState !== "hidden";
+}
+
+function putEntry(journal: IDBObjectStore, { key, record }: JournalEntry): IDBRequest {
+  return journal.put(record, journalKey(key, record.seq));
 }
 
 /** The zeros make a journal sort by its numbers. */

@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { isGuardedDownload, sessionRefuses } from "@app/state/engine-access";
+import type { FileState, FileToken } from "@quorvel/core/bridge";
 
 export const PDF_TYPE = "application/pdf";
 export const XFDF_TYPE = "application/vnd.adobe.xfdf";
@@ -33,8 +34,36 @@ export function downloadBlob(
   return true;
 }
 
-export function downloadCsv(text: string, fileName: string): boolean {
-  return downloadBlob(`${BYTE_ORDER_MARK}${text}`, fileName, CSV_TYPE);
+/** A file that was given to the person. */
+export interface KeptFile {
+  readonly name: string;
+  readonly token?: FileToken;
+  readonly seen?: FileState;
+}
+
+/**
+ * As `downloadBlob`, for whoever tells the person that the file was saved: the desktop window asks them for its place, and
+ * doesn't tell the page when they cancel a download. Null when they have no such file.
+ */
+export async function keepFile(
+  data: DownloadData,
+  fileName: string,
+  mimeType: string,
+  drawing: Drawing | null = frontDrawing(),
+): Promise<KeptFile | null> {
+  const desktop = globalThis.window?.quorvelDesktop;
+  if (!desktop) return downloadBlob(data, fileName, mimeType, drawing) ? { name: fileName } : null;
+  if (isGuardedDownload(mimeType) && sessionRefuses("saveCopy", drawing)) return null;
+  const parts = (Array.isArray(data) ? data : [data]) as BlobPart[];
+  const bytes = data instanceof Uint8Array ? data : new Uint8Array(await new Blob(parts).arrayBuffer());
+  // People name drawings as they like, also without an ending.
+  const kind = mimeType === PDF_TYPE ? "pdf" : fileName.split(".").at(-1)!.toLowerCase();
+  const saved = await desktop.saveAs(bytes, fileName, kind, drawing?.token ?? null);
+  return saved && { name: saved.name, token: saved.token, seen: saved.state };
+}
+
+export function keepCsv(text: string, fileName: string): Promise<KeptFile | null> {
+  return keepFile(`${BYTE_ORDER_MARK}${text}`, fileName, CSV_TYPE);
 }
 
 /** What files of the drawing are named after. */

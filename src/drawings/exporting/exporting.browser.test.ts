@@ -1,4 +1,5 @@
 import { appStore, showToast } from "@app/state/app-store";
+import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
 import {
   hiddenMarkupHooks,
@@ -14,6 +15,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   downloadBlob,
   downloadMarkupsCsv,
+  downloadMarkupsSummary,
   downloadMeasurementSummary,
   downloadWithMarkups,
   loadXfdfFile,
@@ -21,6 +23,9 @@ import {
   saveMarkupsAsXfdf,
   summaryHooks,
 } from ".";
+
+const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>(async () => true));
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 const downloads: [name: string, text: string][] = [];
 const toast = () => appStore.get().toast?.text;
@@ -141,12 +146,11 @@ test("a session that forbids copies still lets lists out", async () => {
 });
 
 test("a copy with its markups asks before signatures break or hidden markups can be read", async () => {
-  const ask = vi.spyOn(window, "confirm").mockReturnValue(true);
   await open({ savePdfParts: async () => ({ parts: [PDF, PDF], breaks: [] }), hiddenMarkupCount: () => 1 });
   await downloadWithMarkups();
   expect(downloads).toEqual([["Level 2 (marked up).pdf", "%PDF%PDF"]]);
   expect(toast()).toBe("PDF downloaded without markups. 1 hidden markup left out.");
-  expect(ask).not.toHaveBeenCalled();
+  expect(askInDialog).not.toHaveBeenCalled();
 
   appStore.set({ pdfLayers: [{ id: "7R", name: "Walls", visible: false }] });
   await open({
@@ -157,18 +161,19 @@ test("a copy with its markups asks before signatures break or hidden markups can
     },
   });
   await downloadWithMarkups();
-  expect(ask.mock.calls.map(([text]) => text!.slice(-150))).toEqual([
-    expect.stringMatching(/can still be read from the signed part\. Download anyway\?$/),
-    expect.stringMatching(
-      /changed\. 1 layer hidden in the Layers panel will be visible in the downloaded file\. Download anyway\?$/,
-    ),
+  expect(askInDialog.mock.calls.map(([{ text, title }]) => [text.slice(-80), title])).toEqual([
+    [expect.stringMatching(/can still be read from the signed part\.$/), "Download anyway?"],
+    [
+      expect.stringMatching(/1 layer hidden in the Layers panel will be visible in the downloaded file\.$/),
+      "Download anyway?",
+    ],
   ]);
   expect(toast()).toBe("PDF downloaded with markups as editable annotations.");
 });
 
 test("lists tell which rows are missing, and nothing when all are there", async () => {
   await open({}, "Plan (revision 12).pdf");
-  downloadMarkupsCsv();
+  await downloadMarkupsCsv();
   summaryHooks.zonesCsv = async () => "Zone\r\n";
   await downloadMeasurementSummary();
   expect([downloads[1], toast()]).toEqual([
@@ -180,6 +185,21 @@ test("lists tell which rows are missing, and nothing when all are there", async 
   summaryHooks.spaceTotals = () => Promise.reject(new Error("torn"));
   await downloadMeasurementSummary();
   expect(toast()).toBe("Measurement summary saved as CSV without the spaces, which failed.");
+});
+
+test("nobody is told of a file that they chose no place for", async () => {
+  await open();
+  const saveAs = vi.fn(async (_: Uint8Array, name: string) => (name.includes("summary") ? null : { name: "mine.pdf" }));
+  vi.stubGlobal("quorvelDesktop", { saveAs });
+  await downloadMarkupsSummary();
+  expect(toast()).toBeUndefined();
+  await downloadWithMarkups();
+  expect(toast()).toBe("PDF downloaded without markups.");
+  expect(saveAs.mock.calls.map(([, ...asked]) => asked)).toEqual([
+    ["Level 2 markups summary.pdf", "pdf", null],
+    ["Level 2 (marked up).pdf", "pdf", null],
+  ]);
+  vi.unstubAllGlobals();
 });
 
 test("markups that were loaded are unsaved", async () => {
@@ -195,4 +215,24 @@ test("markups that were loaded are unsaved", async () => {
   await open({ importXfdf });
   await loadXfdfFile(new File(["<xfdf/>"], "form.xfdf"));
   expect(toast()).toBe("Loaded 0 markups and 1 form value from form.xfdf.");
+});
+
+test("who loads markups learns which were lost, and when all of them were", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const importXfdf = vi.fn<MarkupAdapter["importXfdf"]>(async (_, options) => {
+    options?.tell?.("1 markup was for pages this PDF does not have.");
+    return 2;
+  });
+  await open({ importXfdf });
+  await loadXfdfFile(new File(["<xfdf/>"], "notes.xfdf"));
+  expect(toast()).toBe("Loaded 2 markups from notes.xfdf. 1 markup was for pages this PDF does not have.");
+
+  const slow = new File([], "notes.xfdf");
+  slow.text = async () => {
+    await open({ importXfdf }, "Other.pdf");
+    return "<xfdf/>";
+  };
+  await loadXfdfFile(slow);
+  expect(importXfdf).toHaveBeenCalledOnce();
+  expect(toast()).toBe("Loading markups failed: another drawing was opened meanwhile");
 });

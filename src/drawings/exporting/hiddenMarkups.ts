@@ -59,10 +59,10 @@ export function hiddenStaysSigned(): boolean {
   }
 }
 
-export function signedCopyWarning(count: number, question = "Download anyway?"): string {
+export function signedCopyWarning(count: number): string {
   const what = count === 1 ? "The hidden markup is" : `The ${count} hidden markups are`;
   return (
     `This file is signed, so the copy keeps its signed part as it is. ${what} left out of the markups added to the ` +
-    `copy, but one that came with the file can still be read from the signed part. ${question}`
+    "copy, but one that came with the file can still be read from the signed part."
   );
 }

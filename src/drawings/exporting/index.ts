@@ -1,4 +1,4 @@
-export { downloadBlob, downloadCsv, drawingBaseName } from "./downloads";
+export { downloadBlob, drawingBaseName, type KeptFile, keepCsv, keepFile } from "./downloads";
 export {
   allMarkupsHidden,
   countHiddenMarkups,
@@ -19,5 +19,5 @@ export {
   withShownLayers,
 } from "./pdfCopies";
 export { exportMarkupsXfdf, hasFileOf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
-export { signatureBreakWarning } from "./signatureWarning";
+export { agreesToBreak } from "./signatureWarning";
 export { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";

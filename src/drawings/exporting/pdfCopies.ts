@@ -1,6 +1,7 @@
 import { appStore, showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
-import { type DownloadData, downloadBlob, drawingBaseName, PDF_TYPE } from "./downloads";
+import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
 import {
   allMarkupsHidden,
   countHiddenMarkups,
@@ -10,7 +11,7 @@ import {
   recordsForExport,
   signedCopyWarning,
 } from "./hiddenMarkups";
-import { signatureBreakWarning } from "./signatureWarning";
+import { agreesToBreak, askAnyway } from "./signatureWarning";
 
 /** The drawing with its markups as annotations that other programs can edit, but for the hidden ones. */
 export async function downloadWithMarkups(): Promise<void> {
@@ -18,11 +19,16 @@ export async function downloadWithMarkups(): Promise<void> {
   const name = drawingBaseName();
   const left = countHiddenMarkups();
   const staysSigned = left > 0 && hiddenStaysSigned();
-  if (staysSigned && !confirm(signedCopyWarning(left))) return;
+  const drawing = frontDrawing();
+  if (staysSigned && !(await askAnyway("Download", signedCopyWarning(left)))) return;
+  if (frontDrawing() !== drawing) {
+    showToast("Another drawing was opened, so nothing was downloaded.", "error");
+    return;
+  }
+  const hasMarkups = staysSigned || recordsForExport().records.length > 0;
   try {
     const data = await copyForDownload();
-    if (!data || !downloadBlob(data, `${name} (marked up).pdf`, PDF_TYPE)) return;
-    const hasMarkups = staysSigned || recordsForExport().records.length > 0;
+    if (!data || !(await keepFile(data, `${name} (marked up).pdf`, PDF_TYPE, drawing))) return;
     const what = hasMarkups
       ? "PDF downloaded with markups as editable annotations."
       : "PDF downloaded without markups.";
@@ -40,11 +46,11 @@ async function copyForDownload(): Promise<DownloadData | null> {
   const hiddenLayers = hiddenIdsOf(layers).size;
   if (hiddenLayers === 0) {
     const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
-    return breaks.length === 0 || confirm(signatureBreakWarning(breaks)) ? parts : null;
+    return (await agreesToBreak(breaks, "Download")) ? parts : null;
   }
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
-  if (breaks.length > 0) return confirm(signatureBreakWarning(breaks, hiddenLayers)) ? bytes : null;
+  if (breaks.length > 0) return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? bytes : null;
   return withShownLayers(bytes, layers);
 }
 

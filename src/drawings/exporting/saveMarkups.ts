@@ -23,7 +23,7 @@ import { runSave, type SaveWriter } from "../save-state";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
-import { signatureBreakWarning } from "./signatureWarning";
+import { agreesToBreak } from "./signatureWarning";
 
 const SAVED_AS_XFDF = "Markups saved as XFDF.";
 const NOTHING_NEW = "There is nothing new to save.";
@@ -65,7 +65,7 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
     }
     if (sessionRefuses("saveCopy", drawing)) return null;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
-    if (breaks.length > 0 && !confirm(signatureBreakWarning(breaks))) return null;
+    if (!(await agreesToBreak(breaks, "Download"))) return null;
     await announce([bytes]);
     if (!downloadBlob(bytes, `${drawingBaseName(drawing.name)}.pdf`, PDF_TYPE, drawing)) return null;
     message = "Drawing saved as a PDF in your downloads.";
@@ -137,12 +137,22 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
 export async function loadXfdfFile(file: File): Promise<void> {
   const drawing = frontDrawing();
   const typedBefore = typedValuesOf(drawing?.forms).size;
+  const assertInFront = () => {
+    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+  };
+  let unread = "";
+  const tell = (sentences: string) => {
+    unread = ` ${sentences}`;
+  };
   try {
-    const count = await currentAdapter().importXfdf(await file.text(), { undoable: true });
-    if (drawing && frontDrawing() === drawing) noteChange(drawing);
+    const xfdf = await file.text();
+    assertInFront();
+    const count = await currentAdapter().importXfdf(xfdf, { undoable: true, tell });
+    assertInFront(); // else nothing was put anywhere
+    if (drawing) noteChange(drawing);
     const typed = typedValuesOf(drawing?.forms).size - typedBefore;
     const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;
-    showToast(`Loaded ${what} from ${file.name}.`);
+    showToast(`Loaded ${what} from ${file.name}.${unread}`, unread ? "error" : "info");
   } catch (error) {
     reportEngineFailure("Loading markups", error);
   }

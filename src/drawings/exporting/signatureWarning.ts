@@ -1,9 +1,20 @@
-/** `fields` are those whose signatures won't hold; `hiddenLayers` counts layers of the PDF that can't stay hidden then. */
-export function signatureBreakWarning(
+import { askInDialog } from "@app/state/dialogQuestion";
+
+/** Asks before a file goes out in which the signatures of these fields don't hold. Without such fields it may go. */
+export async function agreesToBreak(
   fields: readonly string[],
+  action: "Save" | "Download",
   hiddenLayers = 0,
-  question = "Download anyway?",
-): string {
+): Promise<boolean> {
+  return fields.length === 0 || askAnyway(action, signatureBreakWarning(fields, hiddenLayers));
+}
+
+export function askAnyway(action: "Save" | "Download", text: string): Promise<boolean> {
+  return askInDialog({ title: `${action} anyway?`, text, action: `${action} anyway`, danger: true });
+}
+
+/** `fields` are those whose signatures won't hold; `hiddenLayers` counts layers of the PDF that can't stay hidden then. */
+export function signatureBreakWarning(fields: readonly string[], hiddenLayers = 0): string {
   const names = fields.map((name) => `"${name}"`).join(", ");
   const signatures =
     fields.length === 1
@@ -11,5 +22,5 @@ export function signatureBreakWarning(
       : `The signatures ${names} do not allow these changes and will show the drawing as changed.`;
   const layers = hiddenLayers === 1 ? "1 layer" : `${hiddenLayers} layers`;
   const visible = ` ${layers} hidden in the Layers panel will be visible in the downloaded file.`;
-  return `${signatures}${hiddenLayers > 0 ? visible : ""} ${question}`;
+  return `${signatures}${hiddenLayers > 0 ? visible : ""}`;
 }

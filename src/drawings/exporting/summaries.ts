@@ -4,7 +4,7 @@ import { type MeasurementTotalRow, measurementTotalsBySubject } from "@app/model
 import { appStore, hasPageLabels, revisionOfName, showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { currentColumnDefs } from "@app/state/panel-stores";
-import { downloadBlob, downloadCsv, drawingBaseName, PDF_TYPE } from "./downloads";
+import { drawingBaseName, keepCsv, keepFile, PDF_TYPE } from "./downloads";
 import { hiddenLeftOutText, recordsForExport } from "./hiddenMarkups";
 
 /** Filled by the spaces, which stand above this module. */
@@ -31,7 +31,8 @@ export async function downloadMeasurementSummary(): Promise<void> {
   const spaces = await readOr<readonly MeasurementTotalRow[]>("spaces", [], summaryHooks.spaceTotals);
   const zones = await readOr("zones", "", summaryHooks.zonesCsv);
   const totals = quantityTotalsCsv([...measurementTotalsBySubject(records), ...spaces]);
-  if (!downloadCsv(zones ? `${totals}\r\n${zones}` : totals, `${drawingBaseName()} measurement summary.csv`)) return;
+  if (!(await keepCsv(zones ? `${totals}\r\n${zones}` : totals, `${drawingBaseName()} measurement summary.csv`)))
+    return;
   const leftOut = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
   if (missing.length > 0) {
     showToast(
@@ -41,14 +42,14 @@ export async function downloadMeasurementSummary(): Promise<void> {
   } else if (leftOut) showToast(`Measurement summary saved as CSV.${leftOut}`);
 }
 
-export function downloadMarkupsCsv(): void {
+export async function downloadMarkupsCsv(): Promise<void> {
   const { records, left } = recordsForExport();
   const { columns, constants } = currentColumnDefs();
   const { doc } = appStore.get();
   const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
   const csv = markupListCsv(records, columns, constants, labels, revisionOfName(doc.name) ?? "");
-  const isDownloaded = downloadCsv(csv, `${drawingBaseName()} markups.csv`);
-  if (isDownloaded && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
+  const isKept = await keepCsv(csv, `${drawingBaseName()} markups.csv`);
+  if (isKept && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
 }
 
 /** A report that lists the markups. */
@@ -58,7 +59,7 @@ export async function downloadMarkupsSummary(): Promise<void> {
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
     const bytes = await buildSummaryPdf(records, name);
-    if (!downloadBlob(bytes, `${name} markups summary.pdf`, PDF_TYPE)) return;
+    if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE))) return;
     showToast(`Markups summary saved as a PDF.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
   } catch (error) {
     reportEngineFailure("Making the markups summary", error);

@@ -9,6 +9,8 @@ import { Rest } from "./rest";
 const MANY = 100;
 /** So many are on their way within milliseconds. Painting them first takes longer, and a page can end meanwhile. */
 const AT_ONCE = 1000;
+/** Who has changed nothing for so long pauses. A key that is held down repeats faster. */
+const PAUSE_MS = 100;
 /** So many records stand in one entry: the browser puts what is much bigger into files of its own. */
 const MANY_IN_ENTRY = 50;
 /** What a journal may hold before the whole draft takes its place. */
@@ -34,9 +36,10 @@ export class ChangeJournal {
   #held = { changes: 0, characters: 0, ofMany: 0 };
   /** Markups whose present state isn't kept yet: many changed at once, or a place failed to take it. */
   #due = new Set<string>();
-  /** Somebody may move thousands of markups again and again. */
+  /** Somebody may move thousands of markups again and again. They are kept now and then, and once the person pauses. */
   readonly #rest = new Rest(3);
-  #isResting = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isKeepingMany = false;
   /** Those before it are done by then. */
   #lastWrite: Promise<void> = Promise.resolve();
   /** Whole drafts are made of them, too. */
@@ -63,7 +66,7 @@ export class ChangeJournal {
     const count = markups.length + removed.length;
     if (count >= MANY) {
       for (const { id } of [...markups, ...removed]) this.#due.add(id);
-      if (!this.#isResting) void this.#keepDueAndRest();
+      this.#keepManySoon();
       return;
     }
     this.#held.changes += count;
@@ -91,14 +94,26 @@ export class ChangeJournal {
     if (this.#due.size > 0) this.keepDue().catch(this.failed);
   }
 
-  async #keepDueAndRest(): Promise<void> {
-    this.#isResting = true;
+  #keepManySoon(): void {
+    clearTimeout(this.#timer);
+    if (this.#isKeepingMany) return;
+    const waitMs = Math.min(this.#rest.leftMs, PAUSE_MS);
+    if (waitMs === 0) void this.#keepMany();
+    else this.#timer = setTimeout(() => isUnsaved(this.drawing) && void this.#keepMany(), waitMs);
+  }
+
+  async #keepMany(): Promise<void> {
+    this.#isKeepingMany = true;
     if (this.#due.size > AT_ONCE) await afterPaint(); // the person sees the change first
-    await this.#rest.after(() => this.keepDue()).catch(this.failed);
-    setTimeout(() => {
-      this.#isResting = false;
-      if (this.#due.size > 0 && isUnsaved(this.drawing)) void this.#keepDueAndRest();
-    }, this.#rest.leftMs);
+    try {
+      await this.#rest.after(() => this.keepDue());
+    } catch {
+      this.failed();
+      return;
+    } finally {
+      this.#isKeepingMany = false;
+    }
+    if (this.#due.size > 0) this.#keepManySoon();
   }
 
   /** Done once every place has all changes that were made until now. Fails when one doesn't take them. */

@@ -113,13 +113,17 @@ export class DraftKeeper {
     this.#tally("noted");
     if (this.#told.state.kind !== "pending") this.tell({ state: { kind: "pending" } });
     this.#schedule(QUIET_MS);
-    // A drawing from the disk can be opened again from there.
+    this.#keepFile();
+    this.pages.noted();
+  }
+
+  /** For an unsaved drawing. One from the disk can be opened again from there. */
+  #keepFile(): void {
     const isInBrowser = !this.drawing.token && this.drawing.drafts.length > 0 && !isInSession(this.drawing);
     const isFirst = isInBrowser && this.#fileCopy.keep(this.drawing, (keepNote) => this.tell({ keepNote }));
     // The library keeps markups beside the file, too.
     const isFileBehind = this.#isSavedElsewhere || saveTargetOf(this.drawing) === "library";
     if (isFirst && isFileBehind) void this.keepWhole().catch(() => {}); // tried again once the person rests
-    this.pages.noted();
   }
 
   #journalChange({ origin, source, added, modified, removed }: StoreChange): void {
@@ -331,7 +335,10 @@ export class DraftKeeper {
       this.tell({ keepNote: null });
     }
     if (isClean) clearTimeout(this.#timer);
-    else this.#schedule(QUIET_MS);
+    else {
+      this.#schedule(QUIET_MS);
+      this.#keepFile(); // what was drawn while the save ran lies over the file that it wrote
+    }
     this.tell({ state: { kind: isClean ? "idle" : "pending" } });
   }
 

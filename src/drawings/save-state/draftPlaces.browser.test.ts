@@ -18,6 +18,15 @@ async function openWindow(key: string): Promise<Worker> {
 
 afterEach(() => void vi.restoreAllMocks());
 
+test("however many windows have the same drawing, each keeps drafts of its own", async () => {
+  const file = new TextEncoder().encode(`%PDF ${Math.random()} %%EOF`);
+  const key = draftKey("plan.pdf", [file]);
+  const others = await Promise.all([key, `${key}-2`, `${key}-3`, `${key}-4`, `${key}-5`].map(openWindow));
+  const storage = new DraftStorage(new MemoryDurableStore());
+  expect(await draftKeyForOpening("plan.pdf", file, storage, () => new Set())).toBe(`${key}-6`);
+  for (const other of others) other.terminate();
+});
+
 test("two windows with the same drawing keep their drafts apart, and a closed one leaves its own", async () => {
   const file = new TextEncoder().encode(`%PDF ${Math.random()} %%EOF`);
   const key = draftKey("plan.pdf", [file]);

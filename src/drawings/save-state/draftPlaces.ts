@@ -16,9 +16,6 @@ import {
   withoutWords,
 } from "../drafts";
 
-/** Another window has the same drawing open; so many more are looked for. */
-const MOST_WINDOWS = 3;
-
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, in
  * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
@@ -36,8 +33,8 @@ export async function draftKeyForOpening(
   const elsewhere = new Set<string>();
   for (;;) {
     const key = waiting[elsewhere.size] ?? freeKey(start, withDrafts, new Set([...held, ...elsewhere]));
-    if (elsewhere.size === MOST_WINDOWS || (await takeDraftKey(key))) return key;
-    elsewhere.add(key);
+    if (await takeDraftKey(key)) return key;
+    elsewhere.add(key); // another window has the same drawing open
   }
 }
 

@@ -288,6 +288,25 @@ test("thousands of markups that change at once are kept at once", async () => {
   expect(work?.markups.get("m8")).toEqual(drawing.store.get("m8"));
 });
 
+test("thousands of markups that change again are kept as soon as the person pauses", async () => {
+  await openDrawing();
+  const append = vi.spyOn(draftStorage(), "appendJournal");
+  append.mockImplementation(() => new Promise((done) => setTimeout(done, 1000))); // a long rest follows
+  const change = () => {
+    drawing.store.put(Array.from({ length: 3000 }, (_, at) => markup(`m${at}`)));
+    noteChange(drawing);
+  };
+  change();
+  await vi.advanceTimersByTimeAsync(1000);
+  for (let repeat = 0; repeat < 10; repeat++) {
+    change();
+    await vi.advanceTimersByTimeAsync(33);
+  }
+  expect(append).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(append).toHaveBeenCalledTimes(2);
+});
+
 test("what goes with its page while thousands of markups change isn't told as deleted", async () => {
   await openDrawing();
   const many = Array.from({ length: 3000 }, (_, at) => markup(`m${at}`));
@@ -526,6 +545,22 @@ test("once a save went elsewhere, the drafts hold what it saved from the next ch
   });
   await rest();
   expect((await listKeptFiles()).map(({ size }) => size)).toEqual([1]); // "c" isn't saved, and lies over this copy
+  await dropDrafts(drawing);
+});
+
+test("what is drawn while a save writes a new file has a copy of that file to lie over", async () => {
+  await openDrawing();
+  const disk = new Uint8Array([1]);
+  Object.assign(drawing, { disk: { bytes: disk, plain: disk, from: drawing.bytes } });
+  draw("a");
+  await rest();
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1, 2, 3])]);
+    draw("b");
+    return { ok: true };
+  });
+  await rest();
+  expect((await listKeptFiles()).map(({ size }) => size)).toEqual([3]);
   await dropDrafts(drawing);
 });
 

@@ -1,7 +1,8 @@
+import { browserStorage } from "@app/state/browserStorage";
 import { type Drawing, frontDrawing, isUnsaved, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
 import { draftHooks } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { draftStorage, dropLeftCopies } from "../drafts";
+import { draftNames, draftStorage, dropLeftCopies, nameForKey } from "../drafts";
 import { keeperOf } from "./draftKeeper";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
 
@@ -15,6 +16,7 @@ export function installSaveWatch(): void {
   if (isInstalled) return;
   isInstalled = true;
   draftStorage(); // it takes a while to open, and the first drawing asks it before anything else
+  draftHooks.mayHave = ({ name }) => draftNames(browserStorage()).has(nameForKey(name));
   draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
   draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
 

@@ -5,6 +5,7 @@ import { applyToolToEngine, currentAdapter, documentHooks } from "@app/state/eng
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab, viewerStore } from "@app/state/viewer-store";
+import { wait } from "@quorvel/core/events/wait";
 import { saveMarkups } from "../exporting";
 import { openBytes } from "../opening/openBytes";
 import { dropPendingOpens } from "../opening/pendingOpens";
@@ -73,19 +74,35 @@ async function closeDrawing(drawing: Drawing, turn: Turn): Promise<Fate> {
   const before = viewerStore.get().tabs.active;
   if (frontDrawing() === drawing) endTextEdit(); // what is being typed is a change like any other
   let fate = await fateOfChanges(drawing, turn);
+  if (fate !== "kept") await openNext(drawing, before, turn);
   while (fate !== "kept" && frontDrawing() === drawing) {
     await currentAdapter().leaveDrawing(turn);
     // Leaving may bring further changes.
     if (fate === "none") fate = await fateOfChanges(drawing, turn);
   }
   if (fate === "kept") return fate;
-  const { tabs } = viewerStore.get();
-  const left = removeTab(tabs, drawing.id);
-  // To be saved, a drawing from behind came to the front. The one of before returns.
-  const returns = tabs.active === drawing.id && left.tabs.some(({ id }) => id === before);
-  viewerStore.set({ tabs: returns ? { ...left, active: before } : left });
+  viewerStore.set({ tabs: tabsWithout(drawing, before) });
   if (fate !== "discarded") leaveDrafts(drawing);
   return fate;
+}
+
+/** To be saved, a drawing from behind may have come to the front: then the tab of before returns. */
+function tabsWithout({ id }: Drawing, before: string | null): ReturnType<typeof removeTab> {
+  const { tabs } = viewerStore.get();
+  const left = removeTab(tabs, id);
+  const returns = tabs.active === id && left.tabs.some((tab) => tab.id === before);
+  return returns ? { ...left, active: before } : left;
+}
+
+/** Whoever closes a drawing sees it go soon, also when the next one takes longer. */
+const MOST_CLOSING_MS = 300;
+
+/** Opens the drawing that takes the place of this one behind it: so the window changes in one step. */
+async function openNext(drawing: Drawing, before: string | null, turn: Turn): Promise<void> {
+  const { tabs, active } = tabsWithout(drawing, before);
+  const next = tabs.find(({ id }) => id === active)?.drawing;
+  if (!next || frontDrawing() !== drawing) return;
+  await Promise.race([currentAdapter().prepareDrawing(next, turn), wait(MOST_CLOSING_MS)]);
 }
 
 /**

@@ -269,11 +269,7 @@ function UploadZone({ label, picture, onPick }: UploadZoneProps) {
       ) : (
         <Button onClick={() => input.current?.click()}>Choose image</Button>
       )}
-      {error && (
-        <p className="error" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Notice tone="error" text={error} />}
       <Button kind="link" disabled={!picture} onClick={() => onPick(null)}>
         Clear
       </Button>

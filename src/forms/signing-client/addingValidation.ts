@@ -1,4 +1,5 @@
-import { downloadBlob, drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
@@ -14,9 +15,8 @@ interface SignedFile {
   readonly encrypted: SignedBytes | null;
 }
 
-interface ValidatedCopy {
+interface ValidatedCopy extends KeptFile {
   readonly bytes: Uint8Array;
-  readonly name: string;
   readonly note: string;
   readonly isLacking: boolean;
 }
@@ -33,7 +33,8 @@ export async function addValidation(): Promise<void> {
     });
     const copy = file && (await addTo(drawing, file));
     if (!copy) return;
-    await openBytes(copy.bytes, copy.name);
+    const { bytes, name, token, seen } = copy;
+    await openBytes(bytes, name, { token, seen });
     showToast(copy.note, copy.isLacking ? "error" : "info");
   } catch (error) {
     showToast(error instanceof LtvError ? error.message : "Validation data could not be added.", "error");
@@ -52,7 +53,7 @@ async function fileToComplete(drawing: Drawing): Promise<SignedFile | null> {
   return original && { original, encrypted };
 }
 
-/** Null when no copy was made, which the person was told. */
+/** Null when no copy was made or kept, which the person knows. */
 async function addTo(drawing: Drawing, { original, encrypted }: SignedFile): Promise<ValidatedCopy | null> {
   const added = await addValidationData(original, {
     fetch: relayRevocationFetch(signaturesStore.get().relay),
@@ -69,9 +70,8 @@ async function addTo(drawing: Drawing, { original, encrypted }: SignedFile): Pro
     return null;
   }
   const name = `${drawingBaseName(drawing.name).replace(/ \(validation data\)$/, "")} (validation data).pdf`;
-  if (downloadBlob(added.bytes, name, PDF_TYPE, drawing)) return { bytes: added.bytes, name, note, isLacking };
-  showToast("Saving a copy is not allowed in this session", "error");
-  return null;
+  const kept = await keepCopy(drawing, added.bytes, name);
+  return kept && { ...kept, bytes: added.bytes, note, isLacking };
 }
 
 function lacksAnswers({ signatures }: AddedValidation): boolean {

@@ -1,5 +1,5 @@
-import { type KeptCopy, keepCopy } from "@app/commands/document-tools/keepCopy";
-import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, noteChange, type SavePicture } from "@app/state/drawing";
@@ -36,7 +36,7 @@ export interface SigningChoices {
 }
 
 /** A signed file that lies where the person keeps it. */
-interface SignedCopy extends KeptCopy {
+interface SignedCopy extends KeptFile {
   readonly result: SignResult & { readonly ok: true };
   /** The standards that the drawing's file kept to, and the signed one doesn't. */
   readonly lostStandards: readonly string[];

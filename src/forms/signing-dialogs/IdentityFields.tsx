@@ -1,4 +1,4 @@
-import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { keepFile } from "@app/drawings/exporting/downloads";
 import { dayText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { addDigitalId, desktopIdStore, useDigitalIds } from "@app/state/digital-ids";
@@ -219,9 +219,9 @@ function TestFields({ onChange, onError }: IdentityFieldsProps) {
     setIsMaking(true);
     try {
       const { p12, info } = await makeTestIdFile(name, password);
-      const fileName = `${name} test certificate.p12`;
-      downloadBlob(p12, fileName, "application/x-pkcs12");
-      onChange({ source: "file", file: { name: fileName, bytes: p12 }, password, summary: info });
+      const kept = await keepFile(p12, `${name} test certificate.p12`, "application/x-pkcs12");
+      if (!kept) return setIsMaking(false);
+      onChange({ source: "file", file: { name: kept.name, bytes: p12 }, password, summary: info });
       onError(null);
       showToast("Test certificate made and downloaded. Keep the file and its password to sign with it again.");
     } catch (error) {

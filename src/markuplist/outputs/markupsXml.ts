@@ -1,4 +1,4 @@
-import { downloadBlob, drawingBaseName, hiddenLeftOutText, recordsForExport } from "@app/drawings/exporting";
+import { drawingBaseName, hiddenLeftOutText, keepFile, recordsForExport } from "@app/drawings/exporting";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { appStore, showToast } from "@app/state/app-store";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -10,11 +10,11 @@ const XML_TYPE = "application/vnd.quorvel.markups+xml;charset=utf-8";
 const MAX_MARKUPS = 100_000;
 
 /** Saves the markups as XML, without those that the view hides. */
-export function exportMarkupsXml(): void {
+export async function exportMarkupsXml(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
   const { records, left } = recordsForExport();
   const xml = markupsXml(records, appStore.get().doc.name);
-  if (!downloadBlob(xml, `${drawingBaseName()} markups.xml`, XML_TYPE)) return;
+  if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE))) return;
   showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
 }
 

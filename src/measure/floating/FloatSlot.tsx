@@ -148,7 +148,10 @@ function useFollowing(
       });
     };
     schedule.current = later;
-    const resized = new ResizeObserver(later);
+    const resized = new ResizeObserver(() => {
+      run(); // before it is painted where it stood with its former size
+      later();
+    });
     resized.observe(element);
     resized.observe(container);
     container.addEventListener("scroll", later, true);

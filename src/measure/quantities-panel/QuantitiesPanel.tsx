@@ -4,6 +4,7 @@ import { areaUnitText, twoPlaces, valueText } from "@app/model/measuring/quantit
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
+import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
@@ -31,6 +32,7 @@ export function QuantitiesPanel() {
   const imported = useMemo(() => readImportedQuantities(markups), [markups]);
   const colours = new Map(counts.map(({ subject, colour }) => [subject.toLowerCase(), hexColourOf(colour)]));
   const hasNothing = items.length + imported.length === 0;
+  const areAwaited = useAwaitsRows(items.length + imported.length);
   return (
     <aside className="panel quantities" aria-label="Quantities">
       <PanelHead title="Quantities" onClose={() => showRightPanel(null)}>
@@ -51,7 +53,7 @@ export function QuantitiesPanel() {
         />
       </PanelHead>
       {hasNothing ? (
-        <Empty text={EMPTY} />
+        <Empty text={areAwaited ? "Loading markups..." : EMPTY} />
       ) : (
         <div className="body">
           {Array.from(

@@ -1,4 +1,4 @@
-import { downloadCsv, hiddenLeftOutText, hiddenMarkupIdSet } from "@app/drawings/exporting";
+import { hiddenLeftOutText, hiddenMarkupIdSet, keepCsv } from "@app/drawings/exporting";
 import { csvLine, quantitiesCsvName } from "@app/model/measuring/csvExport";
 import { appStore, hasPageLabels, showToast } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
@@ -41,7 +41,7 @@ export function drawingQuantities(leftOutIds?: ReadonlySet<string>): DrawingQuan
 }
 
 /** Saves the totals, or every item. Hidden markups stay out, and people are told so. */
-export function exportQuantitiesCsv(byItem: boolean): void {
+export async function exportQuantitiesCsv(byItem: boolean): Promise<void> {
   const { markups, doc } = appStore.get();
   const leftOut = hiddenMarkupIdSet();
   const { items, runs, totals } = drawingQuantities(leftOut);
@@ -56,7 +56,7 @@ export function exportQuantitiesCsv(byItem: boolean): void {
     return label || String(sheet);
   };
   const csv = byItem ? itemsCsv(items, runs) : totalsCsv(totals, sheetName);
-  const isSaved = downloadCsv(withImported(csv, imported, byItem), quantitiesCsvName(doc.name, byItem));
+  const isSaved = await keepCsv(withImported(csv, imported, byItem), quantitiesCsvName(doc.name, byItem));
   if (isSaved && hidden > 0) showToast(`Quantities saved as CSV. ${hiddenLeftOutText(hidden)}`);
 }
 

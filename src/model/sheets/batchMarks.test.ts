@@ -48,3 +48,25 @@ test("links of earlier runs follow the sheets that their texts name", () => {
   ]);
   expect(review(null)).toHaveLength(5);
 });
+
+test("a link by a title that is too long for its mark is known again", () => {
+  const title = "Reflected ceiling plan and lighting layout of the northern extension, second floor";
+  const pages = [
+    { number: null, title: "Roof plan" },
+    { number: null, title },
+  ];
+  const mark = readBatchMark(batchMarkText({ via: "title", text: title }))!;
+  const review = (target: number) =>
+    reviewBatchLinks([{ id: "a", page: 0, mark, target }], buildSheetIndex(pages), buildTitleIndex(pages));
+  expect(review(1)).toEqual([]);
+  expect(review(0)).toMatchObject([{ target: 1 }]);
+});
+
+test("a link by title stays, however many titles begin with the same word", () => {
+  const pages = Array.from({ length: 40 }, (_, page) => ({ number: null, title: `Level ${page} plan` }));
+  const links = pages.map(({ title }, target) => ({
+    ...{ id: title, page: 0, target },
+    mark: { via: "title", text: title } as const,
+  }));
+  expect(reviewBatchLinks(links, buildSheetIndex(pages), buildTitleIndex(pages))).toEqual([]);
+});

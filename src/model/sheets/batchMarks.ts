@@ -34,16 +34,18 @@ export function readBatchMark(value: string | null): BatchMark | null {
 function batchMarkTargets(
   { via, text }: BatchMark,
   { byNumber }: SheetIndex,
-  titles: TitleIndex | null,
+  pagesByTitle: ReadonlyMap<string, readonly PageIndex[]>,
 ): readonly PageIndex[] {
   if (via === "number") {
     const [word = ""] = text.trim().split(/\s/, 1);
     const sheet = byNumber.get(normaliseSheetNumber(splitSheetReference(word).num) ?? "");
     return sheet ? [sheet.page] : [];
   }
-  const tokens = titleTokens(text);
-  const entries = titles?.byFirst.get(tokens[0] ?? "") ?? [];
-  return entries.find((entry) => entry.tokens.join(" ") === tokens.join(" "))?.pages ?? [];
+  const title = titleTokens(text).join(" ");
+  const pages = pagesByTitle.get(title);
+  if (pages || !title || text.length < MAX_TEXT) return pages ?? [];
+  // A mark has no more than the beginning of a long title.
+  return [...new Set([...pagesByTitle].flatMap(([whole, titled]) => (whole.startsWith(title) ? titled : [])))];
 }
 
 /** A link of an earlier run. */
@@ -60,6 +62,8 @@ export interface BatchLinkChange {
   readonly link: BatchLink;
   /** Null for a link whose text names no sheet any more, or several. */
   readonly target: PageIndex | null;
+  /** No link can lead to the target from the file that has this one, which goes. */
+  readonly isOutOfReach?: boolean;
 }
 
 export function reviewBatchLinks(
@@ -67,8 +71,9 @@ export function reviewBatchLinks(
   index: SheetIndex,
   titles: TitleIndex | null,
 ): BatchLinkChange[] {
+  const pagesByTitle = new Map(titles?.groups.map(({ tokens, pages }) => [tokens.join(" "), pages]));
   return links.flatMap((link) => {
-    const pages = batchMarkTargets(link.mark, index, titles);
+    const pages = batchMarkTargets(link.mark, index, pagesByTitle);
     const isRight = link.target !== null && pages.includes(link.target);
     if (isRight && (pages.length === 1 || link.mark.via === "title")) return [];
     return [{ link, target: pages.length === 1 ? pages[0]! : null }];

@@ -146,7 +146,16 @@ export function canMeanText(press: Omit<KeyPress, "code">, mac = isMacPlatform()
   return key.length > 1 || (shiftKey ? shiftedTextKeys : textKeys).includes(key.toLowerCase());
 }
 
-/** Whether keys pressed there are typing. */
+const TEXTLESS = ["checkbox", "radio", "range", "color", "button", "submit", "reset", "file", "image"];
+
+/** Whether it edits a text, with an undo of its own. */
+export function editsText(target: EventTarget | null): boolean {
+  const { isContentEditable, tagName = "", type = "" } = (target ?? {}) as Partial<HTMLInputElement>;
+  if (isContentEditable || tagName.toUpperCase() === "TEXTAREA") return true;
+  return tagName.toUpperCase() === "INPUT" && !TEXTLESS.includes(type);
+}
+
+/** Whether keys pressed there are meant for the field. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   const { isContentEditable, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
   return isContentEditable === true || ["INPUT", "TEXTAREA", "SELECT"].includes(tagName.toUpperCase());

@@ -132,8 +132,9 @@ export function styleValueOf({ kind, color, style, props = {} }: StyledMarkup, p
 
 /** The value that all markups have; undefined when they differ. */
 export function commonStyleValue(markups: readonly StyledMarkup[], property: StyleProperty): StyleValue | undefined {
-  const values = new Set(markups.map((markup) => styleValueOf(markup, property)));
-  return values.size === 1 ? [...values][0] : undefined;
+  const [first] = markups;
+  const value = first && styleValueOf(first, property);
+  return markups.every((markup) => styleValueOf(markup, property) === value) ? value : undefined;
 }
 
 /** The line style that stands for a border: a cloudy one shows as "cloud", but a cloud's own dashes tell more. */

@@ -1,6 +1,7 @@
 import { stepSearchHit } from "@app/commands/markup-and-view";
 import type { TextHit } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { onFirstClick } from "@app/widgets/button";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 
 /** Pixels of the list; the style sheet has the same. */
@@ -89,7 +90,7 @@ function HitButton({ hit: { page, text, context }, isCurrent, onChoose }: HitBut
       aria-current={isCurrent}
       tabIndex={isCurrent ? 0 : -1}
       title={context && `${context.before}${context.match}${context.after}`}
-      onClick={onChoose}
+      onClick={onFirstClick(onChoose)}
       onKeyDown={stepByKey}
     >
       <span className="quiet">Page {page}</span>

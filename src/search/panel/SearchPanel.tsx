@@ -57,7 +57,7 @@ function setOpen(open: boolean): void {
 }
 
 function SearchForm() {
-  const { query, hits, current, busy, error } = useAppStore(({ search }) => search);
+  const { query, hits, current, busy, isAnswered, error } = useAppStore(({ search }) => search);
   const [field, setField] = useState({ query, typed: query });
   // The command search asks for texts, too.
   if (field.query !== query) setField({ query, typed: query });
@@ -89,7 +89,7 @@ function SearchForm() {
       <div className="steps">
         <SearchOptions />
         <span className="count fill" role="status">
-          {field.typed !== query && field.typed.trim() && !busy
+          {(field.typed !== query || !isAnswered) && field.typed.trim() && !busy
             ? "Press Enter to search"
             : statusOf(query, hits.length, current, busy, error)}
         </span>

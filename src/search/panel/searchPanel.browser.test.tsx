@@ -70,6 +70,17 @@ test("another option searches anew", async () => {
   await expect.element(page.getByRole("button", { name: "Options (2)" })).toHaveFocus();
 });
 
+test("a drawing that wasn't searched yet isn't said to lack the text", async () => {
+  search.mockResolvedValue([]);
+  await userEvent.keyboard("door{Enter}");
+  await vi.waitFor(() => expect(status()).toBe("No results"));
+  // As when another drawing comes to the front, or pages move.
+  appStore.set((state) => ({ search: { ...state.search, isAnswered: false } }));
+  await vi.waitFor(() => expect(status()).toBe("Press Enter to search"));
+  await userEvent.keyboard("{Enter}");
+  await vi.waitFor(() => expect([status(), search.mock.calls.length]).toEqual(["No results", 2]));
+});
+
 test("a hundred thousand hits are listed without being drawn", async () => {
   search.mockResolvedValue(hits(100_000));
   await userEvent.keyboard("e{Enter}");

@@ -1,5 +1,5 @@
 import "./scannedPages.css";
-import { findPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -10,13 +10,7 @@ import { Button } from "@app/widgets/button";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useMemo, useState } from "react";
 import type { OcrQueueProgress } from "./pageQueue";
-import {
-  knownPagesWithoutText,
-  ocrScannedPages,
-  scannedPagesStore,
-  scannedTexts,
-  stopScannedPages,
-} from "./readScannedPages";
+import { ocrScannedPages, scannedPagesStore, scannedTexts, stopScannedPages } from "./readScannedPages";
 import type { ScannedHit } from "./scannedText";
 
 /** Offers to read the pages that have no text, and lists what the search finds on them. */

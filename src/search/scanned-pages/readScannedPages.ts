@@ -1,15 +1,13 @@
 /** Reads the scanned pages of the drawing in front, so that the search finds their words. The drawing stays as it is. */
 
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
-import { findPagesWithoutText } from "@app/commands/ocr/ocrPages";
-import { ocrStore } from "@app/commands/ocr/ocrStore";
+import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { PageNumber } from "@quorvel/core/pageCounting";
 import { OcrPageQueue, type OcrQueueProgress } from "./pageQueue";
 import { ScannedTextStore } from "./scannedText";
 
@@ -32,12 +30,6 @@ let run: { readonly queue: OcrPageQueue | null; readonly stop: AbortController }
 
 /** Whose pages were read last. */
 let owner: Drawing | null = null;
-
-/** Null while nobody has looked, and for a drawing that is too big to be looked through. */
-export function knownPagesWithoutText(): readonly PageNumber[] | null {
-  const { noText, scannedFor } = ocrStore.get();
-  return scannedFor && currentAdapter().documentBytes() === scannedFor ? noText : null;
-}
 
 export async function ocrScannedPages(): Promise<void> {
   if (run) return;

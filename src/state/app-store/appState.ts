@@ -36,11 +36,15 @@ export interface AppState {
   readonly activeSavedTool: string | null;
   readonly snap: SnapModes;
   readonly markups: readonly MarkupRow[];
+  /** Those of the drawing's file may still come. */
+  readonly areMarkupsAwaited: boolean;
   /** Ids of markups. */
   readonly selection: readonly string[];
   readonly layers: readonly MarkupLayer[];
   readonly pdfLayers: readonly PdfLayer[];
   readonly scales: PageScales;
+  /** There may be further ones: no view says yet that a page has none. */
+  readonly areScalesAwaited: boolean;
   /** World to page, of the scales in use whose two sides share a unit. */
   readonly scaleRatios: readonly number[];
   readonly calibration: Calibration | null;
@@ -133,6 +137,8 @@ export interface SearchState extends SearchChoices {
   /** -1 without hits. */
   readonly current: number;
   readonly busy: boolean;
+  /** False until the query was looked for in the drawing as it is now: without hits nothing is known yet. */
+  readonly isAnswered: boolean;
   readonly error: string | null;
 }
 
@@ -223,15 +229,17 @@ export function startState(storage = browserStorage()): AppState {
     activeSavedTool: null,
     snap: { endpoint: true, midpoint: true, intersection: true, online: true },
     markups: [],
+    areMarkupsAwaited: false,
     selection: [],
     layers: [{ name: "Markups", visible: true, locked: false }],
     pdfLayers: [],
     scales: {},
+    areScalesAwaited: false,
     scaleRatios: [],
     calibration: null,
     search: {
       ...{ open: false, query: "", caseSensitive: false, wholeWord: false, wildcard: false, tag: false },
-      ...{ hits: [], current: -1, busy: false, error: null },
+      ...{ hits: [], current: -1, busy: false, isAnswered: false, error: null },
     },
     history: { canUndo: false, canRedo: false },
     dirty: false,

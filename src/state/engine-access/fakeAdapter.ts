@@ -107,6 +107,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     setLayers: nothing,
     setHiddenMarkups: nothing,
     setPdfLayerVisible: nothing,
+    forgetSwitchedLayers: nothing,
     layerHiddenMarkups: () => new Set(),
     drawnOnSheet: (id) => frontDrawing()?.store.has(id) ?? false,
 

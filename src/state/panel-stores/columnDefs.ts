@@ -15,6 +15,8 @@ import {
   writeColumnStoreText,
 } from "../../model/columns/columnStore";
 import type { PresetColumn } from "../../model/saved-tools";
+import { noteChange } from "../drawing/changes";
+import { frontDrawing } from "../drawing/front";
 import { Store } from "../store";
 
 interface ColumnDefs {
@@ -33,8 +35,15 @@ export function currentColumnDefs(): ColumnStore {
   return columnDefsStore.get().defs;
 }
 
-/** For changes by the user: they are stored, and whoever listens is told. */
+/** For changes by the user: the drawing in front keeps them. */
 export function setColumnDefs(defs: ColumnStore): void {
+  keepColumnDefs(defs);
+  const drawing = frontDrawing();
+  if (drawing) noteChange(drawing);
+}
+
+/** They are stored, and whoever listens is told. */
+function keepColumnDefs(defs: ColumnStore): void {
   saveColumnStore(defs);
   columnDefsStore.set({ defs, isOwn: true });
   events.emit("set", defs);
@@ -77,7 +86,8 @@ export function pendingToolColumnValues(): ColumnValues {
 export function applyToolColumns(toolColumns: readonly PresetColumn[] | null | undefined): void {
   const before = currentColumnDefs();
   const columns = withToolColumns(before, toolColumns ?? []);
-  if (columns.length > before.columns.length) setColumnDefs({ ...before, columns });
+  // Nothing is lost with these: the tool brings them along again.
+  if (columns.length > before.columns.length) keepColumnDefs({ ...before, columns });
   const values = (toolColumns ?? []).flatMap(({ name, value }): [string, ColumnValue][] => {
     const column = value === undefined ? undefined : columnNamed(columns, name);
     // A saved tool keeps every value as text.

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ColumnStore, EMPTY_COLUMN_STORE } from "../../model/columns/columnStore";
+import { inTurn, isUnsaved, makeDrawing, newPageIds, setFrontDrawing } from "../drawing";
 import {
   applyToolColumns,
   clampThumbWidth,
@@ -98,6 +99,16 @@ test("columns of a profile give way to the user's own, until a drawing without a
   loadColumnDefs(text);
   offerColumnDefs(columns("Offered"));
   expect(names()).toEqual(["Own"]);
+});
+
+test("columns that the user makes are unsaved work, those that a tool brings along aren't", async () => {
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  applyToolColumns([{ name: "Room" }]);
+  expect([names(), isUnsaved(drawing)]).toEqual([["Room"], false]);
+  setColumnDefs(columns("Rate"));
+  expect(isUnsaved(drawing)).toBe(true);
+  await inTurn((turn) => setFrontDrawing(null, turn));
 });
 
 test("a saved tool adds the columns that are missing, and fills those that take values", () => {

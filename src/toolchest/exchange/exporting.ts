@@ -1,4 +1,4 @@
-import { downloadBlob } from "@app/drawings/exporting";
+import { keepFile } from "@app/drawings/exporting";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { writeBtx } from "../btx/file";
@@ -7,13 +7,13 @@ import { chestLists, toChestDocument } from "../model/toolChest";
 import { leftOutNote } from "./leftOut";
 
 /** Downloads a tool set for another program. */
-export function exportSetAsBtx(name: string): void {
+export async function exportSetAsBtx(name: string): Promise<void> {
   try {
     const set = toChestDocument(chestLists()).sets.find(({ title }) => title === name);
     if (!set) return;
     const converted = chestSetToBtxSet(set);
     const fileName = name.replace(/[^\p{L}\p{N}_ .()-]+/gu, "_").trim() || "tools";
-    const isGiven = downloadBlob(writeBtx(converted.set), `${fileName}.btx`, "application/xml");
+    const isGiven = await keepFile(writeBtx(converted.set), `${fileName}.btx`, "application/xml");
     if (isGiven) showToast(`Exported "${name}" as .btx.${leftOutNote(converted.skipped)}`);
   } catch (error) {
     showToast(`Tool set not exported: ${messageOf(error)}`, "error");

@@ -1,9 +1,9 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import {
   copyOfOpenPdf,
-  downloadBlob,
   drawingBaseName,
   hiddenLeftOutText,
+  keepFile,
   shownContentOfOpenPdf,
 } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
@@ -84,14 +84,14 @@ async function saveAs(
   if (format !== "png" && format !== "jpeg") {
     const { writeInBackground } = await import("@quorvel/convert/writers/fileWriting");
     const file = await writeInBackground({ pages, format, title: base }, signal);
-    const name = `${base}.${format}`;
-    return downloadBlob(file, name, type, drawing) ? name : null;
+    const kept = await keepFile(file, `${base}.${format}`, type, drawing);
+    return kept?.name ?? null;
   }
   const ending = format === "png" ? "png" : "jpg";
   const pictures = pages.flatMap(({ picture }) => picture ?? []);
   if (pictures.length === 1) {
-    const name = `${base}.${ending}`;
-    return downloadBlob(pictures[0].bytes, name, type, drawing) ? name : null;
+    const kept = await keepFile(pictures[0].bytes, `${base}.${ending}`, type, drawing);
+    return kept?.name ?? null;
   }
   const named = ({ bytes }: PagePictureFile, index: number) => ({ name: `${base} page ${index + 1}.${ending}`, bytes });
   const kept = await keepCopy(drawing, storedZip(pictures.map(named)), `${base} pages.zip`, "zip");

@@ -1,5 +1,5 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText, keepFile } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -46,6 +46,6 @@ async function savePictures(
   base: string,
 ): Promise<boolean> {
   const [{ name, bytes }] = pictures;
-  if (pictures.length === 1) return downloadBlob(bytes, name, `image/${format}`, drawing);
+  if (pictures.length === 1) return (await keepFile(bytes, name, `image/${format}`, drawing)) !== null;
   return (await keepCopy(drawing, storedZip(pictures), `${base} images.zip`, "zip")) !== null;
 }

@@ -1,10 +1,4 @@
-import {
-  copyOfOpenPdf,
-  downloadBlob,
-  drawingBaseName,
-  hiddenLeftOutText,
-  hiddenPdfLayers,
-} from "@app/drawings/exporting";
+import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText, hiddenPdfLayers, keepFile } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -32,7 +26,7 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
     }));
     const file = await writeRasterPostScript(pages, { level: options.level, title });
     signal.throwIfAborted();
-    if (!downloadBlob(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing)) return false;
+    if (!(await keepFile(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing))) return false;
     const notes = [left > 0 && hiddenLeftOutText(left), leftOutPagesText(options.range, pageCount)];
     const told = notes.filter(Boolean);
     if (told.length > 0) showToast(["PostScript saved.", ...told].join(" "));

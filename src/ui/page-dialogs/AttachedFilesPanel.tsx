@@ -16,9 +16,10 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useIsComing } from "@app/state/useAwaitsRows";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { classNames } from "@app/widgets/classNames";
 import { fileTypeTag, formatFileSize, MAX_ATTACHMENT_NAME_CHARS } from "@app/widgets/dialog-shell";
 import { Icon } from "@app/widgets/icon";
@@ -37,6 +38,8 @@ const DAY_LENGTH = "2026-12-31".length;
 export function AttachedFilesPanel() {
   const phase = useAppStore(({ doc }) => doc.phase);
   const { items, isLarge, error } = useStore(carriedFilesStore, (state) => state);
+  const { embedded, onPages } = (items ?? NO_FILES).attachments;
+  const isComing = useIsComing(items !== null, embedded.length + onPages.length);
   useEffect(followCarriedFiles, []);
 
   if (phase !== "ready") return <Empty text="Open a drawing to see its attached files." />;
@@ -45,12 +48,21 @@ export function AttachedFilesPanel() {
     const read = { label: "Read attached files", run: () => void readCarriedFilesNow() };
     return <Empty text="This drawing is large: reading its attached files takes a moment." action={read} />;
   }
-  return items ? <CarriedFilesList {...items} /> : <Empty text="Loading attached files..." />;
+  return <CarriedFilesList carried={items} isComing={isComing} />;
 }
 
-function CarriedFilesList({ attachments, portfolio }: CarriedFiles) {
+const NO_FILES: CarriedFiles = { attachments: { embedded: [], onPages: [] }, portfolio: null };
+
+interface CarriedFilesListProps {
+  /** Null while they are being read: the buttons above them stay. */
+  readonly carried: CarriedFiles | null;
+  readonly isComing: boolean;
+}
+
+function CarriedFilesList({ carried, isComing }: CarriedFilesListProps) {
+  const { attachments, portfolio } = carried ?? NO_FILES;
   const { embedded, onPages } = attachments;
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null) || !carried;
   const summary = countAndSize(embedded);
   const picker = useRef<HTMLInputElement>(null);
   const isPinning = useRef(false);
@@ -106,7 +118,9 @@ function CarriedFilesList({ attachments, portfolio }: CarriedFiles) {
         />
       </div>
       <div className="body">
-        {embedded.length + onPages.length === 0 && <Empty text="No files attached." />}
+        {embedded.length + onPages.length === 0 && (
+          <Empty text={isComing ? "Loading attached files..." : "No files attached."} />
+        )}
         {embedded.length > 0 && <EmbeddedFiles files={embedded} portfolio={portfolio} isBusy={isBusy} />}
         <PinnedFiles files={onPages} />
       </div>
@@ -168,7 +182,8 @@ function EmbeddedFiles({ files, portfolio, isBusy }: EmbeddedFilesProps) {
                 }}
               />
             ) : (
-              <span className="actions">
+              // biome-ignore lint/a11y/noStaticElementInteractions: its buttons leave the focus to a name that is being typed
+              <span className="actions" onMouseDown={renamed === key ? (event) => event.preventDefault() : undefined}>
                 {portfolio && (
                   <>
                     <BarButton
@@ -268,7 +283,7 @@ interface NameButtonProps {
 
 function NameButton({ name, help, onClick, children }: NameButtonProps) {
   return (
-    <button type="button" className="name" title={help} onClick={onClick}>
+    <button type="button" className="name" title={help} onClick={onFirstClick(onClick)}>
       <span className="cut">{name}</span>
       {children}
     </button>
@@ -319,7 +334,8 @@ function RemoveQuestion({ onKeep, onRemove }: { readonly onKeep: () => void; rea
   return (
     <span className="answers">
       <Button onClick={onKeep}>Keep</Button>
-      <Button ref={answer} kind="danger" onClick={onRemove}>
+      {/* It stands where the bin stood: the second half of a double click is no answer. */}
+      <Button ref={answer} kind="danger" onClick={({ detail }) => detail < 2 && onRemove()}>
         Remove
       </Button>
     </span>

@@ -53,10 +53,11 @@ test("the files of a portfolio stand in their order and can be moved, renamed an
   await userEvent.keyboard("{Enter}");
   await expect.element(field).toBeVisible();
   await field.fill("walls.txt");
+  await page.getByLabelText("Rename a.txt").click();
   await userEvent.keyboard("{Enter}");
   expect(commands.renamePortfolioItem.mock.calls).toEqual([["a", "walls.txt"]]);
 
-  await page.getByLabelText("Remove b.txt").click();
+  await page.getByLabelText("Remove b.txt").dblClick();
   expect(commands.removeAttachment).not.toHaveBeenCalled();
   await page.getByRole("button", { name: "Remove", exact: true }).click();
   expect(commands.removeAttachment).toHaveBeenCalledWith("b");

@@ -6,6 +6,7 @@ export { followSetLink } from "@app/commands/drawing-set/open-set";
 export {
   attachedFileAt,
   goToClipPage,
+  listDocumentMedia,
   mediaFileName,
   playableClipAt,
   playSoundClip,

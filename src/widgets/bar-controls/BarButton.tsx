@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode, Ref } from "react";
+import type { CSSProperties, MouseEvent, ReactNode, Ref } from "react";
 import { classNames } from "../classNames";
 import { Icon, type IconName } from "../icon";
 
@@ -9,7 +9,7 @@ export interface BarButtonProps {
   readonly label: string;
   /** Another tooltip, where it says more than the label. */
   readonly help?: string;
-  readonly onClick: () => void;
+  readonly onClick: (event: MouseEvent) => void;
   readonly disabled?: boolean;
   readonly pressed?: boolean;
   /** A word beside the icon, which narrow windows leave out. Before a face it names that, and stays. */

@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import type { MouseEvent, ReactNode, Ref } from "react";
 import { classNames } from "../classNames";
 import { Icon, type IconName } from "../icon";
 
@@ -15,7 +15,7 @@ interface ButtonProps {
   readonly label?: string;
   /** Sends the form that it stands in, instead of a click of its own. */
   readonly submits?: boolean;
-  readonly onClick?: () => void;
+  readonly onClick?: (event: MouseEvent) => void;
   readonly children: ReactNode;
   readonly ref?: Ref<HTMLButtonElement>;
 }

@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape, useFocusReturn } from "../popup";
@@ -19,6 +19,8 @@ interface DialogShellProps {
   readonly isReading?: boolean;
   /** While something goes on that a stray press must not hide. */
   readonly holdsBackdrop?: boolean;
+  /** Screen readers say its text, too, before the button that has the focus. */
+  readonly isQuestion?: boolean;
 }
 
 /** What gets the focus: the first field or the main button, or else any button but the cross. */
@@ -37,9 +39,11 @@ export function DialogShell({
   wide,
   isReading,
   holdsBackdrop,
+  isQuestion,
 }: DialogShellProps) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
+  const textId = useId();
   useFocusReturn(dialog);
   useEscape(true, onClose);
   useLayoutEffect(() => {
@@ -65,8 +69,11 @@ export function DialogShell({
     return () => element.removeEventListener("cancel", onCancel);
   }, [onClose]);
 
-  const closeFromBackdrop = (event: PointerEvent<HTMLDialogElement>) => {
-    if (!holdsBackdrop && event.target === event.currentTarget && isBeside(event)) onClose();
+  const closeFromBackdrop = (event: MouseEvent<HTMLDialogElement>) => {
+    const isOpening = event.detail > 1; // the second half of the double click that opened it
+    if (holdsBackdrop || isOpening || event.target !== event.currentTarget || !isBeside(event)) return;
+    event.preventDefault(); // the focus goes back to where it was, and not to what lies behind
+    onClose();
   };
   return (
     <dialog
@@ -76,13 +83,16 @@ export function DialogShell({
       aria-modal="true"
       tabIndex={-1}
       aria-labelledby={titleId}
-      onPointerDown={closeFromBackdrop}
+      aria-describedby={isQuestion ? textId : undefined}
+      onMouseDown={closeFromBackdrop}
     >
       <header>
         <h2 id={titleId}>{title}</h2>
         <BarButton icon="close" label={closeLabel} onClick={onClose} />
       </header>
-      <div className="body">{children}</div>
+      <div id={textId} className="body">
+        {children}
+      </div>
       {footer && <footer>{footer}</footer>}
     </dialog>
   );
@@ -116,7 +126,7 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
 }
 
 /** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */
-function isBeside({ currentTarget, clientX, clientY }: PointerEvent): boolean {
+function isBeside({ currentTarget, clientX, clientY }: MouseEvent): boolean {
   const { left, right, top, bottom } = currentTarget.getBoundingClientRect();
   return clientX < left || clientX > right || clientY < top || clientY > bottom;
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { Button } from "../button";
+import { Button, onFirstClick } from "../button";
 import { classNames } from "../classNames";
 import { useEscape, useFocusReturn } from "../popup";
 
@@ -10,25 +10,31 @@ interface QuestionProps {
   readonly danger?: boolean;
   readonly onAction: () => void;
   readonly onCancel: () => void;
-  /** The safe answer, which has the focus. */
+  /** The safe answer, which has the focus... */
   readonly keep?: string;
+  /** ...unless the other one is easily undone. */
+  readonly isUndoable?: boolean;
 }
 
-/** Asks where the thing is: in a panel, a card or a dialog. */
-export function Question({ text, action, danger, onAction, onCancel, keep = "Cancel" }: QuestionProps) {
+/** Asks where the thing is: in a panel, a card or a dialog. The double click that brought it up doesn't answer it. */
+export function Question({ text, action, danger, onAction, onCancel, keep = "Cancel", isUndoable }: QuestionProps) {
   const question = useRef<HTMLFieldSetElement>(null);
-  const safeAnswer = useRef<HTMLButtonElement>(null);
+  const likelyAnswer = useRef<HTMLButtonElement>(null);
   useFocusReturn(question);
   useEscape(true, onCancel);
-  useEffect(() => safeAnswer.current?.focus(), []);
+  useEffect(() => likelyAnswer.current?.focus(), []);
   return (
     <fieldset ref={question} className={classNames("notice", "question", danger && "error")} aria-label={text}>
       <p>{text}</p>
       <div className="answers">
-        <Button ref={safeAnswer} onClick={onCancel}>
+        <Button ref={isUndoable ? null : likelyAnswer} onClick={onFirstClick(onCancel)}>
           {keep}
         </Button>
-        <Button kind={danger ? "danger" : "primary"} onClick={onAction}>
+        <Button
+          ref={isUndoable ? likelyAnswer : null}
+          kind={danger ? "danger" : "primary"}
+          onClick={onFirstClick(onAction)}
+        >
           {action}
         </Button>
       </div>

@@ -1,5 +1,6 @@
-import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react";
 import { moveFocus } from "../arrowKeys";
+import { onFirstClick } from "../button";
 import { Icon, type IconName } from "../icon";
 import { SortHeading } from "./SortHeading";
 
@@ -29,8 +30,20 @@ interface Ticking {
 
 /** A list of things with what is known of each. The arrow keys up and down go to the same control of the next row. */
 export function ListTable({ columns, ticking, children }: ListTableProps) {
+  const clicked = useRef<Element | null>(null);
+  const rowOf = ({ target }: MouseEvent) => (target as Element).closest("tr");
   return (
-    <table className="table list-table" onKeyDown={moveInColumn}>
+    <table
+      className="table list-table"
+      onKeyDown={moveInColumn}
+      onClick={(event) => {
+        if (event.detail === 1) clicked.current = rowOf(event);
+      }}
+      onDoubleClickCapture={(event) => {
+        // The first click may have opened a folder: then another row is under the pointer by now.
+        if (rowOf(event) !== clicked.current) event.stopPropagation();
+      }}
+    >
       <thead>
         <tr>
           {ticking && (
@@ -87,7 +100,7 @@ export function ListRow({ name, icon, onOpen, disabled, hindrance, ticking, mark
           className={hindrance ? "btn link quiet" : "btn link"}
           title={hindrance ?? name}
           disabled={disabled}
-          onClick={opensOnce(onOpen)}
+          onClick={onFirstClick(onOpen)}
         >
           {icon && <Icon name={icon} />}
           <span className="cut">{name}</span>
@@ -97,11 +110,6 @@ export function ListRow({ name, icon, onOpen, disabled, hindrance, ticking, mark
       {children}
     </tr>
   );
-}
-
-/** What a button that opens something does when people click it twice: it opens it once. */
-export function opensOnce(open: () => void) {
-  return ({ detail }: MouseEvent) => void (detail < 2 && open());
 }
 
 function TickBox({ label, isOn, onToggle }: Ticking & { readonly label: string }) {

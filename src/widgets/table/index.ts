@@ -1,2 +1,2 @@
-export { type ListColumn, ListRow, ListTable, opensOnce } from "./ListTable";
+export { type ListColumn, ListRow, ListTable } from "./ListTable";
 export { SortHeading } from "./SortHeading";

@@ -60,6 +60,7 @@ test("names for saving", () => {
     "a_b_.pdf",
     "plan.pdf.pdf",
   ]);
+  expect(suggestedFileName("plan markups.csv", "csv")).toBe("plan markups.csv");
   expect(["plan", "plan.PDF"].map((path) => withExtension(path, "pdf"))).toEqual(["plan.pdf", "plan.PDF"]);
 });
 

@@ -3,7 +3,7 @@ import type { SaveKind } from "@quorvel/core/bridge/files";
 /** The name that a Save dialog offers for a drawing. */
 export function suggestedFileName(drawing: string, kind: SaveKind): string {
   const base = drawing
-    .replace(/\.(?:pdf|xfdf|zip)$/i, "")
+    .replace(new RegExp(`\\.(?:pdf|xfdf|zip|${kind})$`, "i"), "")
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, "_")
     .trim();
   return `${base || "drawing"}.${kind}`;

@@ -2,8 +2,7 @@ import type { Dialogs, FileFilter } from "../desktopHost";
 import type { BrowserProcess } from "./browserProcess";
 import type { BrowserPage } from "./firstPage";
 
-export interface FileChoiceRules {
-  openFiles: Dialogs["openFiles"];
+export interface FileChoiceRules extends Pick<Dialogs, "openFiles" | "chooseFolder"> {
   failed: (error: Error) => void;
 }
 
@@ -14,17 +13,24 @@ export interface FileChoiceRules {
 export async function chooseFiles(
   browser: BrowserProcess,
   { sessionId }: BrowserPage,
-  { openFiles, failed }: FileChoiceRules,
+  { openFiles, chooseFolder, failed }: FileChoiceRules,
 ): Promise<void> {
   async function choose(backendNodeId: unknown, multiple: boolean): Promise<void> {
     const field = { backendNodeId };
     const { node } = await browser.send<{ node: { attributes: string[] } }>("DOM.describeNode", field, sessionId);
     const attribute = (name: string) => {
       const at = node.attributes.findIndex((text, index) => index % 2 === 0 && text === name);
-      return at < 0 ? "" : node.attributes[at + 1]!;
+      return at < 0 ? null : node.attributes[at + 1]!;
     };
-    const title = attribute("aria-label") || "Choose a file";
-    const files = await openFiles({ title, filters: filtersFor(attribute("accept")), multiple });
+    const title = attribute("aria-label");
+    if (attribute("webkitdirectory") !== null) {
+      const folder = await chooseFolder({ title: title || "Choose a folder" });
+      // The browser lists what is in it.
+      if (folder) await browser.send("DOM.setFileInputFiles", { ...field, files: [folder] }, sessionId);
+      return;
+    }
+    const filters = filtersFor(attribute("accept") ?? "");
+    const files = await openFiles({ title: title || "Choose a file", filters, multiple });
     if (files.length > 0) await browser.send("DOM.setFileInputFiles", { ...field, files }, sessionId);
   }
 
@@ -35,12 +41,17 @@ export async function chooseFiles(
   await browser.send("Page.setInterceptFileChooserDialog", { enabled: true }, sessionId);
 }
 
+const ENDINGS = new Map([
+  ["jpeg", ["jpg", "jpeg"]],
+  ["plain", ["txt"]],
+]);
+
 /** Of what a field accepts: endings, and types that mostly are called like their ending. */
 export function filtersFor(accept: string): FileFilter[] {
   const parts = accept.split(",").map((part) => part.trim().toLowerCase());
   const extensions = parts.flatMap((part) => {
     const extension = part.replace(/^(\.|.*\/)/, "");
-    return extension === "jpeg" ? ["jpg", "jpeg"] : extension || [];
+    return ENDINGS.get(extension) ?? (extension || []);
   });
   const all = { name: "All files", extensions: ["*"] };
   return extensions.length > 0 ? [{ name: "Files that fit", extensions: [...new Set(extensions)] }, all] : [all];

@@ -61,7 +61,8 @@ export function hiddenPageSwitches(profile: string, { size, proxyPort }: HiddenP
   ];
 }
 
-function sharedSwitches(profile: string, { width, height }: Size): string[] {
+/** What every browser that we start is told. */
+export function sharedSwitches(profile: string, { width, height }: Size): string[] {
   return [
     ...QUIET_SWITCHES,
     // Only as root, where the browser refuses to start with its sandbox.

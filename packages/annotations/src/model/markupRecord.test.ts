@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { newId, statusText } from "./markupRecord";
+import { idsInRow, newId, statusText } from "./markupRecord";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -9,6 +9,11 @@ test("makes identifiers with whatever random source the platform has", () => {
   expect(newId()).toMatch(VERSION_4);
   vi.stubGlobal("crypto", { getRandomValues: (bytes: Uint8Array) => bytes.fill(0xff) });
   expect(newId()).toBe("ffffffff-ffff-4fff-bfff-ffffffffffff");
+  const nextId = idsInRow();
+  expect([nextId(), nextId()]).toEqual([
+    "ffffffff-ffff-4fff-bfff-ffffffffffff",
+    "ffffffff-ffff-4fff-bfff-000000000000",
+  ]);
   vi.stubGlobal("crypto", undefined);
   expect(newId).toThrow("newId: no cryptographic random source available");
 });

@@ -284,6 +284,14 @@ export function newId(): string {
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-");
 }
 
+/** Gives ids for markups that are made together. To draw each at random takes longer than to make thousands of copies. */
+export function idsInRow(): () => string {
+  const first = newId();
+  const [stem, start] = [first.slice(0, -12), Number.parseInt(first.slice(-12), 16)];
+  let count = 0;
+  return () => stem + ((start + count++) % 2 ** 48).toString(16).padStart(12, "0");
+}
+
 /** Milliseconds since 1970 (UTC): the default clock of records and of the store. */
 export function systemClock(): number {
   return Date.now();

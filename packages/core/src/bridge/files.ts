@@ -61,8 +61,8 @@ export type SaveResult = { ok: true; ms: number; state: FileState } | FailedWrit
 export type AppendResult =
   { ok: true; size: number; ms: number; state: FileState } | (FailedWrite & { mismatch?: true });
 
-/** Several files that were made of a drawing go out as a zip. */
-export type SaveKind = "pdf" | "xfdf" | "zip";
+/** The ending of the file's name, in small letters. */
+export type SaveKind = string;
 
 export interface NamedBytes {
   name: string;

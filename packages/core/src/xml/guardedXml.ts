@@ -204,6 +204,16 @@ export function childElements(element: XmlElement): XmlElement[] {
   return element.children.filter(isElement);
 }
 
+/** The elements that stand in a text one after the other; none when it is no XML. */
+export function elementsInText(text: string): XmlElement[] {
+  try {
+    return childElements(parseXml(`<elements>${text}</elements>`));
+  } catch (error) {
+    if (error instanceof XmlError) return [];
+    throw error;
+  }
+}
+
 /** The first child element of that local name, in any case. */
 export function childNamed(element: XmlElement, name: string): XmlElement | null {
   const wanted = name.toLowerCase();

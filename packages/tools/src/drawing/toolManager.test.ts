@@ -63,6 +63,24 @@ describe("tools", () => {
     expect(context.scales.groups()).toEqual([]);
   });
 
+  test("undo takes back points of what is being drawn, and nothing else", () => {
+    const { manager, store, send } = setUp();
+    const click = (x: number) => {
+      send("down", x, 50);
+      send("up", x, 50);
+    };
+    manager.activate("polyline");
+    for (const x of [50, 100, 150]) click(x);
+    expect([manager.undoPoint(), manager.undoPoint()]).toEqual([true, true]);
+    click(200);
+    manager.handleDoubleClick({} as ViewerPointer);
+    expect(store.all()).toMatchObject([{ points: [{ x: 50 }, { x: 200 }] }]);
+    expect(manager.undoPoint()).toBe(false);
+    manager.activate("rectangle");
+    send("down", 50, 150);
+    expect([manager.undoPoint(), manager.active?.draft, store.size]).toEqual([true, null, 1]);
+  });
+
   test("a half-drawn path is thrown away only with consent", () => {
     const confirmDiscard = vi.fn<NonNullable<ToolManagerOptions["confirmDiscard"]>>();
     const { manager, store, send } = setUp({ confirmDiscard });

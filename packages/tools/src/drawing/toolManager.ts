@@ -4,7 +4,7 @@ import { Emitter } from "@quorvel/core/events/emitter";
 import type { PageRotation, Point } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { type EditHandle, type HandleKind, handleAt } from "../editing/editHandles";
-import type { MarkupShift, Tool, ToolContext, ToolEmitter, ToolEvents } from "./base";
+import { DrawingTool, type MarkupShift, type Tool, type ToolContext, type ToolEmitter, type ToolEvents } from "./base";
 import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults";
 import { InkTool, PanTool } from "./ink-select-pan";
 import { PathTool } from "./point-by-point";
@@ -185,6 +185,11 @@ export class ToolManager {
   /** True when the key was used. */
   handleKey(key: ViewerKey): boolean {
     return this.#active?.keyDown?.(key) ?? false;
+  }
+
+  /** Who undoes something in the middle of a drawing means its last point. True when there was one. */
+  undoPoint(): boolean {
+    return this.#active instanceof DrawingTool && this.#active.undoPoint();
   }
 
   #pointerDown(pointer: ViewerPointer): void {

@@ -4,8 +4,8 @@ import { moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/
 import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
 import {
   type Annotation,
+  idsInRow,
   type MarkupData,
-  newId,
   type PolygonMarkup,
   type PolylineMarkup,
   systemClock,
@@ -109,7 +109,7 @@ export function deleteMarkups(
 export function copyWithNewIds(
   markups: readonly Annotation[],
   author: string | null,
-  { idGenerator = newId, clock = systemClock }: CopyOptions = {},
+  { idGenerator = idsInRow(), clock = systemClock }: CopyOptions = {},
 ): Annotation[] {
   const originals = markups.filter((markup) => !isCommentReply(markup));
   const newIds = newIdsFor(originals, idGenerator);

@@ -24,7 +24,7 @@ export interface HitOptions {
   /** Page units. */
   readonly tolerance?: number;
   /** Ids; selected markups are also hit inside. */
-  readonly selected?: ReadonlySet<string>;
+  readonly selected?: { has(id: string): boolean };
   /** Sizes what keeps its size on the screen. */
   readonly unitsPerPixel?: number;
   readonly viewRotation?: PageRotation;
@@ -32,14 +32,16 @@ export interface HitOptions {
 
 export function markupHitTest(markup: Annotation, point: Point, options: HitOptions = {}): boolean {
   const { tolerance = 0, selected, unitsPerPixel, viewRotation } = options;
-  if (!isSelectableMarkup(markup)) return false;
+  const reach = Math.max(0, markup.strokeWidth) / 2 + Math.max(0, tolerance);
+  // Pointer moves test every markup of a page, and most lie far away. Notes and the frames of texts are sized by the screen.
+  const isOnPaper = markup.type !== "text" && markup.type !== "freetext";
+  if ((isOnPaper && !rectContainsPoint(markup.rect, point, reach)) || !isSelectableMarkup(markup)) return false;
   const isSelected = selected?.has(markup.id) ?? false;
   if (isSelected && unitsPerPixel !== undefined && unitsPerPixel > 0) {
     const frame = freeTextFrameQuad(markup, 1 / unitsPerPixel);
     if (frame && pointInPolygon(point, frame)) return true;
   }
 
-  const reach = Math.max(0, markup.strokeWidth) / 2 + Math.max(0, tolerance);
   const view = unitsPerPixel === undefined ? null : { unitsPerPixel, viewRotation };
   const { shapes, bounds } = view && markup.type === "text" ? measured(markup, hitShapes(markup, view)) : still(markup);
   if (!rectContainsPoint(bounds, point, reach)) return false;

@@ -18,6 +18,7 @@ import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
 import { slicePause } from "../../markups/exchange/incomingMarkups";
 import { publishInPieces } from "../../markups/rows/publishing";
+import { restoreBeside } from "./besideMarkups";
 import { endFirstSheet, replaceFirstSheet } from "./firstSheet";
 import { readForm } from "./formFields";
 import { followGeoMeasures } from "./geoMeasures";
@@ -103,7 +104,7 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
   if (MARKUP_PARTS.every(isPartReady)) adapter.startMarkup(open, viewerOf(adapter));
   adapter.setSnap(snap);
   adapter.setLayers(layers);
-  adapter.restoreOthers(open, drawing.beside);
+  restoreBeside(adapter, open);
   open.oc.then(
     (config) => state.doc === open && adapter.applyLayerHidden(open, config),
     (error) => console.error("The layers of the PDF could not be read:", error),
@@ -157,6 +158,8 @@ async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void
     if (await draftHooks.layOver?.(drawing)) noteChange(drawing);
   } catch (error) {
     console.error(`The markups of ${drawing.name} could not be read:`, error);
+  } finally {
+    if (adapter.state.doc === open) appStore.set({ areMarkupsAwaited: false, areScalesAwaited: false });
   }
 }
 
@@ -205,16 +208,18 @@ function clearView(adapter: Adapter): void {
   const { search } = appStore.get();
   appStore.set({
     markups: [],
+    areMarkupsAwaited: true,
     selection: [],
     history: { canUndo: false, canRedo: false },
     pdfLayers: [],
     scales: {},
+    areScalesAwaited: false,
     scaleRatios: [],
     calibration: null,
     formFields: [],
     cursor: null,
     snapIndicator: null,
-    search: { ...search, hits: [], current: -1, busy: false, error: null },
+    search: { ...search, hits: [], current: -1, busy: false, isAnswered: false, error: null },
   });
 }
 

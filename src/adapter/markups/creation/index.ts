@@ -88,7 +88,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       const unitsPerPixel = 1 / (view?.zoom || 1);
       const [top] = hitMarkups(store.onPage(page), page, pdf, {
         tolerance: NEAR_TEXT * unitsPerPixel,
-        selected: new Set(selection.ids),
+        selected: selection,
         unitsPerPixel,
         viewRotation: view?.rotation,
       });

@@ -65,7 +65,9 @@ export function lookOperations(adapter: Adapter): LookOperations {
       }
     },
 
-    displayed: (markup) => (state.doc?.ownLooks?.drawsOwnLook(markup) ? markup : withoutCaption(markup)),
+    // Thousands are asked about, and most measure nothing: they are told by that alone.
+    displayed: (markup) =>
+      takeoffKindOf(markup) === null || state.doc?.ownLooks?.drawsOwnLook(markup) ? markup : withoutCaption(markup),
     withoutOwnLooks(markups) {
       const looks = state.doc?.ownLooks;
       return looks ? markups.filter((markup) => !looks.drawsOwnLook(markup)) : markups;
@@ -77,7 +79,6 @@ const captionless = new WeakMap<Annotation, Annotation | null>();
 
 /** Always the same object for the same markup, so that its drawing is kept. */
 function withoutCaption(markup: Annotation): Annotation | null {
-  if (takeoffKindOf(markup) === null) return markup; // thousands may be asked for, and looking them up takes longer
   const known = captionless.get(markup);
   if (known !== undefined) return known;
   const hidden = hideMeasureCaption(markup);

@@ -27,14 +27,14 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
   return {
     readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
 
-    async importXfdf(xfdf, { replaceElements = false, undoable = false } = {}) {
+    async importXfdf(xfdf, { replaceElements = false, undoable = false, tell } = {}) {
       const read = await readForDrawing(adapter, xfdf);
       if (!read) return 0;
       const { store, history } = read.open.drawing;
       if (undoable) history?.flush();
       store.put(read.markups, undoable ? { ...IMPORTED, source: LOADED_BY_PERSON } : IMPORTED);
       if (undoable) history?.flush();
-      finish(adapter, read, replaceElements);
+      finish(adapter, read, replaceElements, tell);
       return read.markups.length;
     },
 
@@ -103,11 +103,16 @@ function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warning
   });
 }
 
-function finish(adapter: Adapter, { open, contents, markups, strays, ...read }: ReadText, replace: boolean): void {
+function finish(
+  adapter: Adapter,
+  { open, contents, markups, strays, ...read }: ReadText,
+  replace: boolean,
+  tell = (sentences: string) => showToast(sentences, "error"),
+): void {
   const warnings = [...read.warnings, ...putDrawingElements(open, contents.other, { replace })];
   const text = strays === 1 ? "1 markup was" : `${strays} markups were`;
   if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
-  if (warnings.length > 0) showToast(warnings.slice(0, MAX_SENTENCES).join(" "), "error");
+  if (warnings.length > 0) tell(warnings.slice(0, MAX_SENTENCES).join(" "));
   adapter.refreshActiveMeasureTool();
   const layers = layersIn(open, contents.other) ?? [];
   if (replace) switchLayers(adapter, layers, { replace });

@@ -4,6 +4,7 @@ import { isMeasuringTool, type ToolKind } from "@app/model/tool-registry";
 import { toolEventHooks } from "@app/state/engine-access";
 import type { NewMarkupOptions, ToolOperations } from "@app/state/engine-access/operations/tools";
 import { DrawingTool } from "@quorvel/tools/drawing/base";
+import { PathTool } from "@quorvel/tools/drawing/point-by-point";
 import { CalibrationTool } from "@quorvel/tools/drawing/two-point";
 import { SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { Adapter } from "../../engine/adapter";
@@ -19,16 +20,17 @@ export { CUTOUT_MESSAGES, isSnappingTool } from "./toolLists";
 export function toolOperations(adapter: Adapter): ToolOperations & InnerToolOperations {
   const { state } = adapter;
 
-  /** The tool that draws for the current one, while it has a shape in hand. */
+  /** The tool that draws for the current one, while it has a shape in hand. An outline begins without a draft. */
   function drawingTool(): DrawingTool | null {
     const active = state.doc?.mk?.tools.active;
-    return active instanceof DrawingTool && active.name === state.toolId && active.draft ? active : null;
+    if (!(active instanceof DrawingTool) || active.name !== state.toolId) return null;
+    return active.draft || (active instanceof PathTool && active.inProgress) ? active : null;
   }
 
   /** Lets a shape that is being drawn be, and changes what new markups get; false when there is none. */
   function keepDraft(change: () => void): boolean {
     const tool = state.toolId === "viewport" ? null : drawingTool();
-    if (!tool?.draft) return false;
+    if (!tool) return false;
     change();
     if (isMeasuringTool(state.toolId)) state.isToolStale = true;
     showDraft(tool);

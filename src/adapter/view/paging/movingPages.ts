@@ -15,6 +15,7 @@ import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "../../checks
 import { signedOriginal } from "../../checks-and-waits/signedOriginals";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { moveHalfDrawn } from "../../markup-engine/halfDrawn";
 import { appearancesOf } from "../../markups/exchange/ownLooks";
 import { forgetHits } from "../selection-and-search/textHits";
 
@@ -192,6 +193,7 @@ function forgetPlaces(open: OpenDrawing, { oldToNew }: PageMoves): void {
   open.highlight = highlight && page !== null ? { ...highlight, page } : null;
   for (const indexed of mk?.snap.pages ?? []) mk?.snap.invalidate(indexed);
   mk?.takeoff.pagesMoved();
+  if (mk) moveHalfDrawn(mk.tools, oldToNew);
 }
 
 function putBack(open: OpenDrawing, { markups, looks, scales, viewports, joins }: AsideRecord): void {

@@ -34,7 +34,7 @@ export function selectionAndSearchOperations(adapter: Adapter): SelectionAndSear
       const unitsPerPixel = 1 / viewer.zoom;
       const [top] = hitMarkups(store.onPage(place.page), place.page, place.pdf, {
         tolerance: NOTE_REACH * unitsPerPixel,
-        selected: new Set(selection.ids),
+        selected: selection,
         unitsPerPixel,
         viewRotation: viewer.pageView(place.page)?.rotation,
       });

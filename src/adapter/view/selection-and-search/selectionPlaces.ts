@@ -88,7 +88,7 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const zoom = state.viewer?.zoom ?? 0;
       const { id: typedId } = textEditState();
       if (!mk || !(zoom > 0) || (typedId !== null && mk.selection.has(typedId))) return [];
-      const pages = new Set(mk.selection.annotations.map(({ page }) => page));
+      const pages = wholeOf(selected()).boxes.keys();
       return [...pages].flatMap((page) => clientRects(page, [...selectedLabels(mk, page), ...handles(mk, page, zoom)]));
     },
 

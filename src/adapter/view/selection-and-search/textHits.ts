@@ -4,6 +4,7 @@ import type { SelectionAndSearchOperations } from "@app/state/engine-access/oper
 import { type Colour, type Quad, rectFromPoints } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
+import { PageSearch } from "@quorvel/text/search/textSearch";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { OpenPreview } from "../../engine/openPreview";
@@ -23,11 +24,11 @@ type SearchOperations = Pick<SelectionAndSearchOperations, "search" | "showHit">
 export function searchOperations(adapter: Adapter): SearchOperations {
   const { state } = adapter;
   return {
-    async search(query, choices) {
+    async search(query, choices, most) {
       adapter.requireEngine("text");
       const { doc, preview } = state;
       if (!doc && preview?.search) return previewHits(preview, await preview.search(query, choices));
-      return drawingHits(adapter, adapter.needDoc(), query, choices);
+      return drawingHits(adapter, adapter.needDoc(), query, choices, most);
     },
 
     showHit(current, hits) {
@@ -52,6 +53,9 @@ export function searchOperations(adapter: Adapter): SearchOperations {
   };
 }
 
+/** For the first hits of a text, beside the search whose hits are listed: of each search only one runs at a time. */
+const quickSearches = new WeakMap<PageSearch, PageSearch>();
+
 type FoundHit = Pick<TextHit, "context"> & { readonly hit: SearchHit };
 
 async function drawingHits(
@@ -59,24 +63,26 @@ async function drawingHits(
   open: OpenDrawing,
   query: string,
   { caseSensitive, wholeWord, wildcard, tag }: SearchChoices,
+  most?: number,
 ): Promise<readonly TextHit[]> {
-  const { search, text } = open;
+  const { search, text, backend } = open;
   if (!search || !text) throw new EngineNotReadyError("@quorvel-engine/text");
+  const isListed = most === undefined;
+  const limit = most ?? MAX_HITS;
   const found: FoundHit[] = [];
-  const running = search.start(query, { caseSensitive, wholeWord, wildcard, tag }, (hit) => {
-    if (found.length === MAX_HITS) {
-      running.cancel();
-      return;
-    }
+  const pages = isListed ? search : (quickSearches.get(search) ?? new PageSearch(text, backend.pageCount));
+  if (!isListed) quickSearches.set(search, pages);
+  const running = pages.start(query, { caseSensitive, wholeWord, wildcard, tag }, (hit) => {
     // The page has just been read, and may be forgotten by the end.
     const page = text.peek(hit.page);
     const { start, end } = hit.range;
     found.push({ hit, ...(page && { context: searchSnippet(page.text, start, end) }) });
+    if (found.length === limit) running.cancel();
   });
   const { cancelled } = await running.done;
   found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
-  const isReplaced = cancelled && found.length < MAX_HITS;
-  if (state.doc === open && !isReplaced) open.searchHits = found.map(({ hit }) => hit);
+  const isReplaced = cancelled && found.length < limit;
+  if (isListed && state.doc === open && !isReplaced) open.searchHits = found.map(({ hit }) => hit);
   return found.map(textHit);
 }
 
@@ -97,5 +103,5 @@ function textHit({ hit, context }: FoundHit, index: number): TextHit {
 export function forgetHits(open: OpenDrawing): void {
   open.searchHits = [];
   const { search } = appStore.get();
-  if (search.hits.length > 0) appStore.set({ search: { ...search, hits: [], current: -1 } });
+  if (search.isAnswered) appStore.set({ search: { ...search, hits: [], current: -1, isAnswered: false } });
 }

@@ -1,5 +1,5 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { disconnectAccount } from "../../cloud/connectors";
 import { type ServiceMode, type ServiceState, serviceState, serviceStates } from "../../cloud/serviceCatalogue";
 import { tellFailure } from "../../tellFailure";
@@ -35,7 +35,7 @@ export function AccountsScreen() {
                   Browse
                 </Button>
               )}
-              <Button label={`Disconnect ${label}`} onClick={() => tellFailure(disconnectAccount(id))}>
+              <Button label={`Disconnect ${label}`} onClick={onFirstClick(() => tellFailure(disconnectAccount(id)))}>
                 Disconnect
               </Button>
             </li>

@@ -7,7 +7,7 @@ import {
   statusSetId,
   validateStatusSet,
 } from "@app/model/review-statuses";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { Field } from "@app/widgets/field";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
@@ -47,7 +47,7 @@ export function StatusSets() {
                   </Button>
                   <Button
                     label={`Remove ${set.name}`}
-                    onClick={() => tellFailure(saveStatusModels(removeStatusSet(sets, set.id)))}
+                    onClick={onFirstClick(() => tellFailure(saveStatusModels(removeStatusSet(sets, set.id))))}
                   >
                     Remove
                   </Button>

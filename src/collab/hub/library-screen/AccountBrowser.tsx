@@ -59,6 +59,7 @@ function AccountFolder({ account, folder }: { readonly account: CloudAccount; re
   useEffect(() => {
     let isCurrent = true;
     setListing(LOADING);
+    setFailure(null);
     connectorOf(accountId)
       .then((connector) => connector.list(folder))
       .then(

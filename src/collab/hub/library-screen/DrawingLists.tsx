@@ -16,7 +16,7 @@ import { browserStorage } from "@app/state/browserStorage";
 import type { Drawing } from "@app/state/drawing";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { Question } from "@app/widgets/dialog-shell";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
@@ -91,7 +91,7 @@ export function KeptDrawings() {
                 kind="link"
                 icon="draftKept"
                 help={`Opens ${name} with its unsaved markups. Kept ${momentText(at)}, ${(size / MB).toFixed(1)} MB, only in this browser.`}
-                onClick={() => tellFailure(openKeptFile(id))}
+                onClick={onFirstClick(() => tellFailure(openKeptFile(id)))}
               >
                 <span className="cut">{name}</span>
               </Button>

@@ -36,6 +36,7 @@ interface LibraryScreenProps {
 /** One folder of a space: the person's own documents, or a project. */
 export function LibraryScreen({ project, folder }: LibraryScreenProps) {
   const email = useHubStore(({ profile }) => profile.email);
+  const route = useHubStore((hub) => hub.route);
   const isInvited = project !== null && memberOf(project, email)?.status === "invited";
   const [typed, setTyped] = useState("");
   const search = useAfterPause(typed.trim());
@@ -48,11 +49,11 @@ export function LibraryScreen({ project, folder }: LibraryScreenProps) {
     const place = to === null ? {} : { folder: to };
     navigateHub(project ? { view: "project", project: project.id, ...place } : { view: "documents", ...place });
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another folder begins anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each way to a folder begins anew, also that to the same one
   useEffect(() => {
     setSelected(new Set());
     setTyped("");
-  }, [folder]);
+  }, [route]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new failure leads back to the top
   useEffect(() => {
     if (!error || folder === null) return;

@@ -1,7 +1,7 @@
 import "./recentDrawings.css";
 import { useRecentFiles } from "@app/state/recentFiles";
+import { onFirstClick } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
-import { opensOnce } from "@app/widgets/table";
 import { openFromLibrary } from "../../library/store";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
@@ -44,7 +44,7 @@ function RecentRows({ rows }: { readonly rows: readonly RecentRow[] }) {
     <section className="recent-drawings" aria-label="Recent drawings">
       <h2>Recent drawings</h2>
       {rows.slice(0, MOST).map((row) => (
-        <button key={row.key} type="button" className="list-row" title={row.name} onClick={opensOnce(row.open)}>
+        <button key={row.key} type="button" className="list-row" title={row.name} onClick={onFirstClick(row.open)}>
           <Icon name="file" />
           <span className="cut">{row.name}</span>
           <span className="quiet cut">{row.note}</span>

@@ -1,4 +1,5 @@
 import "./folders.css";
+import { onFirstClick } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -47,7 +48,12 @@ export function FolderList({ label, path, onPath, list }: FolderListProps) {
       {error && <Notice tone="error" text={error} />}
       <div className="folders">
         {folders?.map((folder) => (
-          <button key={folder.id} type="button" className="list-row" onClick={() => onPath([...path, folder])}>
+          <button
+            key={folder.id}
+            type="button"
+            className="list-row"
+            onClick={onFirstClick(() => onPath([...path, folder]))}
+          >
             <Icon name="open" />
             <span className="cut">{folder.name}</span>
           </button>

@@ -1,4 +1,5 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
+import { onFirstClick } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
@@ -90,16 +91,16 @@ interface ConfirmDialogProps {
   readonly onDone: () => unknown;
 }
 
-/** Asks before something is destroyed. */
+/** Asks before something is destroyed for good: Enter out of habit does nothing. */
 export function ConfirmDialog({ title, text, action, onDone }: ConfirmDialogProps) {
   const { error, isBusy, run } = useDialogWork();
   const buttons = (
-    <DialogButtons danger onCancel={closeHubDialog} busy={isBusy} onClick={() => void run(onDone)}>
+    <DialogButtons danger onCancel={closeHubDialog} busy={isBusy} onClick={onFirstClick(() => run(onDone))}>
       {action}
     </DialogButtons>
   );
   return (
-    <DialogShell title={title} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={title} onClose={closeHubDialog} isQuestion footer={buttons}>
       <p>{text}</p>
       {error && <Notice tone="error" text={error} />}
     </DialogShell>

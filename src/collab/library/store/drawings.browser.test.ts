@@ -5,6 +5,7 @@ import { activate, close, installTabs } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
 import { libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
@@ -48,7 +49,16 @@ const names = async () => (await library().list(PERSONAL, null)).map(({ name }) 
 
 test("a drawing opens with the markups that the library keeps, and is saved back with others", async () => {
   const item = await add("a", "b");
+  let answer = (_: Uint8Array) => {};
+  const slowAnswer = new Promise<Uint8Array>((resolve) => {
+    answer = resolve;
+  });
+  vi.spyOn(library(), "read").mockReturnValueOnce(slowAnswer);
+  const asked = openFromLibrary(item);
   const drawing = await open(item);
+  answer(plan);
+  await asked;
+  expect(viewerStore.get().tabs.tabs).toHaveLength(1);
   expect([idsOf(drawing), isUnsaved(drawing), libraryHooks.savePlace?.()]).toEqual([["a", "b"], false, "the library"]);
   drawing.store.remove(["a"]);
   drawing.store.add(square("c"));

@@ -1,4 +1,4 @@
-import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -37,7 +37,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
 export async function downloadItem(item: LibraryItem): Promise<void> {
   const { id, name } = item;
   const markedUp = await markedUpFile(item).catch(() => null);
-  const isSaved = downloadBlob(markedUp ?? (await library().read(id)), name, PDF_TYPE, null);
+  const isSaved = await keepFile(markedUp ?? (await library().read(id)), name, PDF_TYPE, null);
   if (markedUp || !isSaved) return;
   showToast(`${name} was downloaded without its markups. Open it and save it as a PDF to have them in it.`, "error");
 }

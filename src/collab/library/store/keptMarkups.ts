@@ -27,6 +27,10 @@ export function awaitMarkups(drawingId: string, xfdf: string): Promise<boolean> 
   });
 }
 
+export function areAwaited(drawingId: string): boolean {
+  return waiting.has(drawingId);
+}
+
 export function dropAwaitedMarkups(drawingId: string): void {
   waiting.get(drawingId)?.unfollow?.();
   waiting.delete(drawingId);

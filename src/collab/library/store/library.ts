@@ -278,7 +278,7 @@ export class Library {
       else await this.#writeMarkups(id, markups);
       const now = this.stamp();
       const contents = bytes && { size: bytes.length, replaced: now };
-      return this.#put({ ...item, ...contents, hasMarkups: true, modified: now, saved: now });
+      return this.#put({ ...item, ...contents, hasMarkups: true, modified: now, saved: now, opened: now });
     });
   }
 

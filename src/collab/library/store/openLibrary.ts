@@ -17,7 +17,7 @@ import {
 import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
 import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
 import { IndexedDbBackend } from "./indexedDbBackend";
-import { layMarkups } from "./keptMarkups";
+import { areAwaited, layMarkups } from "./keptMarkups";
 import { type InOrder, Library } from "./library";
 import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./lists";
@@ -121,6 +121,7 @@ function fillHooks(): void {
     if (origin?.kind !== "account") return null;
     return hubStore.get().accounts.find(({ id }) => id === origin.account)?.label ?? null;
   };
+  libraryHooks.keepsMarkups = ({ id }) => areAwaited(id);
   libraryHooks.layMarkups = layMarkups;
   libraryHooks.toLibrary = saveToLibrary;
   libraryHooks.saveBack = keepInLibrary;

@@ -11,29 +11,40 @@ import type { LibraryItem } from "./libraryItems";
 import { library } from "./opened";
 import { recordOrigin } from "./origins";
 
+/** The files of drawings that don't have the library's markups yet. */
+const early = new WeakMap<Drawing, LibraryItem>();
+
+/** False when no tab has the file as it is now. */
+async function showTabOf({ id, saved }: LibraryItem): Promise<boolean> {
+  const tab = viewerStore.get().tabs.tabs.find(({ drawing }) => {
+    const file = libraryFileOf(drawing) ?? early.get(drawing);
+    return file?.id === id && file.saved === saved;
+  });
+  if (!tab) return false;
+  navigateHub({ view: "viewer" });
+  await activate(tab.id);
+  return true;
+}
+
 /** Opens a file of the library with its markups, or goes to its tab. */
 export async function openFromLibrary({ id }: LibraryItem): Promise<void> {
   const item = await library().newest(id);
-  const tab = viewerStore.get().tabs.tabs.find(({ drawing }) => {
-    const file = libraryFileOf(drawing);
-    return file?.id === id && file.saved === item.saved;
-  });
-  if (tab) {
-    navigateHub({ view: "viewer" });
-    await activate(tab.id);
-    return;
-  }
+  if (await showTabOf(item)) return;
   const bytes = await library().read(id);
   const markups = await library().readMarkups(id, bytes);
   await library().markOpened(id);
-  navigateHub({ view: "viewer" });
+  if (await showTabOf(item)) return; // whoever waits for a slow server may have asked twice
   const drawingId = newId();
   const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
   const drawing = await openBytes(bytes, item.name, { id: drawingId });
   if (!drawing) return dropAwaitedMarkups(drawingId);
   const known = { markups, from: drawing.bytes };
-  // Without its markups the drawing must not take the file's place: it is saved as a new one.
-  void laid.then((isLaid) => isLaid && recordLibraryFile(drawing, item, known));
+  early.set(drawing, item);
+  void laid.then((isLaid) => {
+    early.delete(drawing);
+    // Without its markups the drawing must not take the file's place: it is saved as a new one.
+    if (isLaid) recordLibraryFile(drawing, item, known);
+  });
 }
 
 export async function openFromAccount(
@@ -44,7 +55,6 @@ export async function openFromAccount(
 ): Promise<void> {
   const connector = await connectorOf(accountId);
   const bytes = await connector.read(fileId);
-  navigateHub({ view: "viewer" });
   const drawing: Drawing | null = await openBytes(bytes, name);
   if (drawing) recordOrigin(drawing, { kind: "account", account: accountId, id: fileId, folder: folderId, name });
 }

@@ -1,5 +1,5 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { drawingBaseName, hasFileOf, signatureBreakWarning } from "@app/drawings/exporting";
+import { agreesToBreak, drawingBaseName, hasFileOf } from "@app/drawings/exporting";
 import { PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { type AnnounceFile, runSave, type SaveWriter } from "@app/drawings/save-state";
 import { showToast } from "@app/state/app-store";
@@ -132,10 +132,8 @@ async function contentsOf(picture: SavePicture, announce: AnnounceFile, mayAsk: 
     if (current instanceof Blob) return new Uint8Array(await current.arrayBuffer());
   }
   const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
-  if (breaks.length > 0) {
-    if (!mayAsk) throw new Error(SIGNATURES_WOULD_BREAK);
-    if (!confirm(signatureBreakWarning(breaks, 0, "Save anyway?"))) return null;
-  }
+  if (breaks.length > 0 && !mayAsk) throw new Error(SIGNATURES_WOULD_BREAK);
+  if (!(await agreesToBreak(breaks, "Save"))) return null;
   await announce([bytes]);
   return bytes;
 }
@@ -185,7 +183,7 @@ async function saveToAccount(
   let savedName = "";
   const write: SaveWriter = async (picture, announce) => {
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
-    if (breaks.length > 0 && !confirm(signatureBreakWarning(breaks, 0, "Save anyway?"))) return null;
+    if (!(await agreesToBreak(breaks, "Save"))) return null;
     await announce([bytes]);
     ({ name: savedName } = await connector.write(folder, `${drawingBaseName(name)} (marked up).pdf`, bytes));
     return { ok: true };

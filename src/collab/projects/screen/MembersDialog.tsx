@@ -3,7 +3,7 @@ import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { copyText } from "@app/state/copyText";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
@@ -213,7 +213,7 @@ function MemberRow({ project, member, email, change }: MemberRowProps) {
             <Button
               disabled={!mayManage}
               label={`${isBlocked ? "Unblock" : "Block"} ${who}`}
-              onClick={() => void change((newest, actor) => blockMember(newest, actor, address, !isBlocked))}
+              onClick={onFirstClick(() => change((newest, actor) => blockMember(newest, actor, address, !isBlocked)))}
             >
               {isBlocked ? "Unblock" : "Block"}
             </Button>
@@ -221,7 +221,7 @@ function MemberRow({ project, member, email, change }: MemberRowProps) {
               kind="danger"
               disabled={!mayManage && !isMe}
               label={isMe ? "Leave the project" : `Remove ${who}`}
-              onClick={() => void leave()}
+              onClick={onFirstClick(leave)}
             >
               {isMe ? "Leave" : "Remove"}
             </Button>

@@ -189,17 +189,13 @@ export class LiveSessionClient {
   async openDocument(docId: string): Promise<void> {
     const document = this.#document(docId);
     if (!document) throw new Error("That document is no longer in the session.");
-    const isOpen = ({ drawing }: { readonly drawing: Drawing }) => this.#sheets.get(drawing)?.docId === docId;
-    const tab = viewerStore.get().tabs.tabs.find(isOpen);
-    if (tab) {
-      await activate(tab.id);
-      return;
-    }
+    if (await this.#showTabOf(docId)) return;
     const [bytes, map] = await Promise.all([
       this.server.document(this.sessionId, docId),
       document.revit ? this.server.revitMap(this.sessionId, docId) : null,
     ]);
-    if (this.#isStopped) return;
+    // Whoever waits for a slow server may have asked twice.
+    if (this.#isStopped || (await this.#showTabOf(docId))) return;
     const drawing = await openBytes(bytes, document.name, { hasDrafts: false });
     if (!drawing || this.#isStopped) return;
     const sheets = new SharedSheets(docId, drawing, this.#state, this.#sendSoon);
@@ -210,6 +206,13 @@ export class LiveSessionClient {
     if (this.#isStopped) return;
     this.#follow();
     if (map && frontDrawing() === drawing) await addRevitViews(map, drawing.pageIds.length);
+  }
+
+  /** False when no tab has the document. */
+  async #showTabOf(docId: string): Promise<boolean> {
+    const tab = viewerStore.get().tabs.tabs.find(({ drawing }) => this.#sheets.get(drawing)?.docId === docId);
+    if (tab) await activate(tab.id);
+    return tab !== undefined;
   }
 
   /** What is in front has changed, or its markups are there by now. */

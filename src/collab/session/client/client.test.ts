@@ -6,6 +6,7 @@ import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/
 import { liveSessionHooks, sessionAllows, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
+import { wait } from "@quorvel/core/events/wait";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { register, signOut } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
@@ -74,7 +75,12 @@ async function openPlan(): Promise<Drawing> {
 
 test("a drawing of the session shows what everybody draws, and which of it is new", async () => {
   bob.draw("b");
+  const slowAnswer = wait(500).then(() => PDF);
+  vi.spyOn(client().server, "document").mockReturnValueOnce(slowAnswer);
+  const asked = client().openDocument(docId);
   const plan = await openPlan();
+  await asked;
+  expect(viewerStore.get().tabs.tabs).toHaveLength(1);
   expect([view().status, view().docId, ids(plan), view().unread]).toEqual(["open", docId, "b", ["b"]]);
   plan.store.add(square("a"));
   expect(isUnsaved(plan)).toBe(true);

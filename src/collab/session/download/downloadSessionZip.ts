@@ -1,4 +1,4 @@
-import { downloadBlob } from "@app/drawings/exporting";
+import { keepFile } from "@app/drawings/exporting";
 import { sessionRefuses } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -39,7 +39,7 @@ export async function downloadSessionZip(
   const names = distinctNames(files.map(({ name }) => archiveName(name)));
   const named = files.map(({ bytes }, index) => ({ name: names[index]!, bytes }));
   const fileName = `${(info.name || "session").replace(/[\\/:*?"<>|]/g, "-")}.zip`;
-  return downloadBlob(writeZip(named, new Date()), fileName, "application/zip", null) ? total : 0;
+  return (await keepFile(writeZip(named, new Date()), fileName, "application/zip", null)) ? total : 0;
 }
 
 /** The session's owner forbids copies of what is open here. */

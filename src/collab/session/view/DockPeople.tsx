@@ -1,7 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { goTo } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { Section } from "@app/widgets/panel";
 import { Avatar } from "@app/widgets/status";
 import { normaliseEmail } from "../../namesAndJoinCodes";
@@ -33,8 +33,8 @@ export function DockPeople({ client, view, session, isOver }: DockPartProps) {
             {waiting.map(({ id, name }) => (
               <li key={id} className="person">
                 <Who name={name} line={id} />
-                <Button onClick={() => client.admit(id, true)}>Let in</Button>
-                <Button onClick={() => client.admit(id, false)}>Deny</Button>
+                <Button onClick={onFirstClick(() => client.admit(id, true))}>Let in</Button>
+                <Button onClick={onFirstClick(() => client.admit(id, false))}>Deny</Button>
               </li>
             ))}
           </ul>
@@ -72,7 +72,7 @@ export function DockPeople({ client, view, session, isOver }: DockPartProps) {
                       label={`Remove ${name} from session`}
                       help="Remove from session"
                       small
-                      onClick={() => client.remove(id)}
+                      onClick={onFirstClick(() => client.remove(id))}
                     />
                   </>
                 )}

@@ -4,7 +4,7 @@ import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Field } from "@app/widgets/field";
@@ -117,7 +117,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
                 label={`Remove ${drawing.name}`}
                 small
                 disabled={isBusy}
-                onClick={() => setDrawings(drawings.filter((other) => other !== drawing))}
+                onClick={onFirstClick(() => setDrawings(drawings.filter((other) => other !== drawing)))}
               />
             </li>
           ))}

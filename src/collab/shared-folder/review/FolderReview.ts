@@ -181,6 +181,7 @@ export class FolderReview {
       ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
       isAsRead: (markup) => isAsRead(drawing, markup),
+      isFromDraft: (id) => drawing.draftIds.has(id),
       savedMarks: (id) => savedMarks.get(id) ?? [],
       payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
       markupOf(payload) {

@@ -11,6 +11,7 @@ import {
   knownSeconds,
   lineOf,
   markOf,
+  marksOf,
   mergeVersions,
   outlivedDeletion,
   rootOf,
@@ -31,6 +32,8 @@ export interface ReviewedSheets {
   readonly asRead: (id: string) => Annotation | undefined;
   /** Whether the drawing's file brought it along as it is now. */
   readonly isAsRead: (markup: Annotation) => boolean;
+  /** Whether it came back with drafts: it was made from what the person saw last time, and not from what the file has. */
+  readonly isFromDraft: (id: string) => boolean;
   /** The marks that the drawing's file gives for a markup, as `marksToSave` told them. */
   readonly savedMarks: (id: string) => readonly string[];
   /** Null for a markup that has no place in the file in the folder. */
@@ -154,6 +157,7 @@ export class SharedMarkups {
       // Another window of the person's has taken over what somebody else made of the markup, and knows of the deletion.
       if (version.author !== sheets.person && outlivedDeletion(version)) continue;
       if (isTakenOver(version, id, folder.own)) continue; // it is on the sheets as a copy
+      if (isFromFileAlone(id, sheets)) continue; // looked at below: what was shared last time wasn't on the sheets
       this.#hold(null, deletionOf(version, sheets));
     }
     for (const id of heldIds) {
@@ -178,7 +182,8 @@ export class SharedMarkups {
     const version = versionOf(markup, sheets.payloadOf(markup), sheets);
     if (!version) return false;
     if (related.some((other) => lineOf(other).includes(markOf(version)))) {
-      this.#standing.set(markup.id, { markup, version: { ...version, conflictOf } });
+      // Where the folder has another version under this id, that takes its place.
+      this.#standing.set(markup.id, { markup, version: told.length > 0 ? null : { ...version, conflictOf } });
       return true;
     }
     // Changed since, or made by the last pass before the page ended: then nobody else can know of it.
@@ -238,7 +243,8 @@ export class SharedMarkups {
       );
       return isSettled && store.childrenOf(id).length === 0 ? [id] : [];
     });
-    for (const id of settled) this.#standing.delete(id);
+    // They stay known: nobody here has deleted them.
+    for (const id of settled) this.#standing.set(id, { markup: null, version: null });
     if (settled.length > 0) store.remove(settled, FROM_FOLDER);
   }
 
@@ -323,18 +329,26 @@ function newVersion(
   const second = secondOf(markup.modifiedAt);
   if (known.related.some((version) => knownSeconds(version).includes(second))) return null;
   const isFromFile = sheets.isAsRead(markup);
-  if (!isFromFile && known.told.length === 0) return { ...found, replaced: replacedInFile(markup, sheets) };
-  const replaced = isFromFile ? replacedByFile(markup, known, sheets, isJustRead) : replacedBy(markup, known, sheets);
-  if (!replaced) return null;
+  const former = isFromFile ? replacedByFile(markup, known, sheets, isJustRead) : replacedBy(markup, known, sheets);
+  if (!former) return null;
   // Everybody who opens the file finds it: they are to say the same of it.
   const origin = isFromFile && { author: markup.author ?? "", isFromFile };
-  return { ...found, ...origin, modified: timeAfter(found.modified, replaced), replaced: lineOf(...replaced) };
+  const replaced = marksOf([...lineOf(...former), ...marksInFile(markup.id, sheets)]).filter(
+    (mark) => mark !== markOf(found),
+  );
+  return { ...found, ...origin, modified: timeAfter(found.modified, former), replaced };
 }
 
-function replacedInFile({ id }: Annotation, sheets: ReviewedSheets): readonly string[] {
+/** Of the versions that the drawing's file brought along or was made from, whether the folder knows them or not. */
+function marksInFile(id: string, sheets: ReviewedSheets): readonly string[] {
   const read = sheets.asRead(id);
   const version = read && versionOf(read, sheets.payloadOf(read), sheets);
-  return version ? lineOf(version) : [];
+  return [...sheets.savedMarks(id), ...(version ? [markOf(version)] : [])];
+}
+
+/** Since the drawing was opened, the person has seen no other version than that of its file. */
+function isFromFileAlone(id: string, { asRead, isFromDraft }: ReviewedSheets): boolean {
+  return asRead(id) !== undefined && !isFromDraft(id);
 }
 
 /**
@@ -348,11 +362,15 @@ function replacedByFile(
   isJustRead: boolean,
 ): readonly SharedVersion[] | null {
   const marks = savedMarks(markup.id);
-  const wasInFile = (version: SharedVersion) => version.isFromFile || marks.includes(markOf(version));
+  // A file that tells of no versions has held only such as nobody had changed before.
+  const isUntold = marks.length === 0;
+  const isSince = ({ replaced }: SharedVersion) => isUntold || marks.some((mark) => replaced.includes(mark));
+  const wasInFile = (version: SharedVersion) =>
+    marks.includes(markOf(version)) || (version.isFromFile === true && isSince(version));
   // What the file held before can be a copy by now; the file may have that as well.
   const isCopy = ({ id }: SharedVersion) => id !== markup.id && copiedId(id) === markup.id && !asRead(id);
   const before = [
-    ...told.filter((version) => wasInFile(version) || version.replaced.length === 0),
+    ...told.filter((version) => wasInFile(version) || (isUntold && version.replaced.length === 0)),
     ...related.filter((version) => isCopy(version) && wasInFile(version)),
   ];
   const isNewer = (second = 0) => second > secondOf(markup.modifiedAt);
@@ -368,13 +386,14 @@ function replacedByFile(
 function replacedBy(
   markup: Annotation,
   { told, own }: KnownVersions,
-  { person, asRead }: ReviewedSheets,
+  sheets: ReviewedSheets,
 ): readonly SharedVersion[] {
   const second = secondOf(markup.modifiedAt);
-  const read = asRead(markup.id);
+  const read = sheets.asRead(markup.id);
+  const isFromFile = isFromFileAlone(markup.id, sheets);
   return told.filter((version) => {
     const made = version.deleted ? secondOf(version.modified) : knownSeconds(version)[0]!;
-    const isOwn = own.includes(version) && version.author === person && made <= second;
+    const isOwn = !isFromFile && own.includes(version) && version.author === sheets.person && made <= second;
     return isOwn || (read !== undefined && made === secondOf(read.modifiedAt));
   });
 }

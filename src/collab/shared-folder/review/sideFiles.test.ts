@@ -128,6 +128,39 @@ test.each(["one", "changed"])("an answer keeps a markup, %s, that somebody else 
   expect([ann.sheet, bob.sheet]).toEqual(["", ""]);
 });
 
+test.each([
+  ["closed without saving, which leaves the older text to go on from", false, "change", ["again shared"]],
+  ["closed without saving, and the older text is deleted", false, "erase", ["shared"]],
+  ["ended, and its drafts are there to go on from", true, "change", ["again"]],
+  ["ended, and what its drafts brought back is deleted", true, "erase", [""]],
+])("a drawing is %s before the review starts again", async (_, hasDrafts, what, sheets) => {
+  const inFile = [square("1", "in the file", "Ann")];
+  const folder = new TestFolder();
+  const [ann, bob] = ["Ann", "Bob"].map((name) => new TestReviewer(name, name, folder, 0, inFile)) as [
+    TestReviewer,
+    TestReviewer,
+  ];
+  for (const one of [ann, bob]) await one.pass();
+  ann.change("1", { contents: "shared" });
+  for (const one of [ann, bob]) await one.pass();
+  ann.reload(hasDrafts);
+  if (what === "change") ann.change("1", { contents: "again" });
+  else ann.erase("1");
+  for (let round = 0; round < 3; round++) for (const one of [ann, bob]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual([sheets[0], sheets[0]]);
+});
+
+test("a copy that the drawing's file and the folder hold under different ids stands once, and stays", async () => {
+  const folder = new TestFolder();
+  const bob = new TestReviewer("Bob", "b", folder);
+  bob.draw("1~bob-2468", "copy");
+  await bob.pass();
+  const inFile = { ...bob.drawing.store.get("1~bob-2468")!, id: "1~bob-2" };
+  const ann = new TestReviewer("Ann", "a", folder, 0, [inFile]);
+  for (let round = 0; round < 4; round++) for (const one of [ann, bob]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual(["copy", "copy"]);
+});
+
 test("files from elsewhere name no writer, and leave out what was deleted", async () => {
   const folder = new TestFolder();
   const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];

@@ -6,7 +6,8 @@ import { random, square, TestFolder, TestReviewer } from "./testReviewers";
 beforeEach(() => void vi.useFakeTimers({ now: Date.UTC(2030, 0, 1), toFake: ["Date"] }));
 afterEach(() => void vi.useRealTimers());
 
-const SEEDS = 150;
+/** In the last ones the drawing's file and the folder have different copies of one markup. */
+const SEEDS = [...Array.from({ length: 150 }, (_, seed) => seed + 1), 1832, 2164, 3011, 3326, 3671, 5146, 5387];
 const STEPS = 30;
 const STEPS_TAKEN = [
   ...["draw", "change", "change", "erase", "pass", "pass", "go", "go", "go", "go", "save", "reload"],
@@ -65,7 +66,7 @@ class SlowWindow {
 }
 
 test("two windows of one person, another one and somebody with the file alone lose nothing, however slow the folder is", async () => {
-  for (let seed = 1; seed <= SEEDS; seed++) {
+  for (const seed of SEEDS) {
     const pick = random(seed);
     const folder = new TestFolder();
     let saved: readonly Annotation[] = [square("file", "file"), square("file2", "file2", "Ann Lee")];
@@ -107,7 +108,7 @@ test("two windows of one person, another one and somebody with the file alone lo
       else if (what === "erase" && markup) reviewer.erase(markup.id);
       else if (what === "save" && haveFile.has(one)) {
         saved = [...store.all(), ...saved.filter(({ id }) => !heldIds.has(id))];
-        savedMarks = reviewer.marksToSave;
+        savedMarks = new Map([...[...savedMarks].filter(([id]) => !heldIds.has(id)), ...reviewer.marksToSave]);
         await passNow(one);
       } else if (what === "reload") {
         await openAgain(one);

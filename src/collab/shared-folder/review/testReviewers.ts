@@ -1,3 +1,4 @@
+import { putMarkups } from "@app/drawings/save-state/layingOver";
 import { makeDrawing, newPageIds } from "@app/state/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
@@ -109,6 +110,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
         ...{ store, heldIds, person: this.person, now: Date.now() },
         asRead: (id) => this.fileMarkups.find((markup) => markup.id === id),
         isAsRead: (markup) => this.fileMarkups.includes(markup),
+        isFromDraft: (id) => this.drawing.draftIds.has(id),
         savedMarks: (id) => this.savedMarks.get(id) ?? [],
         payloadOf: (markup) => serializeXml(writeXfdfElement(markup)),
         markupOf: markupIn,
@@ -126,8 +128,11 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
   reload(drafts: boolean): void {
     const { store, heldIds } = this.drawing;
     this.drawing = makeDrawing({ name: PLAN, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
-    this.drawing.store.add(drafts ? store.all() : this.fileMarkups, { origin: "import" });
-    if (drafts) for (const id of heldIds) this.drawing.heldIds.add(id);
+    this.drawing.store.add(this.fileMarkups, { origin: "import" });
+    if (drafts) {
+      putMarkups(this.drawing, store.all());
+      for (const id of heldIds) this.drawing.heldIds.add(id);
+    }
     this.#files = new SideFiles(this.folder, PLAN);
     this.#markups = new SharedMarkups(this.drawing.store);
   }

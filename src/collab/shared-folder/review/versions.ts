@@ -36,7 +36,7 @@ export function markOf(version: SideEntry): string {
   const { deleted, modified, payload } = version;
   const mark = deleted
     ? `x${modified.toString(36)}`
-    : `${secondIn(payload).toString(36)}.${shortHash(withName(contentOf(payload), null))}`;
+    : `${secondIn(payload).toString(36)}.${shortHash(contentOf(payload))}`;
   marks.set(version, mark);
   return mark;
 }
@@ -71,8 +71,8 @@ export function lineOf(...versions: readonly SharedVersion[]): string[] {
   return marksOf([...versions.map(markOf), ...versions.flatMap(({ replaced }) => replaced)]);
 }
 
-/** They begin with their time. */
-function marksOf(all: readonly string[]): string[] {
+/** Each once, the newest first: they begin with their time. */
+export function marksOf(all: readonly string[]): string[] {
   return [...new Set(all)].sort().reverse().slice(0, MAX_REPLACED);
 }
 

@@ -1,5 +1,5 @@
 import { decodeCsv } from "@app/measure/csvText";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { useState } from "react";
 import {
@@ -109,8 +109,8 @@ function Rejected({ row }: { readonly row: RejectedRow }) {
         onChange={({ target }) => setEmail(target.value)}
       />
       <div className="row">
-        <Button onClick={add}>Add</Button>
-        <Button kind="link" onClick={() => requestForm.set({ rejected: others() })}>
+        <Button onClick={onFirstClick(add)}>Add</Button>
+        <Button kind="link" onClick={onFirstClick(() => requestForm.set({ rejected: others() }))}>
           Drop
         </Button>
       </div>

@@ -1,7 +1,7 @@
 import { hiddenLeftOutText } from "@app/drawings/exporting";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
@@ -82,7 +82,9 @@ function DrawingRow({ file }: { readonly file: FileRow }) {
         <Button
           kind="link"
           label={`Remove ${name}`}
-          onClick={() => requestForm.set(({ files }) => ({ files: files.filter((one) => one.id !== id) }))}
+          onClick={onFirstClick(() =>
+            requestForm.set(({ files }) => ({ files: files.filter((one) => one.id !== id) })),
+          )}
         >
           Remove
         </Button>

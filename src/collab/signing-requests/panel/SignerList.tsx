@@ -1,7 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { MAX_NAME, MAX_ROLE } from "../client/recipients";
 import {
   changeSigner,
@@ -57,7 +57,9 @@ function Signer({ signer, number }: { readonly signer: SignerRow; readonly numbe
           icon="trash"
           label={`Remove signer ${number}`}
           help="Remove"
-          onClick={() => requestForm.set(({ signers }) => ({ signers: signers.filter((one) => one.id !== id) }))}
+          onClick={onFirstClick(() =>
+            requestForm.set(({ signers }) => ({ signers: signers.filter((one) => one.id !== id) })),
+          )}
         />
       </div>
       {text("email", "e-mail", MAX_NAME)}

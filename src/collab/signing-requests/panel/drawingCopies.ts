@@ -30,7 +30,7 @@ export async function copyOfFront(): Promise<DrawingCopy | null> {
     throw new Error("The drawing could not be saved", { cause });
   });
   if (frontDrawing() !== drawing || drawing.pageIds !== pageIds) throw new Error(GONE);
-  const isWanted = breaks.length === 0 || (await askInForm(signatureBreakWarning(breaks, 0, "Send anyway?"), "Send"));
+  const isWanted = breaks.length === 0 || (await askInForm(`${signatureBreakWarning(breaks)} Send anyway?`, "Send"));
   return isWanted ? { drawingId: drawing.id, name: drawing.name, pageIds, bytes, left } : null;
 }
 

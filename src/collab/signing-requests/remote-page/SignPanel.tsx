@@ -30,6 +30,10 @@ export function SignPanel({ link, name, onEnd }: SignPanelProps) {
   const [isDeclining, setIsDeclining] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const turn = (declines: boolean) => {
+    setError(null); // of the other way to answer
+    setIsDeclining(declines);
+  };
   const send = async (request: Promise<void>, done: string, otherwise: string) => {
     setIsBusy(true);
     setError(null);
@@ -46,7 +50,7 @@ export function SignPanel({ link, name, onEnd }: SignPanelProps) {
       {isDeclining ? (
         <Decline
           isBusy={isBusy}
-          onBack={() => setIsDeclining(false)}
+          onBack={() => turn(false)}
           onDecline={(reason) =>
             void send(declineLink(link, reason), "Declined. The sender has been told.", "That could not be sent")
           }
@@ -55,7 +59,7 @@ export function SignPanel({ link, name, onEnd }: SignPanelProps) {
         <Sign
           name={name}
           isBusy={isBusy}
-          onDecline={() => setIsDeclining(true)}
+          onDecline={() => turn(true)}
           onSign={(kind, image) =>
             void send(signLink(link, kind, image), "Signed. Thank you.", "The signature could not be sent")
           }

@@ -1,5 +1,5 @@
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
-import { downloadBlob } from "@app/drawings/exporting";
+import { keepFile } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -111,7 +111,7 @@ export async function saveSelectedImage(): Promise<void> {
     );
     const { data, type, extension, word } = await fileOf(picture);
     const name = pictureFileName(appStore.get().doc.name, page, place, extension);
-    if (!downloadBlob(data, name, type)) return;
+    if (!(await keepFile(data, name, type))) return;
     showToast(`Picture saved as a ${word} file. Edit it, then use Replace image to put it back.`);
   } catch (error) {
     refuse((error instanceof Error && error.message) || "The picture could not be saved.");

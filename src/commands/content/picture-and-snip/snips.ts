@@ -1,5 +1,5 @@
 import { assertPagesUnlocked, pageCount } from "@app/commands/pages/command-frame";
-import { downloadBlob, drawingBaseName } from "@app/drawings/exporting";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting";
 import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
@@ -42,9 +42,10 @@ export async function downloadSnip(): Promise<void> {
   const name = `${drawingBaseName()} p${snip.page + 1} snapshot.${isJpeg ? "jpg" : "png"}`;
   await whileBusy("Download image", async () => {
     const type = isJpeg ? "image/jpeg" : "image/png";
-    if (!downloadBlob(await snipImage(type), name, type)) return;
+    const kept = await keepFile(await snipImage(type), name, type);
+    if (!kept) return;
     clearSnip();
-    showToast(`Snapshot saved as ${name}.`);
+    showToast(`Snapshot saved as ${kept.name}.`);
   });
 }
 

@@ -2,12 +2,12 @@ import { sess } from "@app/commands/pages/command-frame";
 import { quadRects } from "@quorvel/annotations/geometry/bounds";
 import { redactionStyleOf } from "@quorvel/annotations/model/data-records";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { type Quad, type Rect, rectUnion } from "@quorvel/core/geometry";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { HighlightStyle } from "@quorvel/viewer/layers/markup-and-highlight";
-import { openContentHandle } from "../contentHandle";
+import { lettersIn, openContentHandle } from "../contentHandle";
 import { redactionMarks } from "./marks";
 import { pageEditStore } from "./store";
 
@@ -24,18 +24,22 @@ export function syncRedactionMarks(): void {
   }
 }
 
-export function forgetFoundTexts(): void {
-  pageEditStore.set(({ search }) => ({ search: { ...search, results: [], picked: [], ran: false, error: null } }));
+/** The pages may read differently now: what was read under marks is read again with the next `syncRedactionMarks`. */
+export function forgetReadTexts(): void {
+  pageEditStore.set(({ search }) => ({
+    ...{ marks: [], previews: new Map() },
+    search: { ...search, results: [], picked: [], ran: false, error: null },
+  }));
+  showRedactionPreview([]);
 }
 
 /** For another drawing. */
 export function forgetRedactionMarks(): void {
-  forgetFoundTexts();
+  forgetReadTexts();
   pageEditStore.set({
-    ...{ marks: [], previews: new Map(), confirm: null, pageDialog: false },
+    ...{ confirm: null, pageDialog: false },
     ...{ selected: null, path: null, editing: null, snip: null, regionColumns: null },
   });
-  showRedactionPreview([]);
 }
 
 async function readPreview(mark: RedactMarkup): Promise<void> {
@@ -54,6 +58,7 @@ async function readPreview(mark: RedactMarkup): Promise<void> {
 }
 
 const PREVIEW_WAIT_MS = 120;
+const SLICE_MS = 12;
 const LAYERS: Readonly<Record<string, HighlightStyle>> = {
   "redact-glyphs": { colour: { r: 232, g: 36, b: 36, a: 0.38 }, mode: "fill" },
   "redact-glyphs-ring": { colour: { r: 90, g: 0, b: 0, a: 1 }, mode: "outline", width: 1 },
@@ -81,11 +86,12 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
   const letters = new Map<PageIndex, readonly Quad[]>();
   // A drawing that is read by ranges is too big to be loaded for this.
   if (rects.size > 0 && sess().documentBytes()) {
-    const document = await openContentHandle();
-    const { glyphsInRects } = await import("@quorvel/editing/content/geometry/pageQueries");
+    await openContentHandle();
+    const pause = pauseEvery(SLICE_MS);
     for (const [page, areas] of rects) {
+      await pause();
       if (!isLast()) return;
-      letters.set(page, glyphsInRects(await lettersOf(document, page), areas));
+      letters.set(page, lettersIn(page, areas));
     }
   }
   const highlights = isLast() ? sess().engineHandles()?.viewer.highlights : null;
@@ -94,18 +100,4 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
     highlights.clear(layer);
     for (const [page, quads] of letters) highlights.set(page, layer, quads, style);
   }
-}
-
-/** The places of all letters of the pages that have marks. */
-const lettersRead = new WeakMap<PDFDocument, Map<PageIndex, readonly Quad[]>>();
-
-async function lettersOf(document: PDFDocument, page: PageIndex): Promise<readonly Quad[]> {
-  const pages = lettersRead.get(document) ?? new Map<PageIndex, readonly Quad[]>();
-  lettersRead.set(document, pages);
-  const known = pages.get(page);
-  if (known) return known;
-  const { pageGlyphQuads } = await import("@quorvel/editing/content/geometry/pageQueries");
-  const quads = pageGlyphQuads(document, page);
-  pages.set(page, quads);
-  return quads;
 }

@@ -96,6 +96,17 @@ export class ContentEditTool extends PageTool {
     super.activate(context);
     context.setCursor("default");
     pageObjectsFor(appStore.get().page - 1); // begins to read it
+    this.#redrawAll();
+  }
+
+  override deactivate(): void {
+    this.#redrawAll();
+    super.deactivate();
+  }
+
+  /** The outlines round what can be changed come and go with the tool. */
+  #redrawAll(): void {
+    for (let page = 0; page < (this.context?.pageCount ?? 0); page++) this.redraw(page);
   }
 
   cancel(): void {

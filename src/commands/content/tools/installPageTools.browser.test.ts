@@ -3,7 +3,9 @@ import { appStore } from "@app/state/app-store";
 import { applyToolToEngine } from "@app/state/engine-access";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { RedactTool } from "@quorvel/tools/drawing/placement";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { clearSnip } from "../picture-and-snip";
+import { pageEditStore } from "../redaction-marks/store";
 import { installPageTools } from ".";
 
 test("the tools that change pages load when one is taken, and it is in hand then", async () => {
@@ -14,8 +16,16 @@ test("the tools that change pages load when one is taken, and it is in hand then
   applyToolToEngine();
   expect(active()).not.toBeInstanceOf(RedactTool);
   await expect.poll(active).toBeInstanceOf(RedactTool);
+  appStore.set({ tool: "contentEdit" });
+  applyToolToEngine();
+  const redraw = vi.spyOn(adapter.state.viewer!.markup, "overlayChanged");
   appStore.set({ tool: "select" });
   applyToolToEngine();
+  expect(redraw).toHaveBeenCalledWith(0); // its outlines go, too
+  pageEditStore.set({ snip: { page: 0, rect: { x1: 10, y1: 10, x2: 50, y2: 50 } } });
+  const redrawSnip = vi.spyOn(adapter.state.viewer!.markup, "invalidate");
+  clearSnip();
+  expect(redrawSnip).toHaveBeenCalledWith(0);
   await close();
   end();
 });

@@ -1,9 +1,10 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { pageTextHooks } from "@app/state/engine-access";
+import { redrawPageOverlay } from "../contentHandle";
 import { bringBackTyping, followTextEditor, typedOn } from "../edit-commands/textEditor";
 import { isRedactionMark } from "../redaction-marks/marks";
-import { forgetFoundTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
+import { forgetReadTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
 import { pageEditStore } from "../redaction-marks/store";
 
 /** Keeps what is known of redaction and chosen content to the drawing in front. Gives the function that ends it. */
@@ -17,7 +18,7 @@ export function watchMarkups(): () => void {
     stopListening = () => {};
     // While its pages change, a drawing is away for a moment.
     if (drawing && drawing !== last) forgetRedactionMarks();
-    else if (drawing) forgetFoundTexts(); // its pages may read differently now
+    else if (drawing) forgetReadTexts();
     // Its objects have other names when it is back.
     if (!drawing) pageEditStore.set({ selected: null, path: null });
     if (!drawing) return;
@@ -55,7 +56,18 @@ export function watchMarkups(): () => void {
       ...{ editing: keepsEditor ? editing : null, snip: tool === "snip" ? snip : null },
     });
   };
+  let shown = pageEditStore.get();
+  // The tools outline the snip, and all texts but the one in the text field.
+  const followOutlines = () => {
+    const before = shown;
+    shown = pageEditStore.get();
+    for (const key of ["snip", "editing"] as const) {
+      if (before[key] === shown[key]) continue;
+      for (const state of [before[key], shown[key]]) if (state) redrawPageOverlay(state.page);
+    }
+  };
   const offs = [
+    pageEditStore.subscribe(followOutlines),
     onFrontChange(({ drawing }) => follow(drawing)),
     onDrawingChange((drawing) => drawing === frontDrawing() && followTextEditor(drawing)),
     appStore.subscribe(followState),

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { STEP_TOOLS, toolByKind } from "../steps";
 import {
   actionLists,
+  deleteAction,
   exportActionList,
   importActionList,
   recordStamp,
@@ -97,6 +98,24 @@ test("a list that the browser refuses stays in view, and one with faults is read
   expect(actionLists()).toEqual([plans]);
 });
 
+test("what another window has added since stays when one is deleted, renamed or recorded here", () => {
+  const [plans, other, theirs] = [action("Plans"), action("Other"), action("Theirs")];
+  for (const change of [
+    () => deleteAction(plans.id),
+    () => renameAction(other.id, "Renamed"),
+    () => {
+      startRecording();
+      recordStep("ocr", {});
+      return saveRecordedTool("Issue");
+    },
+  ]) {
+    setActionLists([plans, other]);
+    stored.set("quorvel.batchActions.v1", JSON.stringify([plans, other, theirs]));
+    expect(change()).toBeNull();
+    expect(actionLists()).toContainEqual(theirs);
+  }
+});
+
 test("what is recorded becomes a custom tool, and what a step can't hold is named", () => {
   recordStep("ocr", {}); // nobody records yet
   expect(saveRecordedTool("Issue")).toBe("No steps were recorded");
@@ -108,6 +127,9 @@ test("what is recorded becomes a custom tool, and what a step can't hold is name
     true,
   );
   expect(appStore.get().toast?.text).toBe("Recorded Header and footer (not kept: page range, font, other positions)");
+  const numbers = { kind: "Bates", start: 1, digits: 6, position: "top-left", margins } as const;
+  recordStamp({ ...numbers, look: { size: 14 } }, false);
+  expect(appStore.get().toast?.text).toBe("Recorded Bates numbers (not kept: size)");
   recordStamp({ kind: "Watermark", image: new Uint8Array(1) }, false);
   expect(appStore.get().toast?.text).toBe("A watermark picture is a file, so it is not recorded");
   for (let step = 0; step < 20; step++) recordStep("ocr", {});

@@ -57,6 +57,7 @@ export function useCustomTools(): readonly BatchAction[] {
 /** The sentence that says why not; null when it has the name now. */
 export function renameAction(id: string, typed: string): string | null {
   const name = typed.trim();
+  reloadActionLists();
   if (!isActionName(name)) return "A name of 1 to 60 characters";
   if (isActionNameTaken(name, id)) return "Another tool has that name";
   return stored(actionLists().map((action) => (action.id === id ? { ...action, name } : action)));
@@ -68,6 +69,7 @@ export function isActionNameTaken(name: string, ownId?: string): boolean {
 
 /** As `renameAction`. */
 export function deleteAction(id: string): string | null {
+  reloadActionLists();
   return stored(actionLists().filter((action) => action.id !== id));
 }
 

@@ -3,7 +3,7 @@ import { showToast } from "@app/state/app-store";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { StampSpec } from "@quorvel/editing/pages/output/stamps";
-import { type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
+import { BATES_SIZE, type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
 import { actionLists, isActionNameTaken, reloadActionLists, storeActionLists } from "./actionLists";
 import { ACTION_LIMITS, checkAction, newActionId } from "./checkAction";
 
@@ -47,6 +47,7 @@ export function recordStamp(spec: StampSpec, allowSigned: boolean): void {
     recordStep("header", { headerText, footerText, ...size, allowSigned }, notKept);
   } else if (spec.kind === "Bates") {
     const { prefix = "", suffix = "", start, digits, position } = spec;
+    if (look?.size !== undefined && look.size !== BATES_SIZE) notKept.push("size");
     recordStep("bates", { prefix, suffix, start, digits, position, allowSigned }, notKept);
   } else if (spec.text && !spec.image) {
     const { text, rotation = 45, behind = false } = spec;
@@ -62,6 +63,7 @@ export function saveRecordedTool(typed: string): string | null {
   if (steps.length === 0) return "No steps were recorded";
   const checked = checkAction({ id: newActionId(), name: typed, steps });
   if ("message" in checked) return checked.message;
+  reloadActionLists();
   if (isActionNameTaken(checked.value.name)) return "Another tool has that name";
   if (actionLists().length >= ACTION_LIMITS.actions) return `At most ${ACTION_LIMITS.actions} tools`;
   if (!storeActionLists([...actionLists(), checked.value])) return "The tool could not be saved in this browser";

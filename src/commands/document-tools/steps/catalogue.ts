@@ -44,6 +44,9 @@ const number = (key: string, label: string, [min, max]: readonly [number, number
   value,
 ];
 
+/** In points: the step has no field for it. */
+export const BATES_SIZE = 10;
+
 const ALLOW_SIGNED = bool("allowSigned", "Allow signed files (signatures become invalid)", false);
 
 function stepTool(kind: StepKind, label: string, entries: readonly FieldWithDefault[]): StepTool {

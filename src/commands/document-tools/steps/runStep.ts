@@ -7,7 +7,7 @@ import { addStamps, type StampLook, type StampPosition } from "@quorvel/editing/
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { standardFonts } from "../commands/standardFonts";
-import { type BatchStep, type StepKind, type StepTool, toolByKind } from "./catalogue";
+import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind } from "./catalogue";
 import type { Logo } from "./logo";
 import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
 
@@ -145,7 +145,7 @@ const bates: Run = async (before, choices) => {
     start: Math.round(choices.number("start")),
     digits: Math.round(choices.number("digits")),
   };
-  const look = { font: "Helvetica", size: 10 };
+  const look = { font: "Helvetica", size: BATES_SIZE };
   const place = { position: choices.text<StampPosition>("position"), margins: MARGINS };
   const bytes = await addStamps(before, { kind: "Bates", ...numbering, ...place, look }, choices);
   return { bytes, status: "done", note: "Bates numbers added" };

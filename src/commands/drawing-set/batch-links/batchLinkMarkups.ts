@@ -65,13 +65,14 @@ export async function updateBatchLinks(
     const { store, history } = currentAdapter().requireMarkupEngine();
     const gone: string[] = [];
     const made: UnknownMarkup[] = [];
-    for (const { link, target } of own) {
+    for (const { link, target, isOutOfReach = false } of own) {
       const markup = store.get(link.id);
       const mark = markup?.type === "unknown" ? attributeOf(markup.element, BATCH_ATTRIBUTE) : null;
       const rect = markup?.type === "unknown" ? linkFromXfdf(markup.element)?.rect : null;
       if (!markup || !mark || !readBatchMark(mark) || !rect) continue;
-      const to = target === null ? null : scan.sheets[target];
-      const newTarget = to ? linkTargetBetween(scan.sheets[link.page]!, to, null) : null;
+      const to = target === null || isOutOfReach ? null : scan.sheets[target]!;
+      const newTarget = to && linkTargetBetween(scan.sheets[link.page]!, to, null);
+      if (to && !newTarget) continue; // the set has changed since, and nobody has agreed that the link goes
       if (newTarget) made.push(makeLinkMarkup({ page: markup.page, rect }, newTarget, [[BATCH_ATTRIBUTE, mark]]));
       gone.push(markup.id);
     }

@@ -1,11 +1,14 @@
 import { BATCH_ATTRIBUTE } from "@app/model/sheets/batchMarks";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../../pages/testCommands";
+import { closeDrawingSet } from "../open-set";
+import { SetMember, showDrawingSet } from "../open-set/openSet";
 import { addBatchLinks, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
 import { scanBatchLinks } from "./scan";
 
@@ -70,4 +73,39 @@ test("links the sheet numbers of a drawing, finds them again in the saved file, 
   expect((await scan()).candidates.map(({ text }) => text)).toEqual(["3/A-102"]);
   expect([await removeBatchLinks(added), links().map(({ target }) => target)]).toEqual([2, [away]]);
   await second.end();
+});
+
+test("a link that can't lead to its sheet goes only when the person was told so", async () => {
+  const { drawing, end } = await openForCommands(drawingOf("A-102"));
+  const { id, name } = drawing;
+  viewerStore.set({ tabs: { tabs: [{ id, name, drawing, dirty: false }], active: id } });
+  const members = [new SetMember(new File([], name)), new SetMember(null)];
+  members[0]!.tabId = id;
+  const showSet = (folder: string) =>
+    showDrawingSet(
+      {
+        name: "Set",
+        entries: [
+          { path: "plans/a.pdf", pages: 2 },
+          { path: `${folder}/s.pdf`, pages: 1, sheets: [{ page: 1, number: "S-1" }] },
+        ],
+      },
+      members,
+    );
+  const place = { page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } };
+  const wrong = { kind: "page", page: 1, at: null } as const;
+  drawing.store.add(makeLinkMarkup(place, wrong, [[BATCH_ATTRIBUTE, "number|S-1"]]));
+
+  showSet("plans");
+  const near = await scan();
+  expect(near.changes).toEqual([{ link: expect.objectContaining({ target: 1 }), target: 2 }]);
+  showSet("details");
+  const far = await scan();
+  expect(far.changes).toEqual([{ ...near.changes[0], isOutOfReach: true }]);
+  expect(await updateBatchLinks(far, near.changes)).toEqual({ repointed: 0, removed: 0 });
+  expect(links()).toHaveLength(1);
+  expect(await updateBatchLinks(far, far.changes)).toEqual({ repointed: 0, removed: 1 });
+  closeDrawingSet();
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  await end();
 });

@@ -217,7 +217,10 @@ class ScanRun {
       skipped,
       ambiguous: candidates.filter(({ choices }) => choices && choices.length > 1).length,
       marked: marked.length,
-      changes: reviewBatchLinks(reviewed, index, titles),
+      changes: reviewBatchLinks(reviewed, index, titles).map((change) => {
+        const { link, target } = change;
+        return target === null || this.#canLink(link.page, target) ? change : { ...change, isOutOfReach: true };
+      }),
       loading: this.#loading,
     };
   }
@@ -240,7 +243,11 @@ class ScanRun {
   ): readonly SheetReference[] {
     const numbers = findNumbers(words, page, index);
     const found = this.withTitles && titles ? [...numbers, ...findTitles(words, page, titles, numbers)] : numbers;
-    return found.filter(({ target }) => linkTargetBetween(this.#sheets[page]!, this.#sheets[target]!, null) !== null);
+    return found.filter(({ target }) => this.#canLink(page, target));
+  }
+
+  #canLink(page: PageIndex, target: PageIndex): boolean {
+    return linkTargetBetween(this.#sheets[page]!, this.#sheets[target]!, null) !== null;
   }
 
   /** A detail is looked for in the same file only: no link to another one can name a place. */

@@ -37,8 +37,9 @@ export function countUndoable({ last }: BatchLinkDialogState): number {
 export async function undoBatch(): Promise<number> {
   const { removeBatchLinks } = await import("../batch-links/batchLinkMarkups");
   const { last } = batchLinkStore.get();
-  batchLinkStore.set({ last: null });
-  return last ? removeBatchLinks(last.added) : 0;
+  const removed = last ? await removeBatchLinks(last.added) : 0;
+  batchLinkStore.set({ last: null }); // after a failure it can be tried again
+  return removed;
 }
 
 /** About drawings that a run had to leave out; empty when it has them all. */

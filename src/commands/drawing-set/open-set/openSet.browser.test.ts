@@ -194,10 +194,14 @@ test("saves the changed drawings and comes back, and stops at the first that isn
 });
 
 test("sheet numbers come from the drawing in front, and go along with its pages", async () => {
-  await startSetFromFiles([pdf("a.pdf", 2), pdf("b.pdf")]);
+  const files = [pdf("a.pdf", 2), pdf("b.pdf")];
+  await startSetFromFiles(files);
   await settled();
   pagePanelStore.set({ facts: { labels: ["A-1", "A-2"] } });
   const numbers = () => drawingSetState().rows.map(({ number }) => number);
+  await vi.waitFor(() => expect(numbers()).toEqual(["A-1", "A-2", ""]));
+  closeDrawingSet();
+  await startSetFromFiles(files);
   await vi.waitFor(() => expect(numbers()).toEqual(["A-1", "A-2", ""]));
   const drawing = frontDrawing()!;
   drawing.pageIds = [...newPageIds(1), ...drawing.pageIds.toReversed()];

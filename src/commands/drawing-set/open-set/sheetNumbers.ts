@@ -20,8 +20,8 @@ import { correctPageCount } from "./visiting";
 /** Of one drawing. */
 const MAX_TITLE_BLOCKS = 50;
 
-/** The page labels that were looked at last. */
-let seen: readonly string[] | null = null;
+/** The page labels that were looked at last, and for which drawing: the same one can come into another set. */
+let seen: { readonly labels: readonly string[]; readonly member: SetMember } | null = null;
 
 /** Gives the function that ends it. */
 export function followSheetNumbers(): () => void {
@@ -35,8 +35,9 @@ function look(): void {
   const labels = pagePanelStore.get().facts?.labels ?? null;
   const drawing = frontDrawing();
   const member = drawingSetState().members.find(({ tabId }) => tabId !== null && tabId === drawing?.id);
-  if (!drawing || !member || !labels || labels === seen || labels.length !== drawing.pageIds.length) return;
-  seen = labels;
+  if (!drawing || !member || labels?.length !== drawing.pageIds.length) return;
+  if (seen?.labels === labels && seen.member === member) return;
+  seen = { labels, member };
   followPages(member, drawing);
   readSheets(member, drawing, labels).catch((error) => {
     // Nobody asked for it, and the sheets have names without it.

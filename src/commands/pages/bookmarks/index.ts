@@ -1,4 +1,4 @@
-import { downloadCsv, drawingBaseName } from "@app/drawings/exporting";
+import { drawingBaseName, keepCsv } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import type { Destination } from "@quorvel/editing/pages/navigation/destinations";
 import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
@@ -32,7 +32,7 @@ export function destForCurrentPage(): Destination {
   return { page: appStore.get().page - 1, left: null, top: null, zoom: null, fit: "Fit" };
 }
 
-export function exportBookmarksCsv(items: readonly OutlineItem[]): void {
+export async function exportBookmarksCsv(items: readonly OutlineItem[]): Promise<void> {
   if (items.length === 0) return;
-  if (downloadCsv(bookmarksCsv(items), `${drawingBaseName()}-bookmarks.csv`)) showToast("Bookmarks saved as CSV.");
+  if (await keepCsv(bookmarksCsv(items), `${drawingBaseName()}-bookmarks.csv`)) showToast("Bookmarks saved as CSV.");
 }

@@ -77,6 +77,13 @@ test.each<[string, () => Promise<boolean>]>([
   expect(await state()).toEqual(before);
 });
 
+test("an undo goes back to the sheet that was in view", async () => {
+  adapter.goTo(3);
+  await insertBlank([3], "before", 1, { width: 300, height: 400 });
+  await undo();
+  expect(appStore.get().page).toBe(3);
+});
+
 test.each([true, false])("links lead to the same sheets wherever those go (in place: %s)", async (isInPlace) => {
   const canMove = vi.spyOn(adapter, "canMovePagesInPlace");
   if (!isInPlace) canMove.mockReturnValue(false);

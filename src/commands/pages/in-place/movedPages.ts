@@ -14,7 +14,12 @@ export class MovedPages implements StepInPlace {
   /** The size of the blank pages that are put in; only the first time, since later ones may have been drawn on. */
   constructor(private blank: Size | null) {}
 
-  async show(drawing: Drawing, to: DrawingMoment, _: unknown, turn: Turn): Promise<DrawingMoment | null> {
+  async show(
+    drawing: Drawing,
+    to: DrawingMoment,
+    direction: "undo" | "redo",
+    turn: Turn,
+  ): Promise<DrawingMoment | null> {
     const adapter = sess();
     const backend = adapter.engineHandles()?.backend;
     if (this.#aside?.shownBy !== backend) this.#aside = null; // the drawing was shown again since
@@ -36,7 +41,7 @@ export class MovedPages implements StepInPlace {
     this.blank = null;
     this.#aside = aside && { token: aside, shownBy: backend };
     drawing.pageIds = to.pageIds;
-    if (token) adapter.goTo(to.page);
+    if (token || direction === "undo") adapter.goTo(to.page);
     publishPages(drawing, moves.newToOld);
     return before;
   }

@@ -1,7 +1,10 @@
+import { pageWay } from "@app/drawings/drafts";
 import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import type { EngineHandles } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { type MediaScript, viewerStore } from "@app/state/viewer-store";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MediaClip, PlayableMedia, SoundClip } from "@quorvel/editing/pages/files/mediaClips";
 import { sess } from "../command-frame";
 import { readThroughWorker } from "../workerClient";
@@ -9,6 +12,9 @@ import { type AttachedFile, readAttachedFiles, readDocumentScripts } from "./ren
 import { soundToWav } from "./soundToWav";
 
 interface CarriedMedia {
+  /** The drawing's pages when it was read. */
+  readonly pageIds: readonly string[];
+  readonly scripts: readonly MediaScript[];
   readonly files: readonly AttachedFile[];
   readonly sounds: readonly SoundClip[];
   readonly clips: readonly MediaClip[];
@@ -24,6 +30,7 @@ function carriedByFront(): CarriedMedia | undefined {
 
 /** Lists what a drawing carries beside its sheets. What can't be read is left out. */
 export async function refreshDocumentMedia({ backend, bytes }: EngineHandles): Promise<void> {
+  const { pageIds = [] } = frontDrawing() ?? {};
   const none = (error: unknown) => {
     console.warn("Something that the drawing carries could not be read:", error);
     return [];
@@ -35,13 +42,25 @@ export async function refreshDocumentMedia({ backend, bytes }: EngineHandles): P
     bytes ? readThroughWorker(bytes, "richMedia").catch(none) : [],
   ]);
   if (sess().engineHandles()?.backend !== backend) return;
-  carried.set(backend, { files, sounds, clips });
+  carried.set(backend, { pageIds, scripts, files, sounds, clips });
+  listDocumentMedia();
+}
+
+/** To be called again when pages were moved or deleted: sounds and films go along with theirs. */
+export function listDocumentMedia(): void {
+  const media = carriedByFront();
+  const drawing = frontDrawing();
+  if (!media || !drawing) return;
+  const { scripts, files, sounds, clips } = media;
+  const way = pageWay(media.pageIds, drawing.pageIds);
+  const placed = <Item extends { readonly page: PageIndex }>(items: readonly Item[]) =>
+    items.map((item) => ({ ...item, page: way(item.page) })).filter(({ page }) => page >= 0);
   viewerStore.set({
     media: {
       scripts,
       files: files.map(({ bytes: content, ...file }, index) => ({ ...file, size: content.length, index })),
-      sounds: sounds.map(({ page, rect, index, name }) => ({ page, rect, index, name })),
-      clips: clips.map(({ rect: _, playable, ...clip }) => ({ ...clip, playable: playable !== null })),
+      sounds: placed(sounds).map(({ page, rect, index, name }) => ({ page, rect, index, name })),
+      clips: placed(clips).map(({ rect: _, playable, ...clip }) => ({ ...clip, playable: playable !== null })),
     },
   });
 }
@@ -70,6 +89,6 @@ export function playableClipAt(index: number): PlayableMedia | null {
 }
 
 export function goToClipPage(index: number): void {
-  const clip = carriedByFront()?.clips[index];
+  const clip = viewerStore.get().media.clips.find((listed) => listed.index === index);
   if (clip) sess().engineHandles()?.viewer.goToPage(clip.page);
 }

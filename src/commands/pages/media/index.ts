@@ -1,2 +1,9 @@
-export { attachedFileAt, goToClipPage, playableClipAt, playSoundClip, refreshDocumentMedia } from "./documentMedia";
+export {
+  attachedFileAt,
+  goToClipPage,
+  listDocumentMedia,
+  playableClipAt,
+  playSoundClip,
+  refreshDocumentMedia,
+} from "./documentMedia";
 export { mediaFileName } from "./mediaFileName";

@@ -1,4 +1,5 @@
 import type { SaveWriter } from "@app/drawings/save-state";
+import { askInDialog } from "@app/state/dialogQuestion";
 import type { SavePicture } from "@app/state/drawing";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
@@ -15,12 +16,14 @@ export function orElsewhere(desktop: QuorvelDesktop, write: SaveWriter): SaveWri
     if (!inPlace || inPlace.ok) return inPlace;
     let { error } = inPlace;
     if (!inPlace.isUnmakeable) {
-      if (!confirm(`${error} Save the drawing as another file?`)) return inPlace;
+      if (!(await askInDialog({ title: "Save the drawing as another file?", text: error, action: "Save as" })))
+        return inPlace;
       const elsewhere = await outcomeOf(writeAsNewFile(desktop)(picture, announce));
       if (!elsewhere || elsewhere.ok) return elsewhere;
       error = elsewhere.error;
     }
-    if (confirm(`${error} Save its markups alone?`)) await saveMarkups(desktop, picture);
+    const mayKeepMarkups = await askInDialog({ title: "Save its markups alone?", text: error, action: "Save markups" });
+    if (mayKeepMarkups) await saveMarkups(desktop, picture);
     return { ok: false, error };
   };
 }

@@ -1,9 +1,9 @@
 import { endsOfFile } from "@app/drawings/drafts";
-import { signatureBreakWarning } from "@app/drawings/exporting";
+import { agreesToBreak } from "@app/drawings/exporting";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
+import { askInDialog } from "@app/state/dialogQuestion";
 import type { Drawing, SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
-import { askToReplace } from "@app/state/replaceQuestion";
 import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
 import { type BlobLike, isBlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { fileOnShell } from "../opening/fileOnShell";
@@ -33,7 +33,7 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
     const source = drawing.bytes ? null : await currentAdapter().savedSource({ picture });
     if (source) return writeInParts(desktop, picture, source, announce);
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
-    if (!agreesToBreak(breaks)) return null;
+    if (!(await agreesToBreak(breaks, "Save"))) return null;
     await announce([bytes]);
     return savedAs(desktop, drawing, await desktop.saveAs(bytes, drawing.name, "pdf", token));
   };
@@ -87,7 +87,7 @@ class FileSave {
     const { picture } = this;
     const plan = canAddTo(picture.drawing) ? await currentAdapter().savePdfAppend({ picture }) : null;
     if (!plan) return this.#writeWhole();
-    if (!agreesToBreak(plan.breaks)) return null;
+    if (!(await agreesToBreak(plan.breaks, "Save"))) return null;
     if (plan.update.length > 0) return this.#append(plan.baseSize, plan.update);
     // A save that failed may have written all the same, and has left a place for drafts of its file.
     if (picture.drawing.bytes && picture.drawing.drafts.length > 1) return this.#writeWhole(true);
@@ -119,7 +119,7 @@ class FileSave {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
-    if (!isAgreed && !agreesToBreak(breaks)) return null;
+    if (!isAgreed && !(await agreesToBreak(breaks, "Save"))) return null;
     await this.announce([bytes]);
     for (;;) {
       const built = performance.now();
@@ -135,7 +135,15 @@ class FileSave {
   async #mayReplace(found: FileState | undefined): Promise<boolean> {
     if (!found) return true;
     this.#seen = found;
-    return askToReplace(this.picture.drawing.name);
+    const { name } = this.picture.drawing;
+    return askInDialog({
+      title: `Replace ${name}?`,
+      text:
+        `${name} changed on disk since it was opened. What others saved in it is lost if you replace it. ` +
+        "To keep both, cancel and use Save as.",
+      action: "Replace",
+      danger: true,
+    });
   }
 }
 
@@ -145,10 +153,6 @@ class FileSave {
  */
 function canAddTo({ bytes, disk, lock, seen }: Drawing): boolean {
   return !bytes || (!lock && disk !== null && disk.bytes.length === seen?.size);
-}
-
-function agreesToBreak(fields: readonly string[]): boolean {
-  return fields.length === 0 || confirm(signatureBreakWarning(fields, 0, "Save anyway?"));
 }
 
 function writtenWhole(desktop: QuorvelDesktop, { bytes }: Drawing, token: FileToken, seen: FileState) {

@@ -58,7 +58,7 @@ export function ScaleControl() {
             )
           }
           opens={isOpen}
-          disabled={!isReady || isUnread}
+          disabled={!isReady || !facts.isRead}
           onClick={() => togglePopup(SCALE_POPUP)}
         />
       </span>

@@ -3,7 +3,6 @@ import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
 import { carriesQuantityLabel, scaleRatioText, worksWithScale } from "@app/model/measuring/quantity-units";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
 import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { useStore } from "@app/state/useStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -19,6 +18,8 @@ export interface ScaleFacts {
   readonly viewports: readonly ViewportRow[];
   /** Null until the drawing has been read so far that its own scales are known. */
   readonly text: string | null;
+  /** Nothing is set before: what the file has would come over it. */
+  readonly isRead: boolean;
   /** The tool in hand needs a scale, and there is none. */
   readonly isMissing: boolean;
   /** A measuring tool is in hand, a measurement is selected, or the measuring tools are shown. */
@@ -35,7 +36,8 @@ export function useScaleFacts(): ScaleFacts {
   const markups = useAppStore((state) => state.markups);
   const ratios = useAppStore((state) => state.scaleRatios);
   const pageScale = useAppStore(({ scales }) => scales[page] ?? null);
-  const isRead = useAppStore(() => frontDrawing()?.ownMarkups !== "unread");
+  const isAwaited = useAppStore((state) => state.areScalesAwaited);
+  const isRead = useAppStore((state) => !state.areMarkupsAwaited);
   const savedTool = useAppStore((state) => state.activeSavedTool);
   const allViewports = useStore(measureStore, (state) => state.viewports);
   const hasMap = useStore(geoStore, ({ regions }) => regions.has(page - 1));
@@ -46,12 +48,13 @@ export function useScaleFacts(): ScaleFacts {
   const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
   const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
   const isBare = !pageScale && viewports.length === 0 && !hasMap;
-  const isKnown = isRead || !isBare || toolScale !== null;
+  const isKnown = !isAwaited || !isBare || toolScale !== null;
   return {
     page,
     pageScale,
     viewports,
     text: selectedScale || (isKnown ? pageText : null),
+    isRead,
     isMissing: isKnown && isBare && !toolScale && !selectedScale && carriesQuantityLabel(tool),
     isWanted: worksWithScale(tool) || selected.length > 0 || (ribbon === "measure" && isReady),
     needsNote:

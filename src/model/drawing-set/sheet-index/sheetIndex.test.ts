@@ -18,6 +18,11 @@ test.each([
   [BLOCK, { number: "A-101", title: "", revision: "C" }],
   [`${BLOCK} A-101 GROUND FLOOR PLAN`, { number: "A-101", title: "GROUND FLOOR PLAN", revision: "C" }],
   ["Title: Roof plan, A-7; Revision: P01, Scale: 1:50", { number: "A-7", title: "Roof plan,", revision: "P01" }],
+  [
+    "Rev. P03 P02 P01 Issue Tender Sheet A-101 Ground floor plan Size A1 Rev P03 Library",
+    { number: "A-101", title: "Ground floor plan", revision: "P03" },
+  ],
+  ["Drains P07 Rev P03", { number: "P07", title: "Drains", revision: "P03" }],
   ["A-7 REV 2024-05", { number: "A-7", title: "", revision: "" }],
   [
     "A-7 one two three four five six seven eight nine",

@@ -27,7 +27,8 @@ export interface TitleBlock {
 export function readTitleBlock(text: string): TitleBlock | null {
   const words = titleBlockWords(text);
   const revision = takeRevision(words);
-  const number = lastSheetNumberInText(words.join(" "));
+  const others = words.filter((word) => !isWrittenLike(withoutPunctuation(word), revision));
+  const number = lastSheetNumberInText(others.join(" ")) ?? lastSheetNumberInText(words.join(" "));
   if (number === null || isSheetList(words, number)) return null;
   return { number, title: titleBeside(words, number), revision };
 }
@@ -38,6 +39,12 @@ function takeRevision(words: string[]): string {
     (word, index) => REVISION_LABEL.test(word) && REVISION.test(withoutPunctuation(words[index + 1] ?? "")),
   );
   return label < 0 ? "" : withoutPunctuation(words.splice(label, 2)[1]);
+}
+
+/** Title blocks list their earlier revisions, too: next to P03, P01 is one of them and hardly a sheet. */
+function isWrittenLike(word: string, revision: string): boolean {
+  const form = (text: string) => text.toUpperCase().replace(/\d/g, "0");
+  return form(word) === form(revision);
 }
 
 function isSheetList(words: readonly string[], number: string): boolean {

@@ -71,14 +71,14 @@ export function buildSheetIndex(pages: readonly (SheetOfPage | null)[]): SheetIn
   return { byNumber, sheets };
 }
 
-/** Reads a page label such as "A-101 - Ground floor plan". */
+/** Reads a page label such as "A-101 - Ground floor plan" or "A-101: Ground floor plan". */
 export function sheetFromPageLabel(label: string): { readonly number: string; readonly title: string | null } | null {
   const text = label.trim().slice(0, TITLE_BLOCK_LIMITS.line);
-  const [number] = text.split(/\s/, 1);
+  const [number] = text.split(/:?\s|:$/, 1);
   if (normaliseSheetNumber(number) === null) return null;
   const title = text
     .slice(number.length)
-    .replace(/^[-:\s]+/, "")
+    .replace(/^[-\u2010-\u2015\u2212:\s]+/, "")
     .trim();
   return { number, title: title || null };
 }

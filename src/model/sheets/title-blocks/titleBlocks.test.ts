@@ -43,10 +43,17 @@ test("sheets are found by number, those that the user named first", () => {
   expect(index.sheets.map(({ page }) => page)).toEqual([0, 2, 3]);
   expect(sheetDisplayText(findTypedSheet(" A-0101 plan", index))).toBe("a101 Named");
   expect(findTypedSheet("", index)).toBeNull();
-  expect(sheetFromPageLabel(" A-101 - Ground floor ")).toEqual({ number: "A-101", title: "Ground floor" });
-  expect([sheetFromPageLabel("A-101"), sheetFromPageLabel("Page 3")]).toEqual([{ number: "A-101", title: null }, null]);
   expect(titleBlockNumberKey("a-001")).toBe("A001");
 });
+
+test.each([
+  [" A-101 - Ground floor ", { number: "A-101", title: "Ground floor" }],
+  ["A-101 \u2013 Ground floor", { number: "A-101", title: "Ground floor" }],
+  ["A-101: Ground floor", { number: "A-101", title: "Ground floor" }],
+  ["A-101", { number: "A-101", title: null }],
+  ["Page 3", null],
+  ["", null],
+])("the page label %j", (label, sheet) => expect(sheetFromPageLabel(label)).toEqual(sheet));
 
 const line = (text: string, fx: number, fy: number) => ({ text, fx, fy });
 

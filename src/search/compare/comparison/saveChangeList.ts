@@ -1,4 +1,4 @@
-import { copyOfOpenPdf, downloadBlob, downloadCsv } from "@app/drawings/exporting";
+import { copyOfOpenPdf, downloadBlob, keepCsv } from "@app/drawings/exporting";
 import { readFileBytes, showToast } from "@app/state/app-store";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
@@ -27,7 +27,7 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
   const fileName = reportFileName(oldName, newName, kind);
   try {
     if (kind === "csv") {
-      downloadCsv(changesCsv(report), fileName);
+      await keepCsv(changesCsv(report), fileName);
       return;
     }
     const sheets = await reportSheets(comparison, report).catch((error) => {

@@ -1,6 +1,6 @@
 import type { CompareChange, CompareState } from "@app/state/viewer-store";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { CheckRow, SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
 import { PanelHead, Section } from "@app/widgets/panel";
@@ -189,7 +189,12 @@ const ChangeRow = memo(function ChangeRow({ change, isSelected }: ChangeRowProps
   };
   return (
     <li>
-      <button type="button" className="list-row change-row" aria-current={isSelected || undefined} onClick={select}>
+      <button
+        type="button"
+        className="list-row change-row"
+        aria-current={isSelected || undefined}
+        onClick={onFirstClick(select)}
+      >
         <i className={`change-dot ${dot}`} aria-hidden="true">
           {SIGNS[dot]}
         </i>

@@ -63,6 +63,8 @@ export const historyHooks: {
 
 /** Filled by the drafts. */
 export const draftHooks: {
+  /** Whether `layOver` may find some. */
+  mayHave?: (drawing: Drawing) => boolean;
   /** The file's own markups were read: lays the drafts over them, and tells whether there were any. */
   layOver?: (drawing: Drawing) => Promise<boolean>;
   /** The drawing is about to be left: writes the draft that is due. */

@@ -41,6 +41,8 @@ export const desktopHooks: {
 export const libraryHooks: {
   /** The drawing in front came from the library. */
   fromLibrary?: () => boolean;
+  /** Whether `layMarkups` will have some to put there. */
+  keepsMarkups?: (drawing: Drawing) => boolean;
   /**
    * A file's own markups were read: puts those in their place that the library keeps beside the file. False when the drawing
    * was left meanwhile, and then no drafts may be laid over it yet.

@@ -13,11 +13,16 @@ export interface ExchangeOperations {
   /**
    * Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many were put. With
    * `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of go. The drawing isn't
-   * noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they were.
+   * noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they were. Sentences about
+   * what can't be read are shown, unless `tell` takes them.
    */
   importXfdf(
     xfdf: string,
-    options?: { readonly replaceElements?: boolean; readonly undoable?: boolean },
+    options?: {
+      readonly replaceElements?: boolean;
+      readonly undoable?: boolean;
+      readonly tell?: (sentences: string) => void;
+    },
   ): Promise<number>;
   /** As `importXfdf`, but afterwards the drawing holds what the text holds and nothing else. */
   replaceMarkups(xfdf: string): Promise<number>;

@@ -7,6 +7,8 @@ export interface LayerOperations {
   /** Hides exactly these markups, whatever their layers say. */
   setHiddenMarkups(ids: ReadonlySet<string>): void;
   setPdfLayerVisible(id: string, isVisible: boolean): void;
+  /** The next time the drawing is shown, its layers are as its file says, whatever was switched before. */
+  forgetSwitchedLayers(): void;
   /** The markups that layers of the PDF hide. */
   layerHiddenMarkups(): ReadonlySet<string>;
   /** Nothing hides the markup. */

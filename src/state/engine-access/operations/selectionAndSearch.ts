@@ -33,7 +33,8 @@ export interface SelectionAndSearchOperations {
   /** Picks a markup of a drawing that is only previewed. */
   pickInPreview(id: string | null, scroll?: boolean): void;
 
-  search(query: string, choices: SearchChoices): Promise<readonly TextHit[]>;
+  /** With `most` only so many first hits are found, which can't be shown: the search before goes on, and its hits stay. */
+  search(query: string, choices: SearchChoices, most?: number): Promise<readonly TextHit[]>;
   /** Marks all hits, and brings the current one into view; null takes the marks away. */
   showHit(current: TextHit | null, hits: readonly TextHit[]): void;
 }

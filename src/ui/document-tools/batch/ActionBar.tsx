@@ -9,7 +9,8 @@ import {
   setActionLists,
 } from "@app/commands/document-tools/action-lists";
 import { downloadBlob } from "@app/drawings/exporting";
-import { Button } from "@app/widgets/button";
+import { uniqueName } from "@app/model/uniqueName";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { Choice, Field } from "@app/widgets/field";
 
@@ -29,7 +30,9 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
   };
   const add = () => {
     if (actions.length >= ACTION_LIMITS.actions) return onMessage(`At most ${ACTION_LIMITS.actions} actions`);
-    const action = { id: newActionId(), name: `Action ${actions.length + 1}`, steps: [] };
+    // Lists are exported and imported by name: of two with the same one would be lost.
+    const taken = new Set(actions.map(({ name }) => name.toLowerCase()));
+    const action = { id: newActionId(), name: uniqueName(`Action ${actions.length + 1}`, taken), steps: [] };
     keep([...actions, action], action.id);
   };
   const remove = () => {
@@ -63,7 +66,7 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
       <Button disabled={disabled} onClick={add}>
         New
       </Button>
-      <Button disabled={disabled || !selected} onClick={remove}>
+      <Button disabled={disabled || !selected} onClick={onFirstClick(remove)}>
         Delete action
       </Button>
       <Button

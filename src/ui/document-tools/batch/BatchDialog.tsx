@@ -192,7 +192,15 @@ export function BatchDialog() {
         </Field>
         {naming === "bates" && !(action && hasBates(action)) && <BatesFields value={bates} onChange={setBates} />}
         {hasLogo && <LogoPicker logo={logo} disabled={isRunning} onChange={setLogo} onMessage={setMessage} />}
-        {textStep && <TextPreview step={textStep} files={batchFiles} disabled={isRunning} onMessage={setMessage} />}
+        {textStep && (
+          <TextPreview
+            key={JSON.stringify([textStep.options, source, files.length])} // what was found holds for these alone
+            step={textStep}
+            files={batchFiles}
+            disabled={isRunning}
+            onMessage={setMessage}
+          />
+        )}
         {/* It comes into view when the first file is done, and again when it has its buttons. */}
         {records.length > 0 && (
           <BatchReport key={String(isRunning)} state={state} isSaved={isSaved} onSaved={() => setIsSaved(true)} />

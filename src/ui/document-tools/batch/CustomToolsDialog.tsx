@@ -11,11 +11,11 @@ import { openFileToolDialog } from "@app/commands/document-tools/commands/dialog
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
-import { TypedField } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useState } from "react";
+import { useEscape } from "@app/widgets/popup";
+import { useEffect, useRef, useState } from "react";
 
 const close = () => openFileToolDialog(null);
 
@@ -57,16 +57,12 @@ export function CustomToolsDialog() {
               <li key={tool.id}>
                 <span className="two-lines">
                   {renaming === tool.id ? (
-                    <TypedField
-                      label={`New name for ${tool.name}`}
-                      value={tool.name}
-                      maxLength={ACTION_LIMITS.nameLength}
-                      read={(text) => text}
-                      onCommit={(name) => {
-                        setMessage(renameAction(tool.id, name));
+                    <NameField
+                      name={tool.name}
+                      onClose={(typed) => {
                         setRenaming(null);
+                        if (typed !== null) setMessage(renameAction(tool.id, typed));
                       }}
-                      ref={(field) => field?.focus()}
                     />
                   ) : (
                     <span className="cut">{tool.name}</span>
@@ -80,18 +76,12 @@ export function CustomToolsDialog() {
                 >
                   Run
                 </Button>
-                <BarButton
-                  small
-                  icon="rename"
-                  label={`Rename ${tool.name}`}
-                  pressed={renaming === tool.id}
-                  onClick={() => setRenaming(renaming === tool.id ? null : tool.id)}
-                />
+                <BarButton small icon="rename" label={`Rename ${tool.name}`} onClick={() => setRenaming(tool.id)} />
                 <BarButton
                   small
                   icon="trash"
                   label={`Delete ${tool.name}`}
-                  onClick={() => setMessage(deleteAction(tool.id))}
+                  onClick={onFirstClick(() => setMessage(deleteAction(tool.id)))}
                 />
               </li>
             ))}
@@ -99,5 +89,40 @@ export function CustomToolsDialog() {
         )}
       </div>
     </DialogShell>
+  );
+}
+
+interface NameFieldProps {
+  readonly name: string;
+  /** Takes what was typed, once; null when it was given up. */
+  readonly onClose: (typed: string | null) => void;
+}
+
+function NameField({ name, onClose }: NameFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const isClosed = useRef(false);
+  const close = (typed: string | null) => {
+    if (isClosed.current) return;
+    isClosed.current = true;
+    onClose(typed);
+  };
+  useEscape(true, () => close(null));
+  useEffect(() => field.current?.select(), []);
+  return (
+    <input
+      ref={field}
+      className="input"
+      aria-label={`New name for ${name}`}
+      defaultValue={name}
+      maxLength={ACTION_LIMITS.nameLength}
+      spellCheck={false}
+      autoComplete="off"
+      onBlur={({ target }) => close(target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+        event.preventDefault(); // else it presses the button that has the focus once this has closed
+        close(event.currentTarget.value);
+      }}
+    />
   );
 }

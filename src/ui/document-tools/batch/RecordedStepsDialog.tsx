@@ -11,7 +11,7 @@ import { openFileToolDialog } from "@app/commands/document-tools/commands/dialog
 import { toolByKind } from "@app/commands/document-tools/steps";
 import { showToast } from "@app/state/app-store";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
@@ -70,7 +70,7 @@ export function RecordedStepsDialog() {
                     small
                     icon="close"
                     label={`Leave out ${label}`}
-                    onClick={() => removeRecordedStep(index)}
+                    onClick={onFirstClick(() => removeRecordedStep(index))}
                   />
                 </li>
               );

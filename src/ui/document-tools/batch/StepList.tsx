@@ -8,6 +8,7 @@ import {
   toolByKind,
 } from "@app/commands/document-tools/steps";
 import { BarButton } from "@app/widgets/bar-controls";
+import { onFirstClick } from "@app/widgets/button";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { NumberInput } from "../NumberInput";
 
@@ -46,21 +47,21 @@ export function StepList({ steps, disabled, onChange, onMessage }: StepListProps
                     icon="up"
                     label={`Move step ${number} up`}
                     disabled={disabled || index === 0}
-                    onClick={() => move(index, index - 1)}
+                    onClick={onFirstClick(() => move(index, index - 1))}
                   />
                   <BarButton
                     small
                     icon="down"
                     label={`Move step ${number} down`}
                     disabled={disabled || index === steps.length - 1}
-                    onClick={() => move(index, index + 1)}
+                    onClick={onFirstClick(() => move(index, index + 1))}
                   />
                   <BarButton
                     small
                     icon="close"
                     label={`Remove step ${number}`}
                     disabled={disabled}
-                    onClick={() => onChange(steps.toSpliced(index, 1))}
+                    onClick={onFirstClick(() => onChange(steps.toSpliced(index, 1)))}
                   />
                 </div>
                 <div className="options">

@@ -83,7 +83,7 @@ export function useBatchRun() {
     } catch (error) {
       change({ message: (error as Error | null)?.message || "The batch could not be run" });
     } finally {
-      await sink?.end?.();
+      await Promise.resolve(sink?.end?.()).catch((error) => console.warn("The folder was not closed:", error));
       change({ isRunning: false, isCancelling: false, progress: null });
     }
   };

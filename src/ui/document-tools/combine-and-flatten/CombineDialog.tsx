@@ -10,6 +10,7 @@ import { DialogShell } from "@app/widgets/dialog-shell";
 import { Notice, Progress } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
+import { useFileReading } from "@app/widgets/view-aids/useFileReading";
 import { COMBINE_LIMITS } from "@quorvel/editing/pages/files/combineFiles";
 import { useRef, useState } from "react";
 
@@ -30,18 +31,13 @@ interface RunProgress {
 /** Joins files in the order that the person gives them. */
 export function CombineDialog() {
   const [sources, setSources] = useState<readonly CombineSource[]>([]);
-  const [problem, setProblem] = useState<string | null>(null);
-  const [isReading, setIsReading] = useState(false);
   const [progress, setProgress] = useState<RunProgress | null>(null);
   const run = useRef<AbortController | null>(null);
   const lastId = useRef(0);
 
-  const add = async (files: readonly File[]) => {
-    if (files.length === 0 || isReading || progress) return;
+  const { isReading, problem, add } = useFileReading(async (files) => {
     const { kept, note } = limitFilePick(files, LIMITS, sources.length);
     const problems = note ? [note] : [];
-    setProblem(null);
-    setIsReading(true);
     for (const file of kept) {
       try {
         const source = await openFileForCombine(file, ++lastId.current);
@@ -50,9 +46,8 @@ export function CombineDialog() {
         problems.push((error as Error).message);
       }
     }
-    setIsReading(false);
-    setProblem(problems.length > 0 ? problems.join(" ") : null);
-  };
+    return problems;
+  });
   const combine = async () => {
     const control = new AbortController();
     run.current = control;
@@ -90,7 +85,7 @@ export function CombineDialog() {
         </>
       }
     >
-      <div className="document-tool" {...fileDrop(add)}>
+      <div className="document-tool" {...fileDrop((files) => progress || add(files))}>
         <SourceList sources={sources} isFixed={progress !== null} onChange={setSources} />
         <div>
           <FileButton

@@ -1,5 +1,5 @@
 import { reloadActionLists, useStepRecorder } from "@app/commands/document-tools/action-lists";
-import { findPagesWithoutText, noTextHint } from "@app/commands/ocr/ocrPages";
+import { findPagesWithoutText, knownPagesWithoutText, noTextHint } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
@@ -11,7 +11,7 @@ import "./documentToolsButton.css";
 export function DocumentToolsButton() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
-  const hint = noTextHint(useStore(ocrStore, ({ noText }) => noText) ?? [], pageCount);
+  const hint = noTextHint(useStore(ocrStore, knownPagesWithoutText) ?? [], pageCount);
   const { recording } = useStepRecorder();
   const { catalogue, own } = useDocumentTools();
   const rowOf = ({ id, label, icon, help, why }: OfferedTool) => ({

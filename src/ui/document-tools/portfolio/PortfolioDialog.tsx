@@ -11,7 +11,8 @@ import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
-import { PORTFOLIO_LIMITS } from "@quorvel/editing/pages/files/portfolio";
+import { useFileReading } from "@app/widgets/view-aids/useFileReading";
+import { PORTFOLIO_LIMITS, type PortfolioFile } from "@quorvel/editing/pages/files/portfolio";
 import { useRef, useState } from "react";
 import { checkPortfolioFolder } from "./portfolioFolder";
 
@@ -21,6 +22,7 @@ interface PortfolioRow {
   readonly size: number;
   /** The file's media type; it may be empty. */
   readonly type: string;
+  readonly modified: Date;
   readonly bytes: Uint8Array;
   readonly folder: string;
 }
@@ -32,8 +34,6 @@ const totalSize = (rows: readonly PortfolioRow[]) => rows.reduce((total, { size 
 export function PortfolioDialog() {
   const [rows, setRows] = useState<readonly PortfolioRow[]>([]);
   const [coverId, setCoverId] = useState<number | null>(null);
-  const [problem, setProblem] = useState<string | null>(null);
-  const [isReading, setIsReading] = useState(false);
   const [isRunning, setIsRunning] = useState(false);
   const lastId = useRef(0);
 
@@ -42,35 +42,30 @@ export function PortfolioDialog() {
   const folderProblem = members.map(({ folder }) => checkPortfolioFolder(folder)).find(Boolean) ?? null;
   const pdfs = rows.filter(isPdfFile);
 
-  const add = async (files: readonly File[]) => {
-    if (files.length === 0 || isReading || isRunning) return;
+  const { isReading, problem, add } = useFileReading(async (files) => {
     const limits = { ...PORTFOLIO_LIMITS, totalBytes: PORTFOLIO_LIMITS.totalBytes - totalSize(rows) };
     const { kept, note } = limitFilePick(files, limits, rows.length);
     const problems = note ? [`${note}.`] : [];
-    setProblem(null);
-    setIsReading(true);
     const added: PortfolioRow[] = [];
     for (const file of kept) {
       try {
         const bytes = new Uint8Array(await file.arrayBuffer());
         const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
-        added.push({ id: ++lastId.current, name: file.name, size: file.size, type: file.type, bytes, folder });
+        const { name, size, type } = file;
+        const modified = new Date(file.lastModified);
+        added.push({ id: ++lastId.current, name, size, type, modified, bytes, folder });
       } catch {
         problems.push(`${shortenName(file.name)} could not be read.`);
       }
     }
     setRows((before) => [...before, ...added]);
-    setIsReading(false);
-    setProblem(problems.length > 0 ? problems.join(" ") : null);
-  };
+    return problems;
+  });
   const create = async () => {
     setIsRunning(true);
-    const files = members.map(({ name, bytes, type, folder }) => ({
-      name,
-      data: bytes,
-      ...(type && { type }),
-      ...(folder && { folder }),
-    }));
+    const files = members.map(({ name, bytes, type, modified, folder }): PortfolioFile => {
+      return { name, data: bytes, mime: type, modified, folder };
+    });
     const isMade = await makePortfolio(files, cover?.bytes);
     setIsRunning(false);
     if (isMade) close();
@@ -100,7 +95,7 @@ export function PortfolioDialog() {
         </>
       }
     >
-      <div className="document-tool" {...fileDrop(add)}>
+      <div className="document-tool" {...fileDrop((files) => isRunning || add(files))}>
         <PortfolioFiles rows={rows} disabled={isRunning} onChange={setRows} />
         <div className="line">
           <FileButton

@@ -51,7 +51,7 @@ function selectAll(): void {
 export const panelRows: readonly CommandSearchRow[] = [
   left("thumbnails", "Sheets panel", "pages", "thumbnails", "select pages"),
   left("bookmarks", "Bookmarks panel", "add bookmark", "contents", "outline", "export bookmarks"),
-  left("attachments", "Files panel", "attach", "attachments", "pin"),
+  left("attachments", "Files panel", "attached", "attachments", "pin"),
   left("layers", "Layers panel", "add layer", "new layer", "import layer", "merge", "flatten", "hide", "lock"),
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),

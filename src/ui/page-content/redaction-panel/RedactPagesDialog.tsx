@@ -4,6 +4,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
+import { Notice } from "@app/widgets/notices";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
@@ -56,11 +57,7 @@ export function RedactPagesDialog() {
         <PageRadio {...radio} value="odd" label="Odd pages" />
         <PageRadio {...radio} value="even" label="Even pages" />
       </fieldset>
-      {"message" in chosen && !isUntouched && (
-        <p className="error" role="alert">
-          {chosen.message}
-        </p>
-      )}
+      {"message" in chosen && !isUntouched && <Notice tone="error" text={chosen.message} />}
       <ChosenPagePreviews pages={pages} onDrawn={() => setIsDrawn(true)} />
     </DialogShell>
   );

@@ -89,11 +89,14 @@ const FoundLink = memo(function FoundLink({ candidate, scan, titles, listId, onC
   const { id, text, page, target, on, at, via, choices } = candidate;
   const place = `${text} on page ${scan.names[page]}`;
   const isOpenQuestion = choices !== undefined && !on;
-  const [typed, setTyped] = useState<string | null>(null);
+  const [draft, setDraft] = useState<string | null>(null);
   const choiceId = useId();
-  const isUnknown = typed !== null && typed.trim() !== "" && findTarget(typed, candidate, scan, titles) === null;
+  const isSheet = draft !== null && findTarget(draft, candidate, scan, titles) !== null;
+  // A row that is switched on again leads to its sheet of before, and shows that.
+  const typed = isSheet || !on ? draft : null;
+  const isUnknown = typed !== null && typed.trim() !== "" && !isSheet;
   const type = (value: string) => {
-    setTyped(value);
+    setDraft(value);
     const found = findTarget(value, candidate, scan, titles);
     // Until it names a sheet, the row would make a link to the one of before.
     onChange(id, found === null ? { on: false } : { target: found, at: found === target ? at : null, on: true });
@@ -125,7 +128,7 @@ const FoundLink = memo(function FoundLink({ candidate, scan, titles, listId, onC
         spellCheck={false}
         value={typed ?? (isOpenQuestion ? "" : sheetName(target, scan, titles))}
         onChange={(event) => type(event.target.value)}
-        onBlur={() => isUnknown || setTyped(null)}
+        onBlur={() => isUnknown || setDraft(null)}
       />
       {choices && (
         <datalist id={choiceId}>
@@ -179,7 +182,7 @@ export function OldLinks({ scan, kept, onChange }: OldLinksProps) {
   const nameOf = (page: PageIndex | null) => (page === null ? "elsewhere" : sheetName(page, scan, titles));
   return (
     <ul className="links old" aria-label="Links to rebuild">
-      {scan.changes.slice(0, shown).map(({ link, target }) => {
+      {scan.changes.slice(0, shown).map(({ link, target, isOutOfReach }) => {
         const { id, mark, page } = link;
         const toggled = new Set(kept);
         if (!toggled.delete(id)) toggled.add(id);
@@ -194,9 +197,11 @@ export function OldLinks({ scan, kept, onChange }: OldLinksProps) {
             <span>Page {scan.names[page]}</span>
             <b className="cut">{mark.text}</b>
             <span>
-              {target === null
-                ? `${nameOf(link.target)}: no sheet now, remove`
-                : `${nameOf(link.target)} to ${nameOf(target)}`}
+              {target === null && `${nameOf(link.target)}: no sheet now, remove`}
+              {target !== null &&
+                (isOutOfReach
+                  ? `${nameOf(link.target)}: no link can lead to ${nameOf(target)}, remove`
+                  : `${nameOf(link.target)} to ${nameOf(target)}`)}
             </span>
           </li>
         );

@@ -12,7 +12,7 @@ import { rectsEqual } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperUnit } from "@quorvel/editing/pages/frame";
 import { parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
-import { type CSSProperties, useState } from "react";
+import { type CSSProperties, type MouseEvent, useState } from "react";
 import { marginsOfPart, NO_MARGINS, readMargins, sheetSizes, type TypedMargins, typedMargins } from "./cropMargins";
 
 type PageChoice = "page" | "selected" | "all" | "typed";
@@ -58,10 +58,11 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
     change();
   };
   const endWhenDone = (isDone: boolean) => isDone && endBox();
-  const apply = () => {
+  const apply = ({ detail }: MouseEvent) => {
     if (!points) return;
     if (pages.length > 1 && !isAsked) setIsAsked(true);
-    else void cropPages(pages, { kind: "margins", margins: points }).then(endWhenDone);
+    // The second half of a double click is no answer.
+    else if (detail < 2) void cropPages(pages, { kind: "margins", margins: points }).then(endWhenDone);
   };
 
   function chosenPages(): PageNumber[] {

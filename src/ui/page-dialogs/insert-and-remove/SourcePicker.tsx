@@ -5,8 +5,9 @@ import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button";
 import { countText, formatFileSize } from "@app/widgets/dialog-shell";
 import { Notice } from "@app/widgets/notices";
+import { useFileReading } from "@app/widgets/view-aids/useFileReading";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type DragEvent, useEffect, useRef, useState } from "react";
+import { type DragEvent, useEffect, useRef } from "react";
 
 const MAX_TILES = 200;
 const TILE_WIDTH = 96;
@@ -31,27 +32,15 @@ interface SourcePickerProps {
 /** Takes files from the disk, joins them, and lets the person choose among their pages. */
 export function SourcePicker({ chosen: { source, pages }, onChange }: SourcePickerProps) {
   const picker = useRef<HTMLInputElement>(null);
-  const [isReading, setIsReading] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
-
-  const take = async (files: readonly File[]) => {
-    if (files.length === 0 || isReading) return;
-    setProblem(null);
-    setIsReading(true);
-    try {
-      const read = await readSources(files);
-      onChange({ source: read.source, pages: allPagesOf(read.source) });
-      setProblem(read.note);
-    } catch (error) {
-      setProblem((error as Error).message);
-    } finally {
-      setIsReading(false);
-    }
-  };
+  const { isReading, problem, add } = useFileReading(async (files) => {
+    const read = await readSources(files);
+    onChange({ source: read.source, pages: allPagesOf(read.source) });
+    return read.note === null ? [] : [read.note];
+  });
   const drop = (event: DragEvent) => {
     event.preventDefault();
     event.stopPropagation();
-    void take([...event.dataTransfer.files]);
+    add([...event.dataTransfer.files]);
   };
   const tiles = source ? allPagesOf(source).slice(0, MAX_TILES) : [];
   return (
@@ -74,7 +63,7 @@ export function SourcePicker({ chosen: { source, pages }, onChange }: SourcePick
           onChange={({ currentTarget }) => {
             const files = [...(currentTarget.files ?? [])];
             currentTarget.value = ""; // so that the same file can be chosen again
-            void take(files);
+            add(files);
           }}
         />
       </div>

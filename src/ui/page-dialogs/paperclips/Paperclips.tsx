@@ -1,6 +1,7 @@
 import "./paperclips.css";
 import { deletePageAttachment, downloadPageAttachment, movePageAttachment } from "@app/commands/pages/attachments";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, type EngineHandles } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Icon } from "@app/widgets/icon";
@@ -30,13 +31,22 @@ interface PinsInView {
   readonly pins: readonly PlacedPin[];
 }
 
-const pinsOfDocuments = new WeakMap<EngineHandles["backend"], PagePins>();
+/** They are read by page, and so anew once the pages of an open document have moved. */
+interface PinsOfDocument {
+  readonly pageIds: readonly string[];
+  readonly pins: PagePins;
+}
+
+const pinsOfDocuments = new WeakMap<EngineHandles["backend"], PinsOfDocument>();
 
 function pinsInFront(): PagePins | null {
   const backend = currentAdapter().engineHandles()?.backend;
-  if (!backend) return null;
-  const pins = pinsOfDocuments.get(backend) ?? new PagePins(backend);
-  pinsOfDocuments.set(backend, pins);
+  const pageIds = frontDrawing()?.pageIds;
+  if (!backend || !pageIds) return null;
+  const known = pinsOfDocuments.get(backend);
+  if (known?.pageIds === pageIds) return known.pins;
+  const pins = new PagePins(backend);
+  pinsOfDocuments.set(backend, { pageIds, pins });
   return pins;
 }
 

@@ -20,7 +20,7 @@ export function MarkupPopup() {
   const rows = useSelectedRows();
   useViewerStore(({ settings }) => settings.noteText);
   const noteId = useAppStore(() => shownNoteId());
-  const note = rows.find(({ id }) => id === noteId);
+  const note = noteId === null ? undefined : rows.find(({ id }) => id === noteId);
   const { moved, onPointerDown } = useDrag(noteId);
   const [layer, place] = useOnSheet(rows.length > 0, {
     measure: (origin) => popup.current && placeOnSheet(popup.current, origin, moved()),

@@ -1,9 +1,9 @@
 import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import type { EngineHandles } from "@app/state/engine-access";
 import { NO_MEDIA, viewerStore } from "@app/state/viewer-store";
 import { wait } from "@quorvel/core/events/wait";
-import { refreshDocumentMedia } from "../features";
+import { listDocumentMedia, refreshDocumentMedia } from "../features";
 import { followLinks, refreshLinks } from "../links";
 import { engineHandles } from "../menu-actions/selectedText";
 import { stopAutoScroll } from "../view-modes";
@@ -33,8 +33,17 @@ function followDrawing(handles: EngineHandles): () => void {
   const warmText = () => {
     if (isPainted && isInFront()) handles.text?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
   };
+  let pageIds = frontDrawing()?.pageIds;
+  const followPages = () => {
+    const now = frontDrawing()?.pageIds;
+    if (!isInFront() || now === pageIds) return;
+    pageIds = now;
+    listDocumentMedia();
+    refreshLinks();
+  };
   const offs = [
     followLinks(handles),
+    onDrawingChange(followPages),
     viewer.events.on("page-changed", warmText),
     viewer.events.on("zoom-changed", clearTextSelection),
   ];

@@ -21,7 +21,7 @@ export function markupUnderPointer(pointer: ViewerPointer): Annotation | null {
   const unitsPerPixel = pointerUnitsPerPixel(pointer);
   const hits = hitMarkups(markup.store.onPage(page), page, pdf, {
     tolerance: MARKUP_REACH * unitsPerPixel,
-    selected: new Set(markup.selection.ids),
+    selected: markup.selection,
     unitsPerPixel,
     viewRotation: view?.rotation,
   });

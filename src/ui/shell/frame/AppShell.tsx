@@ -2,7 +2,7 @@ import "./frame.css";
 import { callEngine } from "@app/state/engine-access";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
 import { Stage } from "@app/ui/sheet/stage";
-import { AuthorNamePrompt, DiscardDrawingConfirm, ReplaceFileDialog, SaveChangesDialog, ToastView } from "../prompts";
+import { AuthorNamePrompt, DiscardDrawingConfirm, QuestionDialog, SaveChangesDialog, ToastView } from "../prompts";
 import { EngineBanner } from "./EngineBanner";
 import { Guarded } from "./Guarded";
 import { HubSlots, LeftSlot, RightSlot, SessionSlot } from "./panels";
@@ -62,7 +62,7 @@ export function AppShell() {
         <SaveChangesDialog />
       </Guarded>
       <Guarded>
-        <ReplaceFileDialog />
+        <QuestionDialog />
       </Guarded>
       <slots.PasswordPrompt />
     </div>

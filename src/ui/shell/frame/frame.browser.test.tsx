@@ -19,6 +19,12 @@ vi.mock("./commands", async (importOriginal) => {
   return Object.fromEntries(noted);
 });
 
+// What stands in the frame doesn't matter here, and there are a thousand modules of it.
+vi.mock("./later", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("./later")>()),
+  later: () => Object.assign(() => null, { isReady: () => true, prepare: async () => {} }),
+}));
+
 // The panels that would take what is typed never come.
 vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {}, FIRST_IN_DIALOG: "dialog" }));
 
@@ -126,17 +132,25 @@ test("fields keep their keys, and a dialog what lies behind it", () => {
     const place = document.createElement("div");
     place.innerHTML = html;
     host.append(place);
-    const answers = ["9", "Delete", "Control+z", "Control+s"].map((keys) => press(keys, place.firstElementChild!));
+    const answers = ["9", "Delete", "Control+a", "Control+z", "Control+s"].map((keys) =>
+      press(keys, place.firstElementChild!),
+    );
     place.remove();
     return answers;
   };
-  const kept = ["", "", "", "saveMarkups!"];
+  const kept = ["", "", "", "", "saveMarkups!"];
   expect(pressIn("<input>")).toEqual(kept);
   expect(pressIn("<textarea></textarea>")).toEqual(kept);
   expect(pressIn("<p contenteditable></p>")).toEqual(kept);
-  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "undoCommand!", "saveMarkups!"]);
-  expect(pressIn("<button></button>")).toEqual(["fit width", "deleteSelection!", "undoCommand!", "saveMarkups!"]);
-  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "undoCommand!", "saveMarkups!"]);
+  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
+  expect(pressIn("<button></button>")).toEqual([
+    "fit width",
+    "deleteSelection!",
+    "selectPageMarkups!",
+    "undoCommand!",
+    "saveMarkups!",
+  ]);
+  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
 });
 
 test("PDFs are opened wherever they are dropped, unless somebody else took them", () => {

@@ -1,6 +1,6 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
-import { canMeanText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
+import { canMeanText, editsText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
 import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
@@ -34,17 +34,19 @@ export function onFrameKey(event: KeyboardEvent): void {
   action.run();
 }
 
-const HOME_COMMANDS: readonly string[] = ["commandSearch", "help", "shortcuts", "exit"];
+const HOME_COMMANDS: readonly string[] = ["open", "save", "commandSearch", "help", "shortcuts", "exit"];
 
 /** Nobody sees the drawing that the others would change. */
 function hubActionOf(event: KeyboardEvent): KeyAction | null {
-  const key = event.key.toLowerCase();
-  const hasMod = event.ctrlKey || event.metaKey;
-  if (hasMod && key === "o") return command("open");
-  if (hasMod && key === "s") return command("save");
+  if (selectsAllWords(event)) return NOTHING;
   if (isTextEntryTarget(event.target) && canMeanText(event)) return null;
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
-  return match.kind === "command" && HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
+  if (match.kind === "command") return HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
+  if (!event.ctrlKey && !event.metaKey) return null;
+  if (match.kind === "swallow") return NOTHING;
+  const key = event.key.toLowerCase();
+  if (key === "o") return command("open");
+  return key === "s" ? command("save") : null;
 }
 
 function actionOf(event: KeyboardEvent): KeyAction | null {
@@ -52,18 +54,24 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   const key = event.key.toLowerCase();
   if (hasMod && key === "o") return command("open");
   if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
-  // The browser would select all words of the window.
-  const isNeverBrowsers = hasMod && key === "a" && !isFieldsOwn(event, false);
+  const isNeverBrowsers = selectsAllWords(event);
   if (appStore.get().doc.phase !== "ready") return isNeverBrowsers ? NOTHING : null;
   if (hasMod && key === "f") return viewerStore.get().compare ? { run: findChange } : command("search");
   if (viewerStore.get().compare) return isNeverBrowsers ? NOTHING : null; // nobody sees what the others would change
   // In a field, too, the browser would else enlarge the whole page.
   const isZoom = ZOOM_COMMANDS.has(key) && !canMeanText(event);
-  if (!isZoom && isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
+  if (!isZoom && isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) {
+    return isNeverBrowsers ? NOTHING : null;
+  }
   if (commands.handleFormKey(event)) return null;
   if (hasMod) return modAction(event, key);
   if (event.altKey || callEngine("Using a key", (adapter) => adapter.toolsJustHandledKey(event.key))) return null;
   return isModalOpen() ? null : plainAction(event); // what lies behind a dialog stays as it is
+}
+
+/** The browser would select all words of the window. */
+function selectsAllWords(event: KeyboardEvent): boolean {
+  return (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "a" && !editsText(event.target);
 }
 
 /** The comparison's own search. */
@@ -80,7 +88,8 @@ function modAction(event: KeyboardEvent, key: string): KeyAction | null {
     case "d":
       return { run: commands.duplicateSelection };
     case "a":
-      return event.shiftKey || event.altKey || isModalOpen() ? null : { run: commands.selectPageMarkups };
+      if (event.shiftKey || event.altKey) return null;
+      return isModalOpen() ? NOTHING : { run: commands.selectPageMarkups };
     case "c":
       return copyAction();
     case "v":
@@ -128,14 +137,7 @@ function copyAction(): KeyAction | null {
   return { run: () => callEngine("Copying", (adapter) => adapter.copyMarkups()) };
 }
 
-const ENTRIES = "input, textarea, select";
-const TEXTLESS = ["checkbox", "radio", "range", "color", "button", "submit", "reset", "file", "image"];
-
 /** Fields keep their keys. Undo and redo are theirs where they edit a text. */
 function isFieldsOwn({ target }: KeyboardEvent, isUndo: boolean): boolean {
-  if (!(target instanceof HTMLElement)) return false;
-  if (target.isContentEditable) return true;
-  if (!target.matches(ENTRIES)) return false;
-  if (!isUndo || target instanceof HTMLTextAreaElement) return true;
-  return target instanceof HTMLInputElement && !TEXTLESS.includes(target.type);
+  return isUndo ? editsText(target) : isTextEntryTarget(target);
 }

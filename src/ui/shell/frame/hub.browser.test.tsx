@@ -2,9 +2,11 @@ import { navigateHub } from "@app/adapter/models/hubStore";
 import { openBytes } from "@app/drawings/opening";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
+import { desktopHooks } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { testForm } from "@quorvel/forms/fields/testForm";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { selectMarkups } from "./commands";
 import { showFrame, soon } from "./testFrame";
@@ -24,11 +26,24 @@ test("the home area lies over the drawing, which no key and no paste changes mea
   await userEvent.keyboard("{F1}");
   await expect.element(page.getByRole("complementary", { name: "Help" })).toBeVisible();
   await userEvent.keyboard("{Escape}");
-  await userEvent.keyboard("{Delete}r{Control>}d{/Control}");
+  await userEvent.keyboard("{Delete}r{Control>}da{/Control}");
+  expect(String(getSelection())).toBe("");
   const data = new DataTransfer();
   data.setData("text/plain", "A note");
   document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData: data, bubbles: true, cancelable: true }));
   expect([store.all().map(({ id }) => id), appStore.get().tool]).toEqual([["a"], tool]);
+
+  const openDialog = vi.fn(async () => {});
+  desktopHooks.openDialog = openDialog;
+  await userEvent.keyboard("{Control>}o{/Control}");
+  expect(openDialog).toHaveBeenCalledOnce();
+  viewerStore.set({ shortcuts: { open: "F8" } });
+  await userEvent.keyboard("{Control>}o{/Control}");
+  expect(openDialog).toHaveBeenCalledOnce();
+  await userEvent.keyboard("{F8}");
+  expect(openDialog).toHaveBeenCalledTimes(2);
+  viewerStore.set({ shortcuts: {} });
+  desktopHooks.openDialog = undefined;
 
   await page.getByRole("button", { name: "Back to the drawing" }).click();
   await userEvent.keyboard("{Delete}");

@@ -1,12 +1,13 @@
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { openBytes } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
+import { activate, close } from "@app/drawings/tabs";
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { setInterfaceScale, startAccessibility } from "@app/state/interface-options";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store";
 import { setPresentation } from "@app/ui/sheet/view-modes";
+import { metricScalePresets } from "@quorvel/measure/scales";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -17,10 +18,11 @@ startAccessibility();
 beforeEach(showFrame);
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector);
+const SHEET = ".viewport .page[data-page='0']";
 
 /** Left edge, top edge and width of the sheet on the screen. */
 function sheetPlace(): readonly number[] {
-  const { left, top, width } = find(".viewport .page[data-page='0']")!.getBoundingClientRect();
+  const { left, top, width } = find(SHEET)!.getBoundingClientRect();
   return [left, top, width];
 }
 
@@ -38,13 +40,17 @@ async function twoFrames(): Promise<void> {
 /** All places that the sheet is painted at until the change is there and a little longer. */
 async function placesDuring(change: () => void, isThere: () => boolean): Promise<(readonly number[])[]> {
   const places: (readonly number[])[] = [];
+  let beats = 0;
   const pulse = document.body.appendChild(document.createElement("i"));
   pulse.style.cssText = "position:fixed;width:1px;height:1px";
   // Observers are told in the order in which they were made: the viewer has followed by now, and the frame is painted.
-  const painted = new ResizeObserver(() => places.push(sheetPlace()));
+  const painted = new ResizeObserver(() => {
+    beats++;
+    if (find(SHEET)) places.push(sheetPlace()); // on a busy machine the next drawing may take longer
+  });
   painted.observe(pulse);
   const beat = () => {
-    pulse.style.height = `${places.length + 2}px`;
+    pulse.style.height = `${beats + 2}px`;
     if (pulse.isConnected) requestAnimationFrame(beat);
   };
   beat();
@@ -106,6 +112,33 @@ test("a place on the sheet stays where it is while the browser's window makes th
     await soon(() => expect(isThere()).toBe(true));
     await twoFrames();
     expect(distance(sheetPlace(), before), `${width} wide`).toBeLessThanOrEqual(1);
+  }
+});
+
+test("a drawing comes and goes in one step, also where its scale makes the row of tools taller", async () => {
+  chooseTool("select"); // a row keeps the lines that it once took
+  await page.viewport(1440, 900);
+  await open(null);
+  await open(null);
+  const [oneTo100] = metricScalePresets.filter(({ label }) => label === "1:100");
+  currentAdapter().setPageScale(1, oneTo100);
+  chooseTool("length"); // without a scale its options take a second line
+  const { bytes: scaled } = await currentAdapter().savePdfReport();
+  const control = () => find(".scale-control")?.textContent;
+  await soon(() => expect([control(), rowHeight() < 50]).toEqual(["Scale 1:100", true]));
+  const [{ id: first }, { id: second }] = viewerStore.get().tabs.tabs;
+  const steps: readonly Step[] = [
+    ["without a scale", () => void openBytes(testDrawing([""]), "plain.pdf"), () => control() === "No scale"],
+    ["with one", () => void openBytes(scaled.slice(), "scaled.pdf"), () => control() === "Scale 1:100"],
+    ["closed", () => void close(viewerStore.get().tabs.active!), () => control() === "No scale"],
+    ["one of before", () => void activate(second), () => control() === "Scale 1:100"],
+    ["another", () => void activate(first), () => control() === "No scale"],
+  ];
+  for (const [what, change, isThere] of steps) {
+    const places = await placesDuring(change, isThere);
+    await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
+    const moves = places.filter((place, index) => index > 0 && distance(place, places[index - 1]) > 0);
+    expect(moves.length, what).toBeLessThanOrEqual(1);
   }
 });
 

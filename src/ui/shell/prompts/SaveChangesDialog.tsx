@@ -1,4 +1,4 @@
-import { type ReplaceQuestion, useReplaceQuestion } from "@app/state/replaceQuestion";
+import { type AskedQuestion, useDialogQuestion } from "@app/state/dialogQuestion";
 import { type SaveQuestion, useSaveQuestion } from "@app/state/saveQuestion";
 import { Button } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
@@ -18,6 +18,7 @@ function SaveChanges({ drawingName, answer }: SaveQuestion) {
       closeLabel="Keep it open"
       onClose={() => answer("cancel")}
       holdsBackdrop
+      isQuestion
       footer={
         <>
           <Button onClick={() => answer("discard")}>Don't save</Button>
@@ -33,29 +34,27 @@ function SaveChanges({ drawingName, answer }: SaveQuestion) {
   );
 }
 
-/** Asks before a save takes the place of a file that others have changed: Enter out of habit loses nothing. */
-export function ReplaceFileDialog() {
-  const question = useReplaceQuestion();
-  return question && <ReplaceFile key={question.fileName} {...question} />;
+/** Whatever else concerns a whole drawing is asked here. */
+export function QuestionDialog() {
+  const question = useDialogQuestion();
+  return question && <Asked key={question.id} {...question} />;
 }
 
-function ReplaceFile({ fileName, answer }: ReplaceQuestion) {
+function Asked({ title, text, action, danger, answer }: AskedQuestion) {
   useKeysOfDialog();
   return (
     <DialogShell
-      title={`Replace ${fileName}?`}
+      title={title}
       onClose={() => answer(false)}
       holdsBackdrop
+      isQuestion
       footer={
-        <DialogButtons danger onCancel={() => answer(false)} onClick={() => answer(true)}>
-          Replace
+        <DialogButtons danger={danger} onCancel={() => answer(false)} onClick={() => answer(true)}>
+          {action}
         </DialogButtons>
       }
     >
-      <p>
-        {fileName} changed on disk since it was opened. What others saved in it is lost if you replace it. To keep both,
-        cancel and use Save as.
-      </p>
+      <p>{text}</p>
     </DialogShell>
   );
 }

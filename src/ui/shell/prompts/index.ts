@@ -1,4 +1,4 @@
 export { AuthorNamePrompt } from "./AuthorNamePrompt";
 export { DiscardDrawingConfirm } from "./DiscardDrawingConfirm";
-export { ReplaceFileDialog, SaveChangesDialog } from "./SaveChangesDialog";
+export { QuestionDialog, SaveChangesDialog } from "./SaveChangesDialog";
 export { ToastView } from "./ToastView";

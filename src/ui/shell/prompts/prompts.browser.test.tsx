@@ -3,16 +3,16 @@ import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import type { MarkupRow } from "@app/model/markupRow";
 import { appStore, EMPTY_DOC, showToast } from "@app/state/app-store";
 import { requireAuthorName } from "@app/state/authorName";
+import { askInDialog } from "@app/state/dialogQuestion";
 import { requestDiscardConfirm } from "@app/state/discardConfirm";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { askToReplace } from "@app/state/replaceQuestion";
 import { askToSave } from "@app/state/saveQuestion";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AuthorNamePrompt, DiscardDrawingConfirm, ReplaceFileDialog, SaveChangesDialog, ToastView } from ".";
+import { AuthorNamePrompt, DiscardDrawingConfirm, QuestionDialog, SaveChangesDialog, ToastView } from ".";
 import { cleanAuthorName, unnamedMarkupIds } from "./authorName";
 import { namePromptPlace, toastInBar } from "./places";
 
@@ -33,7 +33,7 @@ beforeEach(() => {
       <AuthorNamePrompt />
       <DiscardDrawingConfirm />
       <SaveChangesDialog />
-      <ReplaceFileDialog />
+      <QuestionDialog />
     </>,
   );
 });
@@ -140,18 +140,33 @@ test("before a drawing closes, Enter saves it, Escape keeps it, and no shortcut 
   window.removeEventListener("keydown", onKey);
 });
 
-test("Enter out of habit replaces no file that others have changed, and each file is asked for", async () => {
-  const answers = Promise.all([askToReplace("a.pdf"), askToReplace("b.pdf")]);
-  await expect.element(page.getByRole("dialog", { name: "Replace a.pdf?" })).toBeVisible();
+test("Enter out of habit does nothing that can't be taken back, and what could lose work otherwise", async () => {
+  const save = { title: "Save anyway?", text: "The signature breaks.", action: "Save anyway", danger: true };
+  const answers = Promise.all([
+    askInDialog(save),
+    askInDialog(save),
+    askInDialog(save),
+    askInDialog({ title: "Save as another file?", text: "The disk is full.", action: "Save as" }),
+  ]);
+  await expect.element(page.getByRole("button", { name: "Cancel" })).toHaveFocus();
+  await expect.element(page.getByRole("dialog")).toHaveAccessibleDescription("The signature breaks.");
   await userEvent.keyboard("{Enter}");
-  await expect.element(page.getByRole("dialog", { name: "Replace b.pdf?" })).toBeVisible();
-  await userEvent.click(page.getByRole("button", { name: "Replace" }));
-  expect(await answers).toEqual([false, true]);
+  await userEvent.click(page.getByRole("button", { name: "Save anyway" }));
+  await expect.element(page.getByRole("button", { name: "Cancel" })).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("button", { name: "Save as" })).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
+  expect(await answers).toEqual([false, true, false, true]);
 });
 
 test("a message hides no button of the dialog that it comes over", async () => {
   await page.viewport(500, 220);
-  const answer = askToReplace("a.pdf");
+  const answer = askInDialog({
+    title: "Replace a.pdf?",
+    text: "It changed on disk. ".repeat(9),
+    action: "Replace",
+    danger: true,
+  });
   const button = page.getByRole("button", { name: "Cancel" });
   await expect.element(button).toBeVisible();
   showToast("Say in a comment what it is about.");

@@ -81,6 +81,12 @@ test("words that were read before the pages changed are not written", async () =
   expect([await textOfPage(), ocrStore.get().listed]).toEqual(["", null]);
 });
 
+test("what another drawing lacks doesn't choose the pages", () => {
+  ocrStore.set({ noText: [1], scannedFor: new Uint8Array() });
+  openOcrDialog();
+  expect(ocrStore.get().choice).toBe("all");
+});
+
 test("an area has to be large enough, and a run can be cancelled", async () => {
   ocrStore.set({ choice: "area", review: false, area: { page: 0, x1: 10, y1: 10, x2: 14, y2: 90 } });
   await runOcr();

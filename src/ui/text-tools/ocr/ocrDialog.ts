@@ -1,6 +1,6 @@
 /** What the OCR dialog does beside reading. */
 import { dragArea } from "@app/commands/ocr/dragArea";
-import { findPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { cancelOcr, writeOcrWords } from "@app/commands/ocr/ocrRun";
 import { NOTHING_LISTED, ocrStore } from "@app/commands/ocr/ocrStore";
 import { reviewedWords } from "@app/commands/ocr/reviewList";
@@ -18,7 +18,7 @@ export function openOcrDialog(): void {
     progress: running ? progress : [],
     ...NOTHING_LISTED,
   });
-  if (ocrStore.get().noText === null) void chooseOnceKnown();
+  if (knownPagesWithoutText() === null) void chooseOnceKnown();
 }
 
 /** Only while the person has chosen nothing else. */
@@ -29,7 +29,7 @@ async function chooseOnceKnown(): Promise<void> {
 }
 
 function isOnlyThisPageWithoutText(): boolean {
-  const { noText } = ocrStore.get();
+  const noText = knownPagesWithoutText();
   return noText?.length === 1 && noText[0] === appStore.get().page;
 }
 

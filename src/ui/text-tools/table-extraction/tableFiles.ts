@@ -1,5 +1,5 @@
 /** Writes a table for spreadsheet programs. */
-import { downloadBlob, downloadCsv } from "@app/drawings/exporting";
+import { type KeptFile, keepCsv, keepFile } from "@app/drawings/exporting";
 import { appStore } from "@app/state/app-store";
 import { csvLine } from "@quorvel/annotations/measuring/takeoff/csv";
 import {
@@ -19,12 +19,12 @@ const SHEETS = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,10})?$/;
 const MOST_DIGITS = 15;
 
-export function saveTableAsCsv(rows: TableRows, page: number): boolean {
-  return downloadCsv(tableCsv(rows), `${tableName(page)}.csv`);
+export function saveTableAsCsv(rows: TableRows, page: number): Promise<KeptFile | null> {
+  return keepCsv(tableCsv(rows), `${tableName(page)}.csv`);
 }
 
-export function saveTableAsXlsx(rows: TableRows, header: boolean, page: number): boolean {
-  return downloadBlob(tableToXlsx(rows, header), `${tableName(page)}.xlsx`, XLSX_TYPE);
+export function saveTableAsXlsx(rows: TableRows, header: boolean, page: number): Promise<KeptFile | null> {
+  return keepFile(tableToXlsx(rows, header), `${tableName(page)}.xlsx`, XLSX_TYPE);
 }
 
 function tableName(page: number): string {

@@ -93,15 +93,14 @@ interface OrderEditorProps {
 
 function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
   const box = useRef<HTMLDivElement>(null);
-  const [selected, setSelected] = useState(0);
+  const [chosen, setChosen] = useState(rows[0]); // only its index holds: rows move and change
+  const selected = rows.findIndex(({ index }) => index === chosen?.index);
   const view = useRowWindow(box, rows.length, selected);
   const move = (from: number, to: number) => {
     const moved = [...rows];
     [moved[from], moved[to]] = [rows[to]!, rows[from]!];
     onChange(moved);
-    setSelected(to);
   };
-  const chosen = rows[selected];
   if (!chosen) return <Empty text="The tags of this file hold no content." />;
   const drawRow = (row: ReadingOrderRow, place: number) => (
     <OrderRow
@@ -110,7 +109,7 @@ function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
       place={place}
       isLast={place === rows.length - 1}
       isSelected={place === selected}
-      onSelect={() => setSelected(place)}
+      onSelect={() => setChosen(row)}
       onChange={(change) => onChange(rows.with(place, { ...row, ...change }))}
       onMove={(by) => move(place, place + by)}
     />

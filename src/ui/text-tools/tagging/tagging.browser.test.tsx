@@ -49,6 +49,8 @@ test("a drawing is tagged once, put in order in its dialog, and both are undone"
   await vi.waitFor(() => expect(document.querySelectorAll("dialog tr")).toHaveLength(2));
   button("Move down")!.click();
   await vi.waitFor(() => expect(document.querySelector("dialog tr")?.textContent).toContain("Second"));
+  // The block that was moved stays the chosen one.
+  expect(document.querySelector("dialog tr[aria-selected=true]")?.textContent).toContain("First");
   button("Save")!.click();
   await vi.waitFor(() => expect(toast()).toBe("Reading order saved"));
   expect((await loadReadingOrder())?.blocks.map((block) => block.text)).toEqual(["Second", "First"]);

@@ -3,7 +3,7 @@ import { isLinkElement } from "@quorvel/core/links/linkRecord";
 import {
   asParsed,
   attributeOf,
-  childElements,
+  elementsInText,
   makeElement,
   serializeXml,
   withAttribute,
@@ -26,7 +26,7 @@ import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
-import { type MarkupEntry, markupEntrySteps, parsedXml, ReplyTargets } from "./markupEntries";
+import { type MarkupEntry, markupEntrySteps, ReplyTargets } from "./markupEntries";
 import { reviewStatuses } from "./reviewStatuses";
 import { textIn } from "./values";
 
@@ -154,7 +154,5 @@ async function looksOf(
 /** What the drawing holds beside markups; the scales of files that other programs wrote. */
 export function otherElements(document: PDFDocument): XmlElement[] {
   const text = textIn(document.catalog, OTHER_XFDF_KEY);
-  if (!text) return readMeasureElements(document);
-  const wrapped = parsedXml(`<other>${text}</other>`);
-  return wrapped ? childElements(wrapped) : [];
+  return text ? elementsInText(text) : readMeasureElements(document);
 }

@@ -45,7 +45,7 @@ test.each([
 });
 
 describe("moving", () => {
-  const order = (entries: string) => layered(`/Order [${entries}]`);
+  const order = (entries: string) => layered(`/Order [${entries}]`, { 20: "[(Apart) 11 0 R]" });
 
   test.each([
     ["10 0 R [11 0 R] 12 0 R", "12R", -1, "C A [ B ]"],
@@ -53,6 +53,8 @@ describe("moving", () => {
     ["10 0 R [(Group) 11 0 R] 12 0 R", "label:1", 1, "A C [ (Group) B ]"],
     ["[(One) 10 0 R 11 0 R] 12 0 R", "11R", -1, "[ (One) B A ] C"],
     ["10 0 R 11 0 R 12 0 R", "10R", 2, "C B A"],
+    ["20 0 R [(Group) 12 0 R] 10 0 R", "label:2", 1, "20 0 R A [ (Group) C ]"],
+    ["12 0 R", "10R", -1, "A C B"],
   ])("[%s]: %s by %i", async (before, target, delta, after) => {
     const { bytes, moved } = await moveLayer(order(before), target, delta);
     expect(moved).toBe(true);

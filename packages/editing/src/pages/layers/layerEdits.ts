@@ -1,31 +1,22 @@
 import {
   PDFArray,
+  type PDFContext,
   PDFDict,
   type PDFDocument,
-  PDFHexString,
   PDFName,
   type PDFObject,
   PDFRef,
-  PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { applyCuts, type Cut, rewriteContent } from "../content/rewriting";
 import { contentOps, forEachDictionary, MAX_CONTENT_OPS } from "../content/streams";
-import {
-  arrayEntry,
-  collectGarbage,
-  dictEntry,
-  loadPdf,
-  nameEntry,
-  PagesError,
-  savePdf,
-  severReferences,
-} from "../frame";
+import { collectGarbage, dictEntry, entryOf, loadPdf, nameEntry, PagesError, savePdf, severReferences } from "../frame";
 import { removeHiddenLayers } from "../hidden-information/hiddenLayers";
 import { removeTextsOf } from "../hidden-information/structureTexts";
+import { appendToList } from "../sequence/apply-plan/carriedLayers";
 import { layerGroups, unlistGroups } from "./groupLists";
 import { defaultConfiguration, setHiddenLayers } from "./layerConfigs";
 import { layerIdOf, layerRefOf } from "./layerIds";
-import { LAYER_LIMITS } from "./list-and-import/layerFacts";
+import { headingOf, LAYER_LIMITS } from "./list-and-import/layerFacts";
 
 /**
  * Moves a layer with its sub-layers, or a group with a heading, by so many places among its neighbours. `target` is a
@@ -36,22 +27,35 @@ export async function moveLayer(
   target: string,
   delta: number,
 ): Promise<{ readonly bytes: Uint8Array; readonly moved: boolean }> {
-  const unmoved = { bytes, moved: false };
   const document = await loadPdf(bytes);
   const properties = dictEntry(document.catalog, "OCProperties");
-  const defaults = properties && dictEntry(properties, "D");
-  const order = defaults && arrayEntry(defaults, "Order");
-  const place = order && findInOrder(order, target);
-  if (!place) return unmoved;
-  const units = orderUnits(document, place.list);
+  if (!properties) return { bytes, moved: false };
+  const defaults = defaultConfiguration(document, properties);
+  const move = () => moveInOrder(document, defaults, target, delta);
+  const moved = move() || (completeOrder(document, properties, defaults) && move());
+  return { bytes: moved ? await savePdf(document) : bytes, moved };
+}
+
+function moveInOrder({ context }: PDFDocument, defaults: PDFDict, target: string, delta: number): boolean {
+  const place = findInOrder(orderPlaces(context, defaults), context, target);
+  if (!place || delta === 0) return false;
+  const units = orderUnits(context, place.list);
   const from = units.findIndex(([first]) => first === place.entry);
   const to = from + delta;
-  if (from < 0 || !units[to]) return unmoved;
+  if (from < 0 || !units[to]) return false;
   [units[from], units[to]] = [units[to], units[from]];
   units.flat().forEach((entry, index) => {
     place.list.set(index, entry);
   });
-  return { bytes: await savePdf(document), moved: from !== to };
+  return true;
+}
+
+/** People see the layers that the order leaves out behind the others. Answers whether there were any to add. */
+function completeOrder({ context }: PDFDocument, properties: PDFDict, defaults: PDFDict): boolean {
+  const listed = new Set(orderPlaces(context, defaults).map(({ entry }) => entry));
+  const missing = layerGroups(properties).filter((layer) => !listed.has(layer));
+  appendToList(defaults, "Order", missing);
+  return missing.length > 0;
 }
 
 interface OrderPlace {
@@ -59,38 +63,36 @@ interface OrderPlace {
   readonly entry: PDFObject;
 }
 
-function findInOrder(order: PDFArray, target: string): OrderPlace | null {
-  const heading = /^label:(\d{1,5})$/.exec(target);
-  const layer = layerRefOf(target);
-  let headingsLeft = heading ? Number(heading[1]) : 0;
-  let entriesLeft: number = LAYER_LIMITS.orderEntries;
-  const search = (list: PDFArray, depth: number): OrderPlace | null => {
+/** Everything in the order of the layers as people see it listed: each entry before those of its own list. */
+function orderPlaces(context: PDFContext, defaults: PDFDict): OrderPlace[] {
+  const places: OrderPlace[] = [];
+  const walk = (list: PDFObject | undefined, depth: number): void => {
+    if (!(list instanceof PDFArray) || depth > LAYER_LIMITS.orderDepth) return;
     for (const entry of list.asArray()) {
-      if (entriesLeft-- <= 0) return null;
-      if (layer && entry === layer) return { list, entry };
-      if (heading && isHeadedGroup(entry) && --headingsLeft === 0) return { list, entry };
-      const found = entry instanceof PDFArray && depth < LAYER_LIMITS.orderDepth ? search(entry, depth + 1) : null;
-      if (found) return found;
+      if (places.length >= LAYER_LIMITS.orderEntries) return;
+      places.push({ list, entry });
+      walk(context.lookup(entry), depth + 1);
     }
-    return null;
   };
-  return heading || layer ? search(order, 0) : null;
+  walk(entryOf(defaults, "Order"), 0);
+  return places;
 }
 
-function isHeadedGroup(entry: PDFObject): boolean {
-  const first = entry instanceof PDFArray && entry.size() > 0 ? entry.get(0) : undefined;
-  return first instanceof PDFString || first instanceof PDFHexString;
+function findInOrder(places: readonly OrderPlace[], context: PDFContext, target: string): OrderPlace | undefined {
+  const layer = layerRefOf(target);
+  if (layer) return places.find(({ entry }) => entry === layer);
+  const [, number] = /^label:(\d{1,5})$/.exec(target) ?? [];
+  return places.filter(({ entry }) => headingOf(context, entry) !== null)[Number(number) - 1];
 }
 
-/** What moves as one: a layer and the list of its sub-layers behind it, or any other entry. */
-function orderUnits({ context }: PDFDocument, list: PDFArray): PDFObject[][] {
+/** What moves as one: a layer and the lists of its sub-layers behind it, or any other entry. */
+function orderUnits(context: PDFContext, list: PDFArray): PDFObject[][] {
   const isLayer = (entry?: PDFObject) => entry instanceof PDFRef && context.lookup(entry) instanceof PDFDict;
   const units: PDFObject[][] = [];
   for (const entry of list.asArray()) {
-    const [layer, ...others] = units.at(-1) ?? [];
-    const value = context.lookup(entry);
-    const isSubLayers = value instanceof PDFArray && !isHeadedGroup(value);
-    if (isSubLayers && isLayer(layer) && others.length === 0) units.at(-1)!.push(entry);
+    const unit = units.at(-1);
+    const isSubLayers = context.lookup(entry) instanceof PDFArray && headingOf(context, entry) === null;
+    if (unit && isSubLayers && isLayer(unit[0])) unit.push(entry);
     else units.push([entry]);
   }
   return units;

@@ -4,6 +4,7 @@ import {
   describeImage,
   estimateShrink,
   formatShrinkReport,
+  keptImages,
   type ShrinkReport,
   shrinkImagesOnly,
 } from "./shrinkPictures";
@@ -73,4 +74,13 @@ Largest image (Image 5 0): 2.00 MB before, 12.3 KB after.
 Changed images (quality is PSNR in dB on a small copy; above 40 is hard to tell from the original):
   - Image 5 0: 600x400 to 150x100, 2.00 MB to 12.3 KB, JPEG, quality 41.2 dB
 `);
+});
+
+test("no savings are told of pictures that stay as they were", () => {
+  const counts = { images: 3, downsampled: 1, recompressed: 2, bytesBefore: 900, bytesAfter: 400 };
+  expect(keptImages({ ...counts, skipped: { "image mask": 1 } })).toEqual({
+    ...{ images: 3, downsampled: 0, recompressed: 0, bytesBefore: 900, bytesAfter: 900 },
+    skipped: { "image mask": 1, "the whole file did not get smaller": 2 },
+    details: undefined,
+  });
 });

@@ -97,7 +97,9 @@ export function keptImages(result: ImageResult): ImageResult {
   const { recompressed, skipped, details, largest } = result;
   return {
     ...result,
+    downsampled: 0,
     recompressed: 0,
+    bytesAfter: result.bytesBefore,
     skipped: recompressed > 0 ? { ...skipped, [NOT_SMALLER]: recompressed } : skipped,
     details: details?.map((detail) => (detail.status === "changed" ? keptDetail(detail) : detail)),
     ...(largest && { largest: { ...largest, after: largest.before } }),

@@ -111,6 +111,7 @@ function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockE
     style: { ...style, vertical: true },
     height,
     region,
+    look: keptLook(block, style),
   });
   if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
   return written;

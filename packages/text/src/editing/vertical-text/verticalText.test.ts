@@ -40,7 +40,8 @@ test("there are limits to what is set in columns", () => {
 test("vertical text is read back as it was typed, edited, moved and deleted", async () => {
   const document = await testDrawing("");
   const style = { size: 10, lineSpacing: 1.5 };
-  const written = addVerticalText(document, 0, { text: "文字12の", origin: { x: 20, y: 90 }, style, height: 30 });
+  const place = { origin: { x: 20, y: 90 }, height: 30, look: { ink: null, layers: ["Notes"] } };
+  const written = addVerticalText(document, 0, { text: "文字12の", style, ...place });
   expect(written?.bounds).toEqual({ x1: 20, y1: 60, x2: 45, y2: 90 });
   const [block] = blocksOn(document);
   expect(block).toMatchObject({ text: "文字12の", verticalBox: { height: 30, region: "jp", columns: 2 } });
@@ -52,6 +53,7 @@ test("vertical text is read back as it was typed, edited, moved and deleted", as
   editTextBlock(document, blocksOn(document)[0], { text: "字" });
   const [edited, ...others] = blocksOn(document);
   expect([edited.text, edited.verticalBox?.origin, others]).toEqual(["字", { x: 25, y: 85 }, []]);
+  expect(contentOf(document)).toContain("/OC /Notes BDC /Quorvel");
   deleteTextBlock(document, edited);
   expect(blocksOn(document)).toEqual([]);
   expect(contentOf(document)).not.toContain("/Quorvel");

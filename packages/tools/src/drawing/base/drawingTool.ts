@@ -136,6 +136,11 @@ export abstract class DrawingTool extends DraftingTool {
   /** Forgets the drawing's state; the draft goes by itself. */
   protected resetDrawing(): void {}
 
+  /** Takes back the last point of what is being drawn. False when nothing is that has points. */
+  undoPoint(): boolean {
+    return false;
+  }
+
   protected get clearSelectionOnEmptyTap(): boolean {
     return false;
   }
@@ -262,7 +267,7 @@ export abstract class DrawingTool extends DraftingTool {
     const unitsPerPixel = pointerUnitsPerPixel(pointer);
     const [hit] = hitMarkups(store.onPage(page), page, pdf, {
       tolerance: HIT_PIXELS * unitsPerPixel,
-      selected: new Set(selection.ids),
+      selected: selection,
       unitsPerPixel,
       viewRotation: view?.rotation,
     });

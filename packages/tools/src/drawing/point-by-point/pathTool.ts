@@ -16,7 +16,8 @@ export interface PathToolDefaults extends MeasuringToolDefaults {
   readonly arcMode?: () => boolean;
 }
 
-interface RunningPath {
+/** A path from its first point on. */
+export interface RunningPath {
   readonly page: number;
   fixed: readonly PathPoint[];
   /** The point under the moving pointer. */
@@ -94,6 +95,17 @@ export abstract class PathTool extends MeasuringTool {
 
   override get inProgress(): boolean {
     return this.#path !== null;
+  }
+
+  /** For `resume`, before the tool is put away; null between drawings. */
+  get runningPath(): RunningPath | null {
+    return this.#path;
+  }
+
+  /** Goes on with a path that the active tool was drawing when it was put away. */
+  resume(path: RunningPath): void {
+    this.#path = { ...path, rubber: null, boxPress: null };
+    this.refreshPath();
   }
 
   /** The page that is drawn on; null between drawings. */
@@ -190,7 +202,9 @@ export abstract class PathTool extends MeasuringTool {
 
   protected override resetDrawing(): void {
     const page = this.#path?.page;
+    const endsUnseen = this.#path !== null && !this.draft;
     this.#path = null;
+    if (endsUnseen) this.events?.emit("draft-changed", { tool: this, draft: null }); // others wait for its end
     // The line through too few points for a draft has to go too.
     this.redraw(page);
   }
@@ -261,8 +275,7 @@ export abstract class PathTool extends MeasuringTool {
   #pathKey(key: string): boolean {
     switch (key) {
       case "Backspace":
-        this.#removeLast();
-        return true;
+        return this.undoPoint();
       case "Delete":
         return true;
       case "Enter":
@@ -277,12 +290,13 @@ export abstract class PathTool extends MeasuringTool {
     }
   }
 
-  #removeLast(): void {
+  override undoPoint(): boolean {
     const path = this.#path;
-    if (!path) return;
+    if (!path) return false;
     path.fixed = path.fixed.slice(0, -1);
     if (path.fixed.length === 0) this.cancel();
     else this.refreshPath();
+    return true;
   }
 
   // Drawing

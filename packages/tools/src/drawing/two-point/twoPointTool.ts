@@ -121,6 +121,12 @@ export abstract class TwoPointTool extends MeasuringTool {
     this.#drawing = null;
   }
 
+  override undoPoint(): boolean {
+    if (!this.#drawing) return false;
+    this.cancel();
+    return true;
+  }
+
   /** Moves the end point to the pointer; false when that is over another page. */
   #follow(drawing: TwoPointDrawing, pointer: ViewerPointer): boolean {
     const { page, start } = drawing;

@@ -97,9 +97,14 @@ export function editableMarkups(
 ): Annotation[] {
   const rights = { user: store.currentUser, admin };
   const isReachable = reachableMarkups(store);
-  const isEditable = (markup: Annotation | undefined): markup is Annotation =>
-    markup !== undefined && markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
-  return [...new Set(ids)].map((id) => store.get(id)).filter(isEditable);
+  const editable: Annotation[] = [];
+  for (const id of new Set(ids)) {
+    const markup = store.get(id);
+    if (markup && markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup)) {
+      editable.push(markup);
+    }
+  }
+  return editable;
 }
 
 /** Moves markups from where they stand by now, if they may still be changed. */

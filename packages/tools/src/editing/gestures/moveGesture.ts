@@ -127,9 +127,13 @@ function roomOn({ cropBox }: PageGeometry, { pagePadding = DEFAULT_PADDING }: Mo
 function reachOf(markups: readonly Annotation[], options: MoveOptions): Rect {
   const { POSITIVE_INFINITY: far } = Number;
   const reach = { x1: -far, y1: -far, x2: far, y2: far };
+  const rooms = new Map<number, Rect | null>();
   for (const { page, rect } of markups) {
-    const geometry = options.pages(page);
-    const room = geometry && roomOn(geometry, options);
+    if (!rooms.has(page)) {
+      const geometry = options.pages(page);
+      rooms.set(page, geometry && roomOn(geometry, options));
+    }
+    const room = rooms.get(page);
     if (!room || rectWidth(rect) > rectWidth(room) || rectHeight(rect) > rectHeight(room)) continue;
     // A markup that is partly outside may come back in, but go no further.
     reach.x1 = Math.max(reach.x1, Math.min(0, room.x1 - rect.x1));

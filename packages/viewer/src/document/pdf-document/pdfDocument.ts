@@ -10,6 +10,7 @@ import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
 import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax";
 import { clampZoom, fitZoom } from "../../layout/fitZoom";
 import { heldPagesLimit } from "../../rendering/memoryBudget";
 import { clampPixelRatio, type RenderRequest, type RenderResult } from "../../rendering/planning";
@@ -268,6 +269,15 @@ export class PdfDocument {
   adoptRanged(source: ByteRangeReader, password?: string): boolean {
     const { destroyed, pages, file } = this.#state;
     return !destroyed && pages.isAllRead && file.adoptRanged(source, password);
+  }
+
+  /** The objects of the file, and which of them is a page; null while that isn't known. */
+  fileObjects(page: number): { readonly objects: PdfObjects; readonly page: PdfDict } | null {
+    const { file, pages } = this.#state;
+    const { objects } = file;
+    const ref = pages.known[page]?.ref;
+    const found = ref && objects?.dict(objects.get(ref.num));
+    return objects && found ? { objects, page: found } : null;
   }
 
   /** The bytes of a picked file that is kept until its objects are known; null without one. */

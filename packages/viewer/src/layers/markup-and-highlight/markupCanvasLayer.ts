@@ -193,11 +193,12 @@ export class MarkupCanvasLayer extends PageOverlays {
     const unitsPerPixel = 1 / view.zoom;
     if (this.#source.liveOn?.(page, unitsPerPixel) || this.#restingOn(page)) return true;
     const markups = this.#markupsOn(page, unitsPerPixel);
-    // Single long lines can't be painted bit by bit, but part of the page by part.
-    if (markups.length <= MARKUPS_A_STEP || paintingWork(markups) > markups.length) return true;
+    if (markups.length <= MARKUPS_A_STEP) return true;
     const place = this.#placeOf(page);
     let coming = this.#coming.get(page);
     if (coming?.markups !== markups || !isSameList(coming.place, place)) {
+      // Single long lines can't be painted bit by bit, but part of the page by part.
+      if (paintingWork(markups) > markups.length) return true;
       this.#dropResting(page);
       const picture = this.#wholePicture(page, view, matrix, canvas, markups);
       coming = { place, markups, content: this.#source.keyOn?.(page), picture };

@@ -46,6 +46,10 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
           type="file"
           accept="application/pdf,.pdf"
           disabled={isBusy}
+          onClick={({ currentTarget }) => {
+            currentTarget.value = ""; // so that the same file can be picked again, saved anew
+            setVersion(null);
+          }}
           onChange={({ target }) => setVersion(target.files?.[0] ?? null)}
         />
       </Field>

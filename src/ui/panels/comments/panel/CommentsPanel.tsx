@@ -13,6 +13,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units";
 import type { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls";
 import { SearchField } from "@app/widgets/field";
 import { MenuButton } from "@app/widgets/menu";
@@ -28,6 +29,7 @@ import { PickedBar } from "./PickedBar";
 /** Every markup of the drawing with what people say about it. */
 export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "right" }) {
   const rows = useRows();
+  const areAwaited = useAwaitsRows(rows.length);
   const phase = useAppStore(({ doc }) => doc.phase);
   const multi = useCommentPanelStore((state) => state.multi);
   const unread = useUnreadIds();
@@ -42,7 +44,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
     <section className="panel comments" aria-label="Comments" data-side={side}>
       <PanelHead
         title="Comments"
-        count={<Count shown={isListed ? shown : rows.length} total={rows.length} />}
+        count={!areAwaited && <Count shown={isListed ? shown : rows.length} total={rows.length} />}
         onClose={() => showRightPanel(null)}
       >
         {unread.length > 0 && (
@@ -71,7 +73,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
         <OrderSwitch />
       </div>
       {multi && <PickedBar />}
-      {isListed ? <Contents phase={phase} rows={rows} groups={groups} sort={sort} /> : <div className="body" />}
+      {isListed ? <Contents {...{ phase, rows, areAwaited, groups, sort }} /> : <div className="body" />}
     </section>
   );
 }
@@ -162,16 +164,16 @@ function OrderSwitch() {
 interface ContentsProps {
   readonly phase: ReturnType<typeof appStore.get>["doc"]["phase"];
   readonly rows: readonly MarkupRow[];
+  readonly areAwaited: boolean;
   readonly groups: readonly CommentGroup[];
   /** In which the groups stand. */
   readonly sort: MarkupSortKey;
 }
 
-function Contents({ phase, rows, groups, sort }: ContentsProps) {
+function Contents({ phase, rows, areAwaited, groups, sort }: ContentsProps) {
   const numbers = useMemo(() => (sort === "number" ? numberComments(rows) : null), [rows, sort]);
-  if (phase !== "ready" && rows.length === 0) {
-    return <Empty text={phase === "preview" ? "Loading comments..." : "Open a drawing to see its comments."} />;
-  }
+  if (areAwaited || (phase === "preview" && rows.length === 0)) return <Empty text="Loading comments..." />;
+  if (phase !== "ready" && rows.length === 0) return <Empty text="Open a drawing to see its comments." />;
   if (rows.length === 0) return <Empty text="No markups yet. Draw one and it shows here." />;
   if (groups.length === 0) {
     const clear = () => {

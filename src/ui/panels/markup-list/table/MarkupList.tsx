@@ -18,6 +18,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { setColumnDefs } from "@app/state/panel-stores";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
+import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls";
 import { SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
@@ -131,6 +132,7 @@ interface ListViewProps extends ViewProps {
 
 function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
   const phase = useAppStore(({ doc }) => doc.phase);
+  const areAwaited = useAwaitsRows(markups.length);
   const picked = usePreviewPick(phase === "preview");
   const defs = useColumnDefs();
   const [state, setState] = useListState();
@@ -187,7 +189,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
       </ListBar>
       {question && <CsvAskBar question={question} onClose={() => setQuestion(null)} />}
       {markups.length === 0 ? (
-        <Empty text={phase === "preview" ? "Loading markups..." : "No markups yet."} />
+        <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No markups yet."} />
       ) : (
         contents !== NO_CONTENTS && (
           <MarkupTable
@@ -270,6 +272,7 @@ function SummaryView({ markups, modes }: ViewProps) {
   const maySave = useSessionAllows("saveCopy");
   const [isByZone, setIsByZone] = useState(false);
   const rows = useMemo(() => measurementTotalsBySubject(markups), [markups]);
+  const areAwaited = useAwaitsRows(rows.length);
   const actions = (
     <>
       <BarButton
@@ -300,7 +303,7 @@ function SummaryView({ markups, modes }: ViewProps) {
       <ListBar count={String(markups.length)} modes={modes} actions={actions} />
       <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />
       {!isByZone && rows.length === 0 && (
-        <Empty text={phase === "preview" ? "Loading markups..." : "No measurements yet."} />
+        <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No measurements yet."} />
       )}
       {!isByZone && rows.length > 0 && <SummaryTable rows={rows} />}
     </>

@@ -10,6 +10,7 @@ import {
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useIsComing } from "@app/state/useAwaitsRows";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Question } from "@app/widgets/dialog-shell";
@@ -29,12 +30,15 @@ import { useEffect, useMemo, useState } from "react";
 import { BookmarkTree } from "./BookmarkTree";
 import { deleteQuestion } from "./bookmarkTexts";
 
+const NO_BOOKMARKS: readonly OutlineItem[] = [];
+
 /** The drawing's bookmarks, as a tree that can be changed. */
 export function BookmarksPanel() {
   const phase = useAppStore(({ doc }) => doc.phase);
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const page = useAppStore((state) => state.page);
-  const { items: outline, isLarge, error } = useStore(outlineStore, (state) => state);
+  const { items, isLarge, error } = useStore(outlineStore, (state) => state);
+  const isComing = useIsComing(items !== null, items?.length ?? 0);
   const { facts, busy, pagesLocked } = usePagePanelStore((state) => state);
   const labels = useMemo(() => pageLabelsOrNumbers(facts, pageCount), [facts, pageCount]);
   const [activeId, setActiveId] = useState<string | null>(null);
@@ -49,13 +53,13 @@ export function BookmarksPanel() {
     const read = { label: "Read bookmarks", run: () => void readOutlineNow(true) };
     return <Empty text="This drawing is large: reading its bookmarks takes a moment." action={read} />;
   }
-  if (!outline) return <Empty text="Loading bookmarks..." />;
 
+  const outline = items ?? NO_BOOKMARKS; // the buttons above them stay while they are read
   const place = activeId === null ? null : findOutline(outline, activeId);
   const active = place?.item ?? null;
   const several = marked.flatMap((id) => findOutline(outline, id)?.item ?? []);
   const targets = several.length > 1 ? several : active ? [active] : [];
-  const isOff = busy !== null || pagesLocked !== null;
+  const isOff = busy !== null || pagesLocked !== null || !items;
   const pageLabel = labels[page - 1] ?? String(page);
 
   const add = () => {
@@ -131,6 +135,7 @@ export function BookmarksPanel() {
       {isAsking && targets.length > 0 && (
         <Question
           danger
+          isUndoable
           text={deleteQuestion(targets)}
           action="Delete"
           onAction={remove}
@@ -138,7 +143,7 @@ export function BookmarksPanel() {
         />
       )}
       {outline.length === 0 ? (
-        <Empty text="No bookmarks. Add one for the page in view." />
+        <Empty text={isComing ? "Loading bookmarks..." : "No bookmarks. Add one for the page in view."} />
       ) : (
         <BookmarkTree
           outline={outline}

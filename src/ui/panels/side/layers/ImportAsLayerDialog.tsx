@@ -16,7 +16,8 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
   const layers = useAppStore((state) => state.pdfLayers).filter(({ group }) => !group);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const [file, setFile] = useState<File | null>(null);
-  const [name, setName] = useState("");
+  const [typedName, setTypedName] = useState<string | null>(null);
+  const name = typedName ?? (file ? stemOf(file) : "");
   const [chosenTarget, setTarget] = useState<Target>("new");
   const [into, setInto] = useState(layers[0]?.id ?? "");
   const [sourcePage, setSourcePage] = useState(1);
@@ -25,11 +26,6 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
   const isPicture = file !== null && /\.(png|jpe?g)$/i.test(file.name);
   const target = isPicture && chosenTarget === "own" ? "new" : chosenTarget;
 
-  const choose = (chosen: File | undefined) => {
-    if (!chosen) return;
-    setFile(chosen);
-    if (!name.trim()) setName(stemOf(chosen));
-  };
   const run = () => {
     if (!file) return;
     const request = {
@@ -58,7 +54,11 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
           className="input"
           type="file"
           accept=".pdf,.png,.jpg,.jpeg"
-          onChange={(event) => choose(event.target.files?.[0])}
+          onClick={({ currentTarget }) => {
+            currentTarget.value = ""; // so that the same file can be picked again, saved anew
+            setFile(null);
+          }}
+          onChange={(event) => setFile(event.target.files?.[0] ?? null)}
         />
       </Field>
       <RadioRows
@@ -86,7 +86,7 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
             className="input"
             maxLength={MAX_NAME}
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => setTypedName(event.target.value)}
           />
         </Field>
       )}

@@ -74,7 +74,7 @@ interface SetRowsProps {
 function SetRows({ rows, entries, current }: SetRowsProps) {
   const list = useRef<HTMLUListElement>(null);
   const [{ start, end }, setShown] = useState<SetWindow>(() => setWindow(rows.length, 0, FIRST_SET_VIEW));
-  const [edited, setEdited] = useState<PageNumber | null>(null);
+  const [edited, setEdited] = useState<string | null>(null);
   const count = rows.length;
   const issues = useMemo(() => issuesInSet(rows, entries), [rows, entries]);
 
@@ -102,19 +102,19 @@ function SetRows({ rows, entries, current }: SetRowsProps) {
     if (top !== null) element.scrollTop = top;
   }, [current]);
 
-  const edit = useCallback((setPage: PageNumber | null) => setEdited(setPage), []);
+  const edit = useCallback((row: SetPage | null) => setEdited(row && sheetKey(row)), []);
   const isWindowed = end - start < count;
   return (
     <ul ref={list} className="set-rows">
       {start > 0 && <li aria-hidden="true" style={{ height: start * SET_ROW_HEIGHT }} />}
       {rows.slice(start, end).map((row) => (
         <SetRow
-          key={row.setPage}
+          key={sheetKey(row)}
           {...row}
           path={entries[row.entry]?.path ?? ""}
           issue={issues.get(row.setPage) ?? ""}
           isCurrent={row.setPage === current}
-          isEdited={row.setPage === edited}
+          isEdited={sheetKey(row) === edited}
           total={isWindowed ? count : null}
           onEdit={edit}
         />
@@ -122,6 +122,11 @@ function SetRows({ rows, entries, current }: SetRowsProps) {
       {end < count && <li aria-hidden="true" style={{ height: (count - end) * SET_ROW_HEIGHT }} />}
     </ul>
   );
+}
+
+/** Its place in the set changes when the pages of an earlier drawing become known. */
+function sheetKey({ entry, page }: SetPage): string {
+  return `${entry} ${page}`;
 }
 
 interface SetRowProps extends SetPage {
@@ -132,7 +137,7 @@ interface SetRowProps extends SetPage {
   readonly isEdited: boolean;
   /** Of the whole set, told to assistive technology while only some rows are there. */
   readonly total: number | null;
-  readonly onEdit: (setPage: PageNumber | null) => void;
+  readonly onEdit: (row: SetPage | null) => void;
 }
 
 const SetRow = memo(function SetRow({ path, issue, isCurrent, isEdited, total, onEdit, ...row }: SetRowProps) {
@@ -149,12 +154,12 @@ const SetRow = memo(function SetRow({ path, issue, isCurrent, isEdited, total, o
           aria-current={isCurrent ? "page" : undefined}
           title={missing ? `${path} was not picked` : name}
           onClick={() => (missing ? pickMissingSetFiles() : goToSetPage(setPage))}
-          onDoubleClick={() => onEdit(setPage)}
+          onDoubleClick={() => onEdit(row)}
           onKeyDown={(event) => {
             if (event.key !== "F2") return;
             event.preventDefault();
             event.stopPropagation();
-            onEdit(setPage);
+            onEdit(row);
           }}
         >
           <span className="count">{setPage}</span>

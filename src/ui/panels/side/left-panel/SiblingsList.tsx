@@ -1,5 +1,6 @@
 import { useDrawingSet } from "@app/commands/drawing-set/open-set";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { onFirstClick } from "@app/widgets/button";
 import { FileName } from "@app/widgets/FileName";
 import { Icon } from "@app/widgets/icon";
 import { Section } from "@app/widgets/panel";
@@ -29,7 +30,12 @@ export function SiblingsList() {
         <ul>
           {names.map((name) => (
             <li key={name}>
-              <button type="button" className="list-row" title={name} onClick={() => siblings?.open(token, name)}>
+              <button
+                type="button"
+                className="list-row"
+                title={name}
+                onClick={onFirstClick(() => siblings?.open(token, name))}
+              >
                 <Icon name="file" size={14} />
                 <FileName name={name} />
               </button>

@@ -22,8 +22,9 @@ const fitted = new WeakMap<Annotation, Annotation & LineFit>();
 export function applyLabelFit(
   markups: readonly Annotation[],
   labels: readonly PlacedLabel[],
-): (Annotation & LineFit)[] {
+): readonly (Annotation & LineFit)[] {
   const fits = lineFits(markups, labels);
+  if (fits.size === 0) return markups;
   return markups.map((markup) => {
     const fit = fits.get(markup.id);
     if (!fit) return markup;

@@ -1,6 +1,7 @@
 import { layerIdOf } from "@quorvel/annotations/pdf/optionalContent";
 import {
   PDFArray,
+  type PDFContext,
   PDFDict,
   type PDFDocument,
   PDFHexString,
@@ -62,9 +63,9 @@ export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
       if (entry instanceof PDFRef && value instanceof PDFDict) {
         order.push(layerIdOf(entry));
       } else if (value instanceof PDFArray) {
-        const [first, ...rest] = value.asArray();
-        const name = nameIn(context.lookup(first));
-        order.push(name === null ? walk(value.asArray(), depth + 1) : { name, order: walk(rest, depth + 1) });
+        const name = headingOf(context, value);
+        const inner = walk(value.asArray().slice(name === null ? 0 : 1), depth + 1);
+        order.push(name === null ? inner : { name, order: inner });
       }
     }
     return order;
@@ -80,7 +81,10 @@ export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
   };
 }
 
-function nameIn(value: PDFObject | undefined): string | null {
-  const isText = value instanceof PDFString || value instanceof PDFHexString || value instanceof PDFName;
-  return isText ? value.decodeText().slice(0, LAYER_LIMITS.nameLength) : null;
+/** The heading of a group within the order of layers; null for any other entry. */
+export function headingOf(context: PDFContext, entry: PDFObject): string | null {
+  const list = context.lookup(entry);
+  const first = list instanceof PDFArray && list.size() > 0 ? list.lookup(0) : undefined;
+  const isText = first instanceof PDFString || first instanceof PDFHexString || first instanceof PDFName;
+  return isText ? first.decodeText().slice(0, LAYER_LIMITS.nameLength) : null;
 }

@@ -1,0 +1,41 @@
+import { appStore } from "@app/state/app-store";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { elementsInText, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
+import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+
+/** The sheet waits for no longer text. */
+const MOST_CHARACTERS = 50_000;
+
+interface ToldElements {
+  readonly elements: readonly XmlElement[];
+  /** Whether all is told that the first page is measured by. */
+  readonly areAll: boolean;
+}
+
+/**
+ * Gives a drawing that comes to the front its page scales and such. At first they stand in its file, where they are found long
+ * before its markups are read: so the bars tell the scale as soon as the sheet is there.
+ */
+export function restoreBeside(adapter: Adapter, open: OpenDrawing): void {
+  const { beside, ownMarkups } = open.drawing;
+  const areMarkupsAwaited = ownMarkups === "unread";
+  const told = areMarkupsAwaited ? elementsInFile(open) : null;
+  adapter.restoreOthers(open, beside.length === 0 && told ? told.elements : beside);
+  appStore.set({ areMarkupsAwaited, areScalesAwaited: areMarkupsAwaited && !told?.areAll });
+}
+
+/** Null where they can't be found at once, and where others will take their place. */
+function elementsInFile({ drawing, backend }: OpenDrawing): ToldElements | null {
+  const file = backend.fileObjects(drawing.page - 1);
+  if (!file || libraryHooks.keepsMarkups?.(drawing) || draftHooks.mayHave?.(drawing)) return null;
+  const { objects, page } = file;
+  const catalog = objects.dict(objects.trailer?.entries.get("Root"));
+  const text = objects.text(catalog?.entries.get(OTHER_XFDF_KEY)) ?? "";
+  if (!catalog || text.length > MOST_CHARACTERS) return null;
+  // By these other programs measure, or tell where on earth the page lies. They are read with the markups.
+  const hasViewports = page.entries.has("VP");
+  return { elements: elementsInText(text), areAll: !hasViewports };
+}
