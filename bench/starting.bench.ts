@@ -5,9 +5,10 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { startScreen } from "../scripts/appDriver.mjs";
 import { screenLayout } from "../scripts/screenPicture.mjs";
-import { serveBareBrowser } from "./bare-browser";
+import { bareBrowser, servePlainViewer } from "./bare-browser";
 import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 5;
@@ -30,42 +31,47 @@ const PIXEL_BYTES = 4;
 const NO_CERTIFICATES = { NODE_EXTRA_CA_CERTS: undefined };
 
 /**
- * From the command to the sharp sample plan on the screen: the application, against a bare browser that shows the same
- * sheet as large in a window of the same size. Both have been started before; the application keeps a picture of the plan
- * from then on, and is measured without it, too.
+ * From the command to the sharp sample plan on the screen: the application, against the bare browser that opens the file
+ * in a window of the same size by itself, and against one that shows it by the renderer library alone, from a server that
+ * runs already. All have been started before; the application keeps a picture of the plan from then on, and is measured
+ * without it, too.
  */
 export async function run(argument?: string): Promise<Result[]> {
   const folder = mkdtempSync(join(tmpdir(), "quorvel-bench-"));
   const drawing = join(ROOT, "samples", "sample-plan.pdf");
   const screen = await Screen.open(folder);
-  const bare = await serveBareBrowser(ROOT, drawing);
+  const plain = await servePlainViewer(ROOT, drawing);
   const application = [process.execPath, join(ROOT, "dist", "desktop", "main.cjs"), drawing];
   const again = makeUserData(folder, "again");
   const first = makeUserData(folder, "first");
-  const bareProfile = join(folder, "bare");
 
-  const times = { again: [] as number[], first: [] as number[], bare: [] as number[] };
+  const times = { again: [] as number[], first: [] as number[], bare: [] as number[], plain: [] as number[] };
   for (let round = 1 - WARM_UPS; round <= (Number(argument) || ROUNDS); round++) {
     const stillMs = round <= 0 ? STORED_MS : STILL_MS;
     const open = (userData: string) => {
       const variables = { QUORVEL_PDF_USER_DATA: userData };
       return screen.timeToPicture(application, join(userData, "browser"), variables, stillMs);
     };
+    const openBare = (address: string, profile: string) =>
+      screen.timeToPicture(bareBrowser(address, profile, WIDTH, HEIGHT), profile);
     await rm(join(first, "first-sheets"), { recursive: true, force: true });
     const taken = {
       again: await open(again),
       first: await open(first),
-      bare: await screen.timeToPicture(bare.command(bareProfile, WIDTH, HEIGHT), bareProfile),
+      bare: await openBare(pathToFileURL(drawing).href, join(folder, "bare")),
+      plain: await openBare(plain.address, join(folder, "plain")),
     };
-    if (round > 0) for (const name of ["again", "first", "bare"] as const) times[name].push(taken[name]);
+    if (round > 0) for (const name of ["again", "first", "bare", "plain"] as const) times[name].push(taken[name]);
   }
-  bare.close();
+  plain.close();
   screen.close();
   await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
-  const reference = medianOf(times.bare);
+  const ours = medianOf(times.first);
+  const [bare, viewer] = [medianOf(times.bare), medianOf(times.plain)];
   return [
-    { name: "From the command to the sample plan, opened before", ours: medianOf(times.again), reference },
-    { name: "From the command to the sample plan, opened for the first time", ours: medianOf(times.first), reference },
+    { name: "From the command to the sample plan, opened before", ours: medianOf(times.again), reference: bare },
+    { name: "From the command to the sample plan, opened for the first time", ours, reference: bare },
+    { name: "The same against the plain viewer, whose server runs already", ours, reference: viewer },
   ];
 }
 

@@ -13,8 +13,14 @@ const TYPES: Readonly<Record<string, string>> = {
   ".pdf": "application/pdf",
 };
 
-/** Serves the bare page beside a drawing. Gives the command that shows them, for a window of this size. */
-export async function serveBareBrowser(root: string, drawing: string) {
+/** The command that shows an address, or a file, in a window of this size: with the switches of the application's own. */
+export function bareBrowser(address: string, profile: string, width: number, height: number): string[] {
+  const switches = sharedSwitches(profile, { width, height });
+  return [chromiumPath(), ...switches, "--window-position=0,0", `--app=${address}`];
+}
+
+/** Serves a bare page that shows a drawing by the renderer library alone. */
+export async function servePlainViewer(root: string, drawing: string) {
   const built = join(root, "dist", "bare-browser");
   await build({
     root: join(root, "bench", "bare-browser"),
@@ -35,11 +41,5 @@ export async function serveBareBrowser(root: string, drawing: string) {
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const { port } = server.address() as AddressInfo;
-  const command = (profile: string, width: number, height: number) => [
-    chromiumPath(),
-    ...sharedSwitches(profile, { width, height }), // the application's window has them, too
-    "--window-position=0,0",
-    `--app=http://127.0.0.1:${port}/`,
-  ];
-  return { command, close: () => server.close() };
+  return { address: `http://127.0.0.1:${port}/`, close: () => server.close() };
 }

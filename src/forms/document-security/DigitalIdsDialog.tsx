@@ -10,7 +10,7 @@ import {
   storedIdFile,
   useDigitalIds,
 } from "@app/state/digital-ids";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
@@ -88,10 +88,10 @@ function IdRow({ id: listed, onFailure }: IdRowProps) {
       </span>
       {isAsking ? (
         <>
-          <Button kind="danger" label={`Remove ${subject}`} onClick={() => void remove()}>
+          <Button kind="danger" label={`Remove ${subject}`} onClick={onFirstClick(remove)}>
             Remove
           </Button>
-          <Button onClick={() => setIsAsking(false)}>Keep</Button>
+          <Button onClick={onFirstClick(() => setIsAsking(false))}>Keep</Button>
         </>
       ) : (
         <>

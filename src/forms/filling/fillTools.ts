@@ -96,7 +96,8 @@ class PlacingLayer implements ViewerLayer {
     this.#pages.delete(page);
   }
 
-  #place({ clientX, clientY }: MouseEvent): void {
+  #place({ clientX, clientY, detail }: MouseEvent): void {
+    if (detail > 1) return; // the first half of a double click has placed it, or chosen it in a dialog
     const { viewer } = this;
     const found = viewer.pageAtViewer(viewer.clientToViewer(clientX, clientY));
     const { tool } = fillStore.get();

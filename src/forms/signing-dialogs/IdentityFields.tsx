@@ -168,7 +168,7 @@ function AddId({ onChange, onError, onClose }: AddIdProps) {
   const [password, setPassword] = useState("");
   const [isBusy, setIsBusy] = useState(false);
   const add = async () => {
-    if (!file) return;
+    if (!file || !password || isBusy) return;
     setIsBusy(true);
     try {
       const storedId = await addDigitalId(file.bytes, password);
@@ -191,7 +191,7 @@ function AddId({ onChange, onError, onClose }: AddIdProps) {
         onPick={setFile}
         onFailure={onError}
       />
-      <PasswordInput label="ID password" value={password} onChange={setPassword} />
+      <PasswordInput label="ID password" value={password} onChange={setPassword} onEnter={() => void add()} />
       <div className="answers">
         <Button onClick={onClose}>Cancel</Button>
         <Button disabled={!file || !password} busy={isBusy} onClick={() => void add()}>
@@ -211,6 +211,7 @@ function TestFields({ onChange, onError }: IdentityFieldsProps) {
   const [password, setPassword] = useState("");
   const [isMaking, setIsMaking] = useState(false);
   const make = async () => {
+    if (isMaking) return;
     const name = typedName.trim();
     if (!name) return onError("Type the name to put on the test certificate");
     if (password.length < SHORTEST_PASSWORD) {
@@ -241,7 +242,7 @@ function TestFields({ onChange, onError }: IdentityFieldsProps) {
           onChange={({ target }) => setName(target.value)}
         />
       </Field>
-      <PasswordInput label="File password" value={password} onChange={setPassword} isNew />
+      <PasswordInput label="File password" value={password} onChange={setPassword} onEnter={() => void make()} isNew />
       <div>
         <Button busy={isMaking} onClick={() => void make()}>
           {isMaking ? "Making" : "Make test certificate"}

@@ -5,6 +5,8 @@ interface PasswordInputProps {
   readonly value: string;
   readonly onChange: (text: string) => void;
   readonly onLeave?: () => void;
+  /** What Enter does where that isn't what the whole form is for. */
+  readonly onEnter?: () => void;
   readonly error?: string | null;
   readonly hint?: string;
   /** A password that is being made up. */
@@ -12,7 +14,8 @@ interface PasswordInputProps {
   readonly maxLength?: number;
 }
 
-export function PasswordInput({ label, value, onChange, onLeave, error, hint, isNew, maxLength }: PasswordInputProps) {
+export function PasswordInput(props: PasswordInputProps) {
+  const { label, value, onChange, onLeave, onEnter, error, hint, isNew, maxLength } = props;
   return (
     <Field label={label} error={error} hint={hint}>
       <input
@@ -24,6 +27,11 @@ export function PasswordInput({ label, value, onChange, onLeave, error, hint, is
         autoComplete={isNew ? "new-password" : "off"}
         onChange={({ target }) => onChange(target.value)}
         onBlur={onLeave}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || !onEnter) return;
+          event.preventDefault();
+          onEnter();
+        }}
       />
     </Field>
   );

@@ -7,7 +7,7 @@ import { readPagesForWriting, renderScale } from "./pageReading";
 import { recordedLineText } from "./paragraphsAndTables";
 
 const BOLD = "/Resources << /Font << /F1 3 0 R /F2 100 0 R >> >>";
-const CONTENT = `BT /F1 10 Tf 20 70 Td (Door) Tj /F2 10 Tf 60 0 Td (Width) Tj 0 -30 Td (900) Tj ET
+const CONTENT = `BT /F1 10 Tf 20 70 Td (Door) Tj /F2 10 Tf 60 0 Td (Width) Tj 0 -30 Td (900\\002mm) Tj ET
   1 0 0 RG 2 w 10 60 m 190 60 l S 10 10 m 90 50 l S 0.5 g 100 20 50 10 re f 0 0 200 100 re f`;
 
 const drawing = (rotate = 0) =>
@@ -25,7 +25,7 @@ test("a page is read as it is shown, with the looks of its texts and its lines",
   const [page] = await readPagesForWriting(drawing());
   expect(page.lines.map((line) => [recordedLineText(line), line.x, line.top, line.size, line.bold])).toEqual([
     ["Door Width", 20, 30, 10, false],
-    ["900", 80, 60, 10, true],
+    ["900 mm", 80, 60, 10, true],
   ]);
   expect(page.rules).toEqual([{ x1: 10, y1: 40, x2: 190, y2: 40, w: 2, color: "ff0000" }]);
   expect(page.fills).toEqual([{ x1: 100, y1: 70, x2: 150, y2: 80, color: expect.stringMatching(/^(7f|80){3}$/) }]);

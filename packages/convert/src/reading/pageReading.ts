@@ -85,12 +85,15 @@ async function readLines(page: RendererPage): Promise<PageReading["lines"]> {
   const styles = new FontStyles(page);
   const lines = new LineBuilder();
   for (const item of items) {
-    if (!("str" in item) || item.str.trim() === "") continue;
+    if (!("str" in item)) continue;
+    // Fonts may have blanks that they don't call so.
+    const text = item.str.replace(/\p{Cc}/gu, " ");
+    if (text.trim() === "") continue;
     const [a, b, , , e, f] = item.transform;
     const [x, top] = viewport.convertToViewportPoint(e, f);
     if (!Number.isFinite(x) || !Number.isFinite(top)) continue;
     const size = (Math.hypot(a, b) || item.height || SIZE_UNTOLD) * page.userUnit;
-    lines.add({ x, top, w: item.width * page.userUnit, text: item.str, size, ...styles.of(item.fontName) });
+    lines.add({ x, top, w: item.width * page.userUnit, text, size, ...styles.of(item.fontName) });
   }
   return lines.lines;
 }

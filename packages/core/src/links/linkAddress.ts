@@ -42,5 +42,5 @@ export function isRelativePdfPath(path: string): boolean {
   if (path.length > MAX_PATH_LENGTH || !/\.pdf$/i.test(path)) return false;
   return path
     .split("/")
-    .every((segment) => segment !== "." && segment !== ".." && /^[\p{L}\p{N} ._()&'+,-]+$/u.test(segment));
+    .every((segment) => segment !== "." && segment !== ".." && /^[\p{L}\p{M}\p{N} ._()&'+,-]+$/u.test(segment));
 }

@@ -22,7 +22,8 @@ test.each([
 ])("refuses %s", (text, reason) => expect(checkLinkAddress(text)).toEqual({ ok: false, reason }));
 
 test("keeps other drawings inside the folder", () => {
-  expect(isRelativePdfPath("sheets/A-101 (rev 2).PDF")).toBe(true);
+  for (const path of ["sheets/A-101 (rev 2).PDF", "Gru\u0308n.pdf", "नक्शा.pdf"])
+    expect(isRelativePdfPath(path)).toBe(true);
   for (const path of ["/a.pdf", "../a.pdf", "a//b.pdf", "C:\\a.pdf", "a.txt", "a%2f.pdf"]) {
     expect(isRelativePdfPath(path)).toBe(false);
   }

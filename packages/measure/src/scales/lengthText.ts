@@ -2,7 +2,8 @@ import { convertLength, formatLength, metresPerUnit, parseNumberText, parseUnitN
 
 export type DrawingUnit = keyof typeof metresPerUnit;
 
-const FEET_AND_INCHES = /^([\d.,]+)\s*(?:'|ft|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
+const FEET_AND_INCHES =
+  /^([\d.,]+)\s*(?:'|ft(?:\.(?!\d))?|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in\.?|inch|inches)?)?$/;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;
 /** In "2 500" and, as the Swiss write it, "2'500"; the text may still go on to "2'500 mm". */
 const THOUSANDS_MARKS = /(?<=\d)[\s'](?=\d{3}(?![\d"/]))/g;
@@ -22,7 +23,10 @@ export function plainLengthText(text: string): string {
 
 /** The text with plain fractions and quotes, however a person or a text program wrote them. */
 export function plainSigns(text: string): string {
-  return plainFractions(text).trim().replace(/[‘’′]/g, "'").replace(/[“”″]/g, '"');
+  return plainFractions(text)
+    .trim()
+    .replace(/[‘’′]/g, "'")
+    .replace(/[“”″]|''/g, '"');
 }
 
 function parseFeetAndInches(text: string): number | null {

@@ -8,7 +8,7 @@ const SIXTY_FOURTHS_PER_FOOT = 12 * 64;
 const RATIO = /^([\d.,/\s]+):([\d.,/\s]+)$/;
 /** To some people 2.500 is two and a half, to others 2,500 is: either may be a thousand times more. */
 const MAYBE_GROUPED = /^[1-9]\d{0,2}[.,]\d{3}$/;
-const FEET_AND_INCHES = /^([\d.,/\s-]+)(?:'|ft\.?|feet|foot)(?:\s*-)?([\d.,/\s-]+)(?:"|''|in\.?|inch|inches)$/i;
+const FEET_AND_INCHES = /^([\d.,/\s-]+)(?:'|ft\.?|feet|foot)(?:\s*-)?([\d.,/\s-]+)(?:"|in\.?|inch|inches)$/i;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]*\d)\s*([^\d.,/\s-].*)$/;
 
 /** The text people read and type, such as `1/4" = 1'-0"` or "1 mm = 100 mm"; `parseScaleText` reads it back. */

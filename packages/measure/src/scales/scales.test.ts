@@ -48,6 +48,7 @@ describe("scale texts", () => {
     ["1:2.500", null], // 2500 or two and a half
     ["1:2,500", null],
     ["1/4” = 1’-0”", quarterInch],
+    ["1/4'' = 1'-0''", quarterInch],
     ["½\" = 1'", makeScale(0.5, "in", 1, "ft")],
     ["1 inch = 5 feet 6 inches", makeScale(1, "in", 5.5, "ft-in")],
     ["1 = 100", null],
@@ -152,6 +153,8 @@ test.each<[text: string, bareUnit: DrawingUnit, metres: number | null]>([
   [`10'-6"`, "m", 3.2004],
   ["10’ 6 1/2”", "m", 3.2131],
   ["3 ft 4 1/2 in", "m", 1.0287],
+  ["3 ft. 4 in.", "m", 1.016],
+  ["3' 4''", "m", 1.016],
   ["10'-", "m", 3.048],
   ["2.5", "m", 2.5],
   ["2.", "ft", 0.6096],

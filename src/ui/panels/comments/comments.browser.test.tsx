@@ -170,6 +170,14 @@ test("a double click on a title renames, although its row opens and moves away a
   expect(document.querySelector(".thread")).not.toBeNull();
 });
 
+test("a group is picked and left out whole", async () => {
+  commentPanelStore.set({ multi: true });
+  const props = { members: [{ id: "b", kind: "line", subject: "", contents: "" }] };
+  await show([row("a", { subject: "Pair", props }), row("c")], ["a", "b", "c"]);
+  await userEvent.click(page.getByRole("button", { name: "Pair" }));
+  expect(appStore.get().selection).toEqual(["c"]);
+});
+
 test("pasted text comes without its looks, and no longer than a comment", async () => {
   await show([row("a")], ["a"]);
   await userEvent.click(replyField());

@@ -19,7 +19,7 @@ export function finiteTurn(rotation: number): number {
 }
 
 /** The corner at which the text begins, where the turned box shows it. */
-function textCorner(box: Rect, turn: number): Point {
+export function textCorner(box: Rect, turn: number): Point {
   return boxCorners(box, turn)[3];
 }
 

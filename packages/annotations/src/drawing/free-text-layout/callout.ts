@@ -2,6 +2,7 @@ import {
   clamp,
   degToRad,
   type Point,
+  pointDistance,
   type Rect,
   rectCentre,
   rectHeight,
@@ -10,7 +11,7 @@ import {
 } from "@quorvel/core/geometry";
 import { nearestEdgeMidpoint } from "../../geometry/bounds";
 import type { FreeTextMarkup } from "../../model/markupRecord";
-import { finiteTurn } from "./boxes";
+import { finiteTurn, textCorner } from "./boxes";
 
 export type Callout = NonNullable<FreeTextMarkup["callout"]>;
 
@@ -21,7 +22,7 @@ const near = (a: number, b: number) => Math.abs(a - b) <= CALLOUT_EDGE_TOLERANCE
 const within = (value: number, length: number) =>
   value >= -CALLOUT_EDGE_TOLERANCE && value <= length + CALLOUT_EDGE_TOLERANCE;
 
-/** Keeps the callout's end on the edge of a box that changed its size but kept its top left corner on the page. */
+/** Keeps the callout's end on the edge of a box that changed its size. */
 export function moveCalloutEnd(callout: Callout, oldBox: Rect, newBox: Rect, rotation: number): Callout {
   const { points } = callout;
   const numbers = [...points.flatMap(({ x, y }) => [x, y]), ...Object.values(oldBox), ...Object.values(newBox)];
@@ -46,7 +47,11 @@ function movedEnd(end: Point, knee: Point, oldBox: Rect, newBox: Rect, rotation:
     const point = { x: newBox.x1 + left, y: newBox.y2 - top };
     return turn === 0 ? point : rotatePoint(point, turn, rectCentre(newBox));
   };
-  if (near(fromTop, 0) && within(fromLeft, oldWidth)) return along === fromLeft ? end : place(along, 0);
+  if (near(fromTop, 0) && within(fromLeft, oldWidth)) {
+    // A thicker border makes the box grow upwards too; typing leaves the top edge where it is.
+    const cornerMove = pointDistance(textCorner(oldBox, rotation), textCorner(newBox, rotation));
+    return along === fromLeft && near(cornerMove, 0) ? end : place(along, 0);
+  }
   if (near(fromTop, oldHeight) && within(fromLeft, oldWidth)) return place(along, height);
   if ((near(fromLeft, 0) || near(fromLeft, oldWidth)) && within(fromTop, oldHeight)) {
     return place(along, near(fromTop, oldHeight / 2) ? height / 2 : clamp(fromTop, 0, height));

@@ -121,6 +121,18 @@ test.each<[string, Point, Point]>([
   expect("callout" in fitted).toBe(end !== moved && (end.x !== moved.x || end.y !== moved.y));
 });
 
+test("keeps a callout's end on the top edge of a box that grows on all sides", () => {
+  const callout = {
+    points: [
+      { x: 0, y: 0 },
+      { x: 120, y: 150 },
+    ],
+    ending: "None",
+  } as const;
+  const box = { x1: 90, y1: 90, x2: 210, y2: 160 };
+  expect(fitCalloutToBox({ ...freeText(), callout }, box).callout?.points[1]).toEqual({ x: 110, y: 160 });
+});
+
 test("leaves a callout with unusable points alone", () => {
   const callout = {
     points: [

@@ -8,12 +8,13 @@ export const BUILTIN_FORMATS: Readonly<Record<number, string>> = {
 
 /** As the cells of a workbook show it. */
 export function formatCell(value: number, code: string): string {
-  if (!Number.isFinite(value)) return String(value);
+  // Sections with conditions of their own aren't told apart.
+  if (!Number.isFinite(value) || /\[[<>=]/.test(code)) return plainNumber(value);
   const [positive = "", negative = ""] = sectionsOf(code);
   const hasOwnSign = value < 0 && negative.trim() !== "";
   const section = hasOwnSign ? negative : positive;
   const amount = hasOwnSign ? -value : value;
-  if (/^\s*(general|@)?\s*$/i.test(section)) return plainNumber(amount);
+  if (section.trim() === "") return plainNumber(amount);
   if (isDateFormat(section)) return amount < 0 ? plainNumber(value) : formatDateTime(amount, section);
   return formatNumber(amount, section) ?? plainNumber(value);
 }
@@ -33,7 +34,10 @@ export function isDateFormat(section: string): boolean {
 
 /** Stands for a character that is text, whatever it would mean in a code. */
 const LITERAL = "\u0000";
-const NUMBER_PART = /([#0?,]*[#0?][#0?,]*|(?=\.[#0?]))(?:\.([#0?]*))?(%?)(?:E([+-])(0+))?/i;
+/** Stands for the number as it is. */
+const PLAIN_PART = /general|@/i;
+/** Each comma behind the digits divides by a thousand. */
+const NUMBER_PART = /([#0?,]*[#0?]|(?=\.[#0?]))(,*)(?:\.([#0?]*)(,*))?(%?)(?:E([+-])(0+))?/i;
 
 /** Null for a code that asks for more than one number, such as a fraction. */
 function formatNumber(value: number, section: string): string | null {
@@ -47,12 +51,18 @@ function formatNumber(value: number, section: string): string | null {
     shown += text;
     codes += isText ? LITERAL.repeat(text.length) : text;
   }
+  const plain = PLAIN_PART.exec(codes);
+  if (plain) {
+    const number = plainNumber(Math.abs(value));
+    return `${value < 0 ? "-" : ""}${shown.slice(0, plain.index)}${number}${shown.slice(plain.index + plain[0].length)}`;
+  }
   const found = NUMBER_PART.exec(codes);
   if (!found) return shown;
-  const [part, whole = "", decimals = "", percent, exponentSign, exponent] = found;
+  const [part, whole = "", commas = "", decimals = "", moreCommas = "", percent, exponentSign, exponent] = found;
   const end = found.index + part.length;
   if (/[#0?]/.test(codes.slice(end))) return null;
-  const amount = Math.abs(value) * (codes.includes("%") ? 100 : 1);
+  const scale = (codes.includes("%") ? 100 : 1) / 1000 ** (commas.length + moreCommas.length);
+  const amount = Math.abs(value) * scale;
   const digits = exponent
     ? exponential(amount, decimals.length, exponentSign === "+", exponent.length)
     : fixedNumber(amount, whole, decimals.length);
@@ -69,7 +79,7 @@ function fixedNumber(amount: number, whole: string, places: number): string {
   const [integer = "", fraction] = roundedDecimals(amount, decimals).split(".");
   const least = whole.replace(/[^0]/g, "").length;
   const padded = integer === "0" && least === 0 && fraction ? "" : integer.padStart(least, "0");
-  const grouped = /#,|0,0/.test(whole) ? padded.replace(/\B(?=(\d{3})+$)/g, ",") : padded;
+  const grouped = whole.includes(",") ? padded.replace(/\B(?=(\d{3})+$)/g, ",") : padded;
   return fraction === undefined ? grouped : `${grouped}.${fraction}`;
 }
 

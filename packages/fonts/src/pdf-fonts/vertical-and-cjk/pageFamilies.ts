@@ -5,7 +5,8 @@
 const PAGE_FAMILIES: ReadonlySet<string> = new Set(
   [
     ["Inter", "Inter Variable", "Roboto", "Open Sans", "Nunito", "Roboto Mono", "Carlito", "Caladea"],
-    ["Noto Sans Arabic", "Noto Sans Hebrew", "QV Sign Dancing", "QV Sign Vibes", "QV Sign Caveat"],
+    ["Noto Sans Arabic", "Noto Sans Hebrew", "Noto Sans JP", "Noto Sans KR", "Noto Sans SC"],
+    ["QV Sign Dancing", "QV Sign Vibes", "QV Sign Caveat"],
     ["Helvetica", "Arial", "Liberation Sans", "Nimbus Sans", "Nimbus Sans L", "Calibri"],
     ["Times", "Times New Roman", "Liberation Serif", "Nimbus Roman", "Nimbus Roman No9 L", "Cambria"],
     ["Courier", "Courier New", "Liberation Mono", "Nimbus Mono PS", "Nimbus Mono L"],

@@ -3,6 +3,7 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { describe, expect, test } from "vitest";
+import { cssFont } from "../../measuring/text-width";
 import { joinBytes, makeSfnt, words } from "../../programs/truetype/testFonts";
 import { readCmapTable } from "../cmaps";
 import { gsubTable, shiftGlyphs, swapGlyphs, type TestLookup } from "../testGsub";
@@ -149,7 +150,11 @@ describe("fallback faces", () => {
 
   test("never take a name that the page's own text uses", async () => {
     const { loader, added } = heldLoader();
-    expect(await loadCjkFallbackFaces([font("jp", "Inter", "arial")], "/own/", loader)).toBe(true);
+    const standIns = ["Helvetica", "Times", "Courier", "Calibri", "Cambria"].flatMap((family) => {
+      const named = cssFont({ family, size: 9 }).replace("9px ", "").split(", ").slice(0, -1);
+      return named.map((name) => name.replaceAll('"', ""));
+    });
+    expect(await loadCjkFallbackFaces([font("jp", "Inter", "arial", ...standIns)], "/own/", loader)).toBe(true);
     expect(added).toEqual([]);
   });
 

@@ -50,3 +50,27 @@ test("glyphs may be stored in any order", () => {
   const { program } = readFontProgram(makeTrueType({ glyphs: [first, first, second], tables }));
   expect([1, 2].map((glyph) => program.outline(glyph).split("\n")[1])).toEqual(["50 0 l", "90 0 l"]);
 });
+
+/** As the parts of Type 1 fonts are, behind four bytes that don't count. */
+function encrypted(bytes: Uint8Array, key: number): Uint8Array {
+  let state = key;
+  return joinBytes(new Uint8Array(4), bytes).map((byte) => {
+    const written = byte ^ (state >> 8);
+    state = ((written + state) * 52_845 + 22_719) & 0xffff;
+    return written;
+  });
+}
+
+test("of two sets of subroutines the first one draws", () => {
+  const program = (name: string, ...codes: readonly number[]) => {
+    const stored = encrypted(Uint8Array.from(codes), 4330);
+    return joinBytes(ascii(`${name} ${stored.length} RD `), stored, ascii(" NP "));
+  };
+  const line = program("dup 0", 149, 6, 11);
+  const nothing = program("dup 0", 11);
+  const letter = program("/A", 139, 149, 13, 139, 139, 21, 139, 10, 14);
+  const hidden = [ascii("/Subrs 1 array "), line, ascii("/Subrs 1 array "), nothing, ascii("/CharStrings 1 begin ")];
+  const font = joinBytes(ascii("%!PS-AdobeFont eexec "), encrypted(joinBytes(...hidden, letter), 55_665));
+  const { program: read } = readFontProgram(font) as { program: GlyphProgram };
+  expect(read.outline(read.glyphByName("A"))).toBe("0 0 m 10 0 l h");
+});

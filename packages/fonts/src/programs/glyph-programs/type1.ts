@@ -136,7 +136,9 @@ function readSubroutines({ data, text, randomBytes }: PrivatePart, end: number):
     const length = Number(found[2]);
     if (length > MAX_CHARSTRING || entry.lastIndex + length > data.length) break;
     const stored = data.subarray(entry.lastIndex, entry.lastIndex + length);
-    subroutines.set(Number(found[1]), decrypt(stored, CHARSTRING_KEY, randomBytes));
+    // Some fonts have another set for printers of high resolution behind the first one.
+    const number = Number(found[1]);
+    if (!subroutines.has(number)) subroutines.set(number, decrypt(stored, CHARSTRING_KEY, randomBytes));
     entry.lastIndex += length;
   }
   return subroutines;

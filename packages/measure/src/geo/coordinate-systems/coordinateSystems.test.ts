@@ -61,6 +61,13 @@ test.each([
   expect(sideways).toBeCloseTo(longitude, 9);
 });
 
+test("a scaled cone is the same whichever way its one parallel is told", () => {
+  const scaled = JAMAICA.replace('"scale_factor",1', '"scale_factor",0.9996');
+  const parallel = 'PARAMETER["standard_parallel_1",18],PARAMETER["central_meridian"';
+  const asStandard = scaled.replace("_1SP", "").replace('PARAMETER["central_meridian"', parallel);
+  expect(projectLatLon(crsFromWkt(asStandard), 20, -75)).toEqual(projectLatLon(crsFromWkt(scaled), 20, -75));
+});
+
 test("knows the zones of its EPSG series and names what it does not know", () => {
   expect(crsFromEpsg(32631)).toMatchObject({ name: "WGS 84 / UTM zone 31N", centralMeridian: 3, falseNorthing: 0 });
   expect(crsFromEpsg(32760)).toMatchObject({ name: "WGS 84 / UTM zone 60S", falseNorthing: 10000000 });

@@ -20,14 +20,13 @@ function coneOf(system: LambertConicSystem): Cone | null {
   const { a, f } = system.ellipsoid;
   const e = Math.sqrt(f * (2 - f));
   const [first, second] = system.parallels.map(degToRad);
-  const oneParallel = system.parallels.length === 1;
   const m1 = parallelRadius(e, first);
   const t1 = conformalRatio(e, first);
   const n =
-    oneParallel || Math.abs(first - second) < 1e-12
+    system.parallels.length === 1 || Math.abs(first - second) < 1e-12
       ? Math.sin(first)
       : Math.log(m1 / parallelRadius(e, second)) / Math.log(t1 / conformalRatio(e, second));
-  const aF = ((a * m1) / (n * t1 ** n)) * (oneParallel ? system.scale : 1);
+  const aF = ((a * m1) / (n * t1 ** n)) * system.scale;
   const originRadius = aF * conformalRatio(e, degToRad(system.latitudeOfOrigin)) ** n;
   return areFinite(n, aF, originRadius) && Math.abs(n) >= 1e-9 ? { eccentricity: e, n, aF, originRadius } : null;
 }

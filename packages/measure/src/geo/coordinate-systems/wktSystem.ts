@@ -90,7 +90,8 @@ function readProjectedSystem(node: WktNode, name: string): CoordinateSystem | nu
     centralMeridian: read(["central_meridian", "longitude_of_origin", "longitude_of_false_origin"], 0),
     latitudeOfOrigin,
     parallels: oneParallel ? [latitudeOfOrigin] : [firstParallel, read(["standard_parallel_2"], firstParallel)],
-    scale: oneParallel ? scale : 1,
+    // Some programs state the one parallel of a scaled cone as a standard parallel.
+    scale,
   };
   return isSoundConic(system) ? system : null;
 }

@@ -32,7 +32,10 @@ export async function widgetObjects(
   const key = buttons.length > 0 ? page : FORM_ONLY;
   let reader = rangedReaders.get(key);
   if (!reader) {
-    reader = readByRanges(document, buttons).catch(() => null); // the renderer's own facts have to do
+    reader = readByRanges(document, buttons).catch(() => {
+      rangedReaders.delete(key); // the next look tries again
+      return null; // the renderer's own facts have to do
+    });
     rangedReaders.set(key, reader);
   }
   return reader;

@@ -40,13 +40,19 @@ export class WidgetState {
     });
     this.widgetPictures.clear();
     this.buttonPictures.clear();
+    this.#dropReaders();
     void this.derivedDocuments.clear();
   }
 
   async destroy(): Promise<void> {
+    this.#dropReaders();
+    await this.derivedDocuments.close();
+  }
+
+  #dropReaders(): void {
     for (const reader of this.rangedReaders.values())
       void reader.then((objects) => objects && dropDocumentFonts(objects));
-    await this.derivedDocuments.close();
+    this.rangedReaders.clear();
   }
 }
 

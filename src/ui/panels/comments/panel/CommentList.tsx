@@ -33,9 +33,13 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
   const doubleClicks = useDoubleClicks(multi);
   const now = Date.now();
 
-  const toggle = (id: string) => {
-    if (!multi) onSelect(id === expandedId ? [] : [id], true);
-    else onSelect(picked.has(id) ? selection.filter((other) => other !== id) : [...selection, id], false);
+  const toggle = ({ id, props }: MarkupRow) => {
+    if (!multi) {
+      onSelect(id === expandedId ? [] : [id], true);
+      return;
+    }
+    const whole = new Set([id, ...(props?.members ?? []).map((member) => member.id)]);
+    onSelect(picked.has(id) ? selection.filter((other) => !whole.has(other)) : [...selection, id], false);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     const mains = [...event.currentTarget.querySelectorAll<HTMLElement>("button.comment-main")];

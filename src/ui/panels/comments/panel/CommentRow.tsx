@@ -27,7 +27,7 @@ interface CommentRowProps {
   readonly isMulti: boolean;
   readonly isUnread: boolean;
   readonly now: number;
-  readonly onToggle: (id: string) => void;
+  readonly onToggle: (row: MarkupRow) => void;
 }
 
 /** One markup of the comments panel. */
@@ -66,7 +66,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
           className="comment-main"
           aria-pressed={isMulti ? isPicked : undefined}
           aria-expanded={isMulti ? undefined : isExpanded}
-          onClick={() => onToggle(id)}
+          onClick={() => onToggle(row)}
           onKeyDown={onKeyDown}
         >
           <span className="unseen">{label}</span>

@@ -1,0 +1,20 @@
+import { createRoot } from "react-dom/client";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { IdentityFields } from "./IdentityFields";
+import { NO_IDENTITY } from "./identity";
+
+test("Enter in the password of an ID that is being added signs nothing", async () => {
+  const sign = vi.fn((event: React.FormEvent) => event.preventDefault());
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(
+    <form onSubmit={sign}>
+      <IdentityFields draft={{ ...NO_IDENTITY, source: "stored" }} onChange={vi.fn()} onError={vi.fn()} />
+      <input type="submit" hidden />
+    </form>,
+  );
+  await page.getByRole("button", { name: "Add an ID" }).click();
+  await userEvent.type(page.getByLabelText("ID password"), "secret{Enter}");
+  expect(sign).not.toHaveBeenCalled();
+  root.unmount();
+});
