@@ -18,3 +18,10 @@ export function useOfDrawing<Fact>(fact: Fact): Fact | undefined {
   if (phase === "empty") return undefined;
   return isCurrent ? fact : last.current;
 }
+
+/** What a view tells by itself, but for the time in which a drawing opens: until then it stays as it was. */
+export function useUntilReady<Fact>(fact: Fact): Fact {
+  const isWaiting = useAppStore(({ doc }) => doc.phase === "loading");
+  const last = useOfDrawing(fact);
+  return isWaiting && last !== undefined ? last : fact;
+}

@@ -103,6 +103,14 @@ describe("on a drawing", () => {
     expect(selection.annotations).toMatchObject([{ type: "freetext", contents: "newer text" }]);
   });
 
+  test("the middle button, which moves the page, is kept from pasting there, but not in fields", () => {
+    const isKept = (name: string, button: number) => {
+      const element = host.appendChild(document.createElement(name));
+      return !element.dispatchEvent(new MouseEvent("mouseup", { button, bubbles: true, cancelable: true }));
+    };
+    expect([isKept("div", 1), isKept("input", 1), isKept("div", 0)]).toEqual([true, false, false]);
+  });
+
   test("copied measurements keep their scale, and the person is asked where another one holds", () => {
     const { store, selection } = adapter.requireMarkupEngine();
     const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;

@@ -14,6 +14,7 @@ import { pastePosition, placePicture, placeText } from "./placing";
 
 /** How long a press of the paste key waits for the paste event that mostly follows it. */
 const PASTE_EVENT_MS = 250;
+const MIDDLE_BUTTON = 1;
 
 type Place = PastePosition | null;
 
@@ -110,6 +111,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
       };
       document.addEventListener("paste", takePaste, { signal });
       document.addEventListener("copy", takeCopy, { signal });
+      window.addEventListener("mouseup", keepFromPasting, { signal, capture: true });
       window.addEventListener("blur", () => (copiedLast = false), { signal });
       for (const name of ["pointermove", "pointerdown"] as const) {
         window.addEventListener(name, notePointer, { signal, capture: true, passive: true });
@@ -170,6 +172,11 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
       if (place) placeText(adapter, text, place);
     },
   };
+}
+
+/** On Linux the middle button pastes when it is let go. Here it moves the page and closes tabs, and pastes in fields alone. */
+function keepFromPasting(event: MouseEvent): void {
+  if (event.button === MIDDLE_BUTTON && !isTextEntryTarget(event.target)) event.preventDefault();
 }
 
 /** Fields, dialogs and menus have a clipboard of their own. */

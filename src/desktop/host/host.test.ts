@@ -261,6 +261,27 @@ test("drawings of the shell open one after the other, each once and with its own
   expect([names(), tokens, frontDrawing()?.name]).toEqual(["a.pdf b.pdf", ["a.pdf!", "b.pdf!"], "a.pdf"]);
 });
 
+test("a drawing whose file others replaced gives way to the new one, unless it has unsaved changes", async () => {
+  const { desktop } = fakeDesktop();
+  const replaced = (text: string) => ({ ...opened("a.pdf"), bytes: bytes(text), state: stateOf(text) });
+  const shown = () => new TextDecoder().decode(frontDrawing()!.bytes!);
+  await openFromShell(desktop, opened("a.pdf"));
+  await openFromShell(desktop, opened("b.pdf"));
+  await openFromShell(desktop, replaced("theirs"));
+  expect([names(), shown(), toast()]).toEqual(["a.pdf b.pdf", "theirs", undefined]);
+
+  // The shell read the file before this save was written.
+  const stale = openFromShell(desktop, replaced("older"));
+  frontDrawing()!.seen = stateOf("saved");
+  await stale;
+  expect([names(), shown()]).toEqual(["a.pdf b.pdf", "theirs"]);
+
+  noteChange(frontDrawing()!);
+  await openFromShell(desktop, replaced("newest"));
+  expect([names(), shown()]).toEqual(["a.pdf* b.pdf", "theirs"]);
+  expect(toast()).toContain("still shown as it was");
+});
+
 test("a big file is read in parts, and not once it has changed", async () => {
   const readRange = vi.fn(
     async (_token: string, start: number, length: number): Promise<Uint8Array | null> =>

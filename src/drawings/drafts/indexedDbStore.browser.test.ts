@@ -70,3 +70,20 @@ test("a page that closes while thousands of changes go over, in several batches,
   const lengths = () => Promise.all(["a", "b"].map(async (key) => (await later.readJournal(key)).length));
   await expect.poll(lengths).toEqual([800, 401]); // the browser may still be at it
 });
+
+test("while changes follow without a pause, those before them are kept", async () => {
+  const store = new IndexedDbStore(indexedDB, `test-${Math.random()}`);
+  await store.open();
+  const transactions = vi.spyOn(IDBDatabase.prototype, "transaction");
+  const removed = Array.from({ length: 50 }, (_, at) => `${"m".repeat(700)}${at}`);
+  const change = (first: number) =>
+    store.appendJournal(
+      "a",
+      Array.from({ length: 400 }, (_, at) => ({ seq: first + at, markups: [], removed })),
+    );
+  const written = [1, 401, 801, 1201, 1601].map(change);
+  expect(transactions).toHaveBeenCalledTimes(2);
+  vi.restoreAllMocks();
+  await Promise.all(written);
+  expect(await store.readJournal("a")).toHaveLength(2000);
+});

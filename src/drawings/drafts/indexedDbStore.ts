@@ -14,6 +14,8 @@ const PIECE_BYTES = 4 * 1024 * 1024;
 const SLICE_MS = 4;
 /** Between two slices a busy page may do much else, while the changes aren't kept yet. */
 const JOURNAL_SLICE_MS = 5;
+/** So many changes go along with those that are on their way. With no end to them, none would ever be kept. */
+const MOST_ALONG = 1000;
 const GOES_ON = Symbol("goes on");
 
 interface JournalEntry {
@@ -24,6 +26,8 @@ interface JournalEntry {
 /** Changes that go over piece by piece. */
 interface Crossing {
   entries: JournalEntry[];
+  /** No others go along once it has so many. */
+  readonly fullAt: number;
   transaction: IDBTransaction | null;
   /** Done once they are there all the same, after their transaction was given up. */
   anew: Promise<void> | null;
@@ -54,11 +58,12 @@ export class IndexedDbStore implements DurableStore {
    */
   appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
     const entries = records.map((record) => ({ key, record }));
-    if (this.#joinable && this.#crossing.has(this.#joinable.crossing)) {
-      this.#joinable.crossing.entries.push(...entries);
-      return this.#joinable.written;
+    const last = this.#joinable;
+    if (last && this.#crossing.has(last.crossing) && last.crossing.entries.length < last.crossing.fullAt) {
+      last.crossing.entries.push(...entries);
+      return last.written;
     }
-    const crossing: Crossing = { entries, transaction: null, anew: null };
+    const crossing: Crossing = { entries, fullAt: entries.length + MOST_ALONG, transaction: null, anew: null };
     const written = this.#cross(crossing);
     this.#joinable = { crossing, written };
     return written;

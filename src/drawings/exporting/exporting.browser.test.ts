@@ -1,3 +1,4 @@
+import type { MarkupRow } from "@app/model/markupRow";
 import { appStore, showToast } from "@app/state/app-store";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
@@ -185,6 +186,19 @@ test("lists tell which rows are missing, and nothing when all are there", async 
   summaryHooks.spaceTotals = () => Promise.reject(new Error("torn"));
   await downloadMeasurementSummary();
   expect(toast()).toBe("Measurement summary saved as CSV without the spaces, which failed.");
+});
+
+test("a list waits for the markups that are still being read, and isn't made of another drawing's", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const row = { id: "a", kind: "note", subject: "Fire door", replies: [], statusHistory: [], style: {}, page: 1 };
+  const texts = { author: "", created: "", modified: "", status: "open", layer: "", color: "#000000", contents: "" };
+  const markups = [{ ...row, ...texts } as unknown as MarkupRow];
+  await open({ settleBackgroundWork: async () => appStore.set({ markups }) });
+  await downloadMarkupsCsv();
+  expect(downloads[0][1]).toContain("Fire door");
+  await open({ settleBackgroundWork: async () => void (await open({}, "Other.pdf")) });
+  await downloadMarkupsCsv();
+  expect([downloads.length, toast()]).toEqual([1, "Exporting markups failed: another drawing was opened meanwhile"]);
 });
 
 test("nobody is told of a file that they chose no place for", async () => {

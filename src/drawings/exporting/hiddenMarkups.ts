@@ -1,6 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules";
 import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
 
 /** Whether the view hides every markup. */
@@ -35,6 +36,14 @@ export function recordsForExport(): ExportRecords {
   const { markups } = appStore.get();
   const records = withoutIds(markups, hiddenMarkupIdSet());
   return { records, left: markups.length - records.length };
+}
+
+/** The same once the file's own markups were read: a list would lack them, and nobody would know. */
+export async function recordsOnceRead(): Promise<ExportRecords> {
+  const drawing = frontDrawing();
+  await currentAdapter().settleBackgroundWork("reading");
+  if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+  return recordsForExport();
 }
 
 /** Fails without an engine. */

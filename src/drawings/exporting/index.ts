@@ -8,6 +8,7 @@ export {
   hiddenStaysSigned,
   hideModeOfView,
   recordsForExport,
+  recordsOnceRead,
   signedCopyWarning,
 } from "./hiddenMarkups";
 export {

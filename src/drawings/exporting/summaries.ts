@@ -5,7 +5,7 @@ import { appStore, hasPageLabels, revisionOfName, showToast } from "@app/state/a
 import { reportEngineFailure } from "@app/state/engine-access";
 import { currentColumnDefs } from "@app/state/panel-stores";
 import { drawingBaseName, keepCsv, keepFile, PDF_TYPE } from "./downloads";
-import { hiddenLeftOutText, recordsForExport } from "./hiddenMarkups";
+import { hiddenLeftOutText, recordsOnceRead } from "./hiddenMarkups";
 
 /** Filled by the spaces, which stand above this module. */
 export const summaryHooks: {
@@ -16,8 +16,12 @@ export const summaryHooks: {
 } = {};
 
 /** The measured quantities by subject, then the spaces, then the zones. */
-export async function downloadMeasurementSummary(): Promise<void> {
-  const { records, left } = recordsForExport();
+export function downloadMeasurementSummary(): Promise<void> {
+  return saveMeasurementSummary().catch((error) => reportEngineFailure("Exporting the measurement summary", error));
+}
+
+async function saveMeasurementSummary(): Promise<void> {
+  const { records, left } = await recordsOnceRead();
   const missing: string[] = [];
   const readOr = async <Rows>(what: string, none: Rows, read?: (markups: readonly MarkupRow[]) => Promise<Rows>) => {
     try {
@@ -42,8 +46,12 @@ export async function downloadMeasurementSummary(): Promise<void> {
   } else if (leftOut) showToast(`Measurement summary saved as CSV.${leftOut}`);
 }
 
-export async function downloadMarkupsCsv(): Promise<void> {
-  const { records, left } = recordsForExport();
+export function downloadMarkupsCsv(): Promise<void> {
+  return saveMarkupsCsv().catch((error) => reportEngineFailure("Exporting markups", error));
+}
+
+async function saveMarkupsCsv(): Promise<void> {
+  const { records, left } = await recordsOnceRead();
   const { columns, constants } = currentColumnDefs();
   const { doc } = appStore.get();
   const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
@@ -55,7 +63,7 @@ export async function downloadMarkupsCsv(): Promise<void> {
 /** A report that lists the markups. */
 export async function downloadMarkupsSummary(): Promise<void> {
   try {
-    const { records, left } = recordsForExport();
+    const { records, left } = await recordsOnceRead();
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
     const bytes = await buildSummaryPdf(records, name);

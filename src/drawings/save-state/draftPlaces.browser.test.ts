@@ -1,7 +1,8 @@
 import { takeLock } from "@app/state/browserLocks";
+import { makeDrawing } from "@app/state/drawing/drawing";
 import { afterEach, expect, test, vi } from "vitest";
 import { DraftStorage, draftKey, letGoOfDraftKey, MemoryDurableStore } from "../drafts";
-import { draftKeyForOpening } from "./draftPlaces";
+import { draftKeyForOpening, hasFoundDrafts } from "./draftPlaces";
 
 /** Another window that holds the key until it is closed. */
 async function openWindow(key: string): Promise<Worker> {
@@ -43,6 +44,9 @@ test("two windows with the same drawing keep their drafts apart, and a closed on
   const opening = open();
   other.terminate();
   expect(await opening).toBe(key);
+  const mayGetDrafts = (place: string) =>
+    hasFoundDrafts(makeDrawing({ name: "", bytes: file, pageIds: [], drafts: [{ key: place, pageIds: [] }] }));
+  expect([mayGetDrafts(key), mayGetDrafts(`${key}-2`)]).toEqual([true, false]);
 
   // Closed and opened again at once: the last drafts are written first, and no other window gets in between.
   let isWritten = false;

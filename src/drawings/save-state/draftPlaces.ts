@@ -16,6 +16,14 @@ import {
   withoutWords,
 } from "../drafts";
 
+/** The places at which drafts were waiting when their drawing was opened. */
+const foundKeys = new Set<string>();
+
+/** Whether drafts may still be laid over it. */
+export function hasFoundDrafts({ drafts }: Drawing): boolean {
+  return drafts.some(({ key }) => foundKeys.has(key));
+}
+
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, in
  * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
@@ -32,8 +40,12 @@ export async function draftKeyForOpening(
   const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
   const elsewhere = new Set<string>();
   for (;;) {
-    const key = waiting[elsewhere.size] ?? freeKey(start, withDrafts, new Set([...held, ...elsewhere]));
-    if (await takeDraftKey(key)) return key;
+    const found = waiting[elsewhere.size];
+    const key = found ?? freeKey(start, withDrafts, new Set([...held, ...elsewhere]));
+    if (await takeDraftKey(key)) {
+      if (found) foundKeys.add(key);
+      return key;
+    }
     elsewhere.add(key); // another window has the same drawing open
   }
 }
@@ -60,6 +72,7 @@ export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): P
       continue;
     }
     doubtDrafts(key);
+    foundKeys.add(key);
     return key;
   }
   return null;

@@ -1,9 +1,9 @@
-import { browserStorage } from "@app/state/browserStorage";
 import { type Drawing, frontDrawing, isUnsaved, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
 import { draftHooks } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { draftNames, draftStorage, dropLeftCopies, nameForKey } from "../drafts";
+import { draftStorage, dropLeftCopies } from "../drafts";
 import { keeperOf } from "./draftKeeper";
+import { hasFoundDrafts } from "./draftPlaces";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
 
 /** The first drawing comes before the tidying. What is left over may hold what a redaction took away. */
@@ -16,7 +16,7 @@ export function installSaveWatch(): void {
   if (isInstalled) return;
   isInstalled = true;
   draftStorage(); // it takes a while to open, and the first drawing asks it before anything else
-  draftHooks.mayHave = ({ name }) => draftNames(browserStorage()).has(nameForKey(name));
+  draftHooks.mayHave = hasFoundDrafts;
   draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
   draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
 

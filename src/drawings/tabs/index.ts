@@ -1,2 +1,3 @@
+export { replacedFileNote } from "./replacedFile";
 export { activeDrawing } from "./showing";
 export { activate, close, cycle, installTabs, move, openInNewTab, tabsInstalled } from "./tabs";

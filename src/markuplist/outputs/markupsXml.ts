@@ -1,7 +1,7 @@
-import { drawingBaseName, hiddenLeftOutText, keepFile, recordsForExport } from "@app/drawings/exporting";
+import { drawingBaseName, hiddenLeftOutText, keepFile, recordsOnceRead } from "@app/drawings/exporting";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { appStore, showToast } from "@app/state/app-store";
-import { sessionRefuses } from "@app/state/engine-access";
+import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { inReportOrder } from "@quorvel/convert/summary/reportTexts";
 import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
@@ -10,9 +10,13 @@ const XML_TYPE = "application/vnd.quorvel.markups+xml;charset=utf-8";
 const MAX_MARKUPS = 100_000;
 
 /** Saves the markups as XML, without those that the view hides. */
-export async function exportMarkupsXml(): Promise<void> {
+export function exportMarkupsXml(): Promise<void> {
+  return saveMarkupsXml().catch((error) => reportEngineFailure("Exporting markups", error));
+}
+
+async function saveMarkupsXml(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
-  const { records, left } = recordsForExport();
+  const { records, left } = await recordsOnceRead();
   const xml = markupsXml(records, appStore.get().doc.name);
   if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE))) return;
   showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);

@@ -29,7 +29,7 @@ export class Speller {
       case "load":
         return this.#load(question.aff, question.dic, question.user);
       case "check":
-        return { misses: question.words.filter((word) => !this.#loaded.correct(word.normalize("NFC"))) };
+        return { misses: question.words.filter((word) => !this.#isRight(word)) };
       case "suggest":
         return { suggestions: this.#loaded.suggest(question.word.normalize("NFC")).slice(0, MOST_SUGGESTIONS) };
       case "add":
@@ -38,6 +38,12 @@ export class Speller {
       default:
         return null;
     }
+  }
+
+  /** The dictionaries hold no accents: "café" is right as "cafe" is. */
+  #isRight(word: string): boolean {
+    const plain = word.normalize("NFD").replace(/\p{M}/gu, "");
+    return this.#loaded.correct(word.normalize("NFC")) || this.#loaded.correct(plain);
   }
 
   async #load(aff: string, dic: string, user: readonly string[]): Promise<SpellAnswers["load"]> {

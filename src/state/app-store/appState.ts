@@ -16,6 +16,7 @@ import {
 } from "../../model/saved-tools";
 import type { ToolKind } from "../../model/tool-registry";
 import { browserStorage } from "../browserStorage";
+import type { ViewportRow } from "../panel-stores/measureStore";
 
 /** What the interface draws the open drawing from. */
 export interface AppState {
@@ -43,8 +44,10 @@ export interface AppState {
   readonly layers: readonly MarkupLayer[];
   readonly pdfLayers: readonly PdfLayer[];
   readonly scales: PageScales;
-  /** There may be further ones: no view says yet that a page has none. */
+  /** Others may come, also in place of these: no view tells the scale yet, nor that there is none. */
   readonly areScalesAwaited: boolean;
+  /** Those that will be there then, where that is known. For views alone: so far the drawing doesn't have them. */
+  readonly comingScales: ComingScales | null;
   /** World to page, of the scales in use whose two sides share a unit. */
   readonly scaleRatios: readonly number[];
   readonly calibration: Calibration | null;
@@ -109,6 +112,11 @@ export interface PdfLayer {
   readonly group?: true;
   readonly depth?: number;
   readonly parent?: string;
+}
+
+export interface ComingScales {
+  readonly scales: PageScales;
+  readonly viewports: readonly ViewportRow[];
 }
 
 export interface PageScales {
@@ -235,6 +243,7 @@ export function startState(storage = browserStorage()): AppState {
     pdfLayers: [],
     scales: {},
     areScalesAwaited: false,
+    comingScales: null,
     scaleRatios: [],
     calibration: null,
     search: {

@@ -40,8 +40,8 @@ export interface Drawing {
   history: MarkupHistory | null;
   /** The id of every markup that the drawing ever held, the deleted ones too: no save touches others in the file. */
   readonly heldIds: Set<string>;
-  /** The ids of markups that older drafts changed, brought back or took away after the opening. */
-  readonly draftIds: ReadonlySet<string>;
+  /** The markups that older drafts changed or brought back after the opening, as they were then. */
+  readonly drafted: ReadonlyMap<string, Annotation>;
   /** The markups that the file brought along. */
   ownMarkups: "unread" | "read" | "failed";
   /** By the markup's id; copies have theirs for the layer of the PDF that they share with the markup they were made from. */
@@ -121,11 +121,11 @@ export type NewDrawing = Pick<Drawing, "name" | "pageIds"> &
 export function makeDrawing(opened: NewDrawing): Drawing {
   const store = new AnnotationStore();
   const heldIds = new Set<string>();
-  const draftIds = new Set<string>();
-  store.events.on("change", ({ source, added, modified, removed }) => {
+  const drafted = new Map<string, Annotation>();
+  store.events.on("change", ({ source, added, modified }) => {
     for (const { id } of added) heldIds.add(id);
     if (source !== "draft") return;
-    for (const { id } of [...added, ...modified.map(({ after }) => after), ...removed]) draftIds.add(id);
+    for (const markup of [...added, ...modified.map(({ after }) => after)]) drafted.set(markup.id, markup);
   });
   return {
     id: opened.id ?? newId(),
@@ -140,7 +140,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     store,
     history: null,
     heldIds,
-    draftIds,
+    drafted,
     ownMarkups: "unread",
     looks: new Map(),
     geoMeasures: new Map(),

@@ -1,5 +1,6 @@
 import type { Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PageText } from "@quorvel/text/page-text/building";
 import { readShortcutOverrides, type ShortcutOverrides } from "../../model/shortcuts";
 import { browserStorage } from "../browserStorage";
 import type { ClientRect } from "../engine-access/operations/paging";
@@ -73,6 +74,8 @@ export interface TextSelectionState {
   readonly start: number;
   readonly end: number;
   readonly text: string;
+  /** Kept here: elsewhere the texts of other pages may take its place. */
+  readonly pageText: PageText;
   readonly box: ClientRect;
 }
 

@@ -268,6 +268,17 @@ test("who types on after Enter is asked for it again, even for the same words", 
   expect([viewerStore.get().dialog, appStore.get().tool]).toEqual(["commands", "select"]);
 });
 
+test("Enter on a command that can't run now says why", async () => {
+  root.render(<AppMenuBar />);
+  pagePanelStore.set({ busy: "Extract pages" });
+  viewerStore.set({ dialog: "commands" });
+  await page.getByRole("combobox", { name: "Find a command" }).fill("extract pages");
+  await userEvent.keyboard("{Enter}");
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe("Extract pages: Wait for the page work to finish."));
+  expect(viewerStore.get().dialog).toBe("commands");
+  pagePanelStore.reset();
+});
+
 test("page commands are for the pages chosen in the Sheets panel only while it shows them", async () => {
   root.render(<PageCommandsGroup />);
   pagePanelStore.set({ selected: [1, 3] });

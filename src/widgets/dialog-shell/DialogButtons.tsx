@@ -1,20 +1,21 @@
 import type { ComponentProps } from "react";
-import { Button } from "../button";
+import { Button, onFirstClick } from "../button";
 
 /** The properties are those of the main button. */
-interface DialogButtonsProps extends Omit<ComponentProps<typeof Button>, "kind"> {
+interface DialogButtonsProps extends Omit<ComponentProps<typeof Button>, "kind" | "onClick"> {
+  readonly onClick: () => unknown;
   readonly onCancel: () => void;
   /** What it does can't be taken back: the safe answer has the focus. */
   readonly danger?: boolean;
 }
 
-/** The foot of a dialog that does one thing or nothing. */
-export function DialogButtons({ onCancel, danger, ...main }: DialogButtonsProps) {
+/** The foot of a dialog that does one thing or nothing. The double click that opened the dialog doesn't do that thing. */
+export function DialogButtons({ onCancel, danger, onClick, ...main }: DialogButtonsProps) {
   return (
     <>
       <span className="fill" />
       <Button onClick={onCancel}>Cancel</Button>
-      <Button kind={danger ? "danger" : "primary"} {...main} />
+      <Button kind={danger ? "danger" : "primary"} {...main} onClick={onFirstClick(onClick)} />
     </>
   );
 }

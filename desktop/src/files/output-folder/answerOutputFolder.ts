@@ -13,18 +13,10 @@ export function answerOutputFolder(shell: Shell): void {
     if (!Array.isArray(files) || files.length > MAX_FOLDER_FILES) return null;
     const folder = await chooseOutputFolder(shell, title);
     if (!folder) return null;
-    try {
-      return {
-        folder,
-        written: await writeFolderFiles(
-          folder,
-          files.map((file) => (isPlainObject(file) ? file : {})),
-        ),
-      };
-    } catch (error) {
-      window.showError((error as Error).message);
-      return null;
-    }
+    const written: string[] = [];
+    const checkable = files.map((file) => (isPlainObject(file) ? file : {}));
+    await writeFolderFiles(folder, checkable, written).catch((error: Error) => window.showError(error.message));
+    return { folder, written };
   });
   page.answer("desktop:folder-begin", (title) => session.begin(() => chooseOutputFolder(shell, title)));
   page.answer("desktop:folder-put", (name, bytes) => session.put(name, bytes));

@@ -54,10 +54,14 @@ test("several files go into the chosen folder, over none that is there", async (
       { name: "c.pdf", bytes: content },
       { name: "../d.pdf", bytes: content },
     ]),
-  ).toBeNull();
+  ).toEqual({ folder, written: [] });
   expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "A file name is not allowed." });
-  expect(await write([null])).toBeNull();
+  expect(await write([null])).toEqual({ folder, written: [] });
   expect(await readdir(folder)).toEqual(before);
+  // The disk takes no name as long as this one.
+  const onDisk = ["e.pdf", `${"平".repeat(100)}.pdf`, "f.pdf"].map((name) => ({ name, bytes: content }));
+  expect(await write(onDisk)).toEqual({ folder, written: ["e.pdf"] });
+  expect(host.dialogs.shown.at(-1)).toMatchObject({ message: expect.stringContaining("could not be saved") });
   const dialogs = host.dialogs.shown.length;
   expect(await write(Array(521).fill(files[0]))).toBeNull();
   expect(await write("all")).toBeNull();

@@ -7,8 +7,15 @@ import { plainFileName } from "./plainFileName";
 export const MAX_FOLDER_FILES = 520;
 export const MAX_FOLDER_BYTES = 2 ** 31;
 
-/** Writes files into a folder, over none that is there, and gives the names they got. All are checked before the first. */
-export async function writeFolderFiles(folder: string, files: readonly Partial<NamedBytes>[]): Promise<string[]> {
+/**
+ * Writes files into a folder, over none that is there. All are checked before the first. The names they got are added to
+ * `written` one by one: when the disk fails, those stay.
+ */
+export async function writeFolderFiles(
+  folder: string,
+  files: readonly Partial<NamedBytes>[],
+  written: string[],
+): Promise<void> {
   if (!isAbsolute(folder)) throw new Error("The folder is not a full path.");
   if (files.length === 0 || files.length > MAX_FOLDER_FILES) throw new Error("There are too many files to write.");
   const checked = files.map(({ name, bytes }): NamedBytes => {
@@ -19,9 +26,7 @@ export async function writeFolderFiles(folder: string, files: readonly Partial<N
   });
   const total = checked.reduce((sum, { bytes }) => sum + bytes.length, 0);
   if (total > MAX_FOLDER_BYTES) throw new Error("The files are too large to write at once.");
-  const written: string[] = [];
   for (const file of checked) written.push(await writeBeside(folder, file));
-  return written;
 }
 
 async function writeBeside(folder: string, { name, bytes }: NamedBytes): Promise<string> {

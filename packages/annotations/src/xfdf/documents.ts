@@ -3,6 +3,7 @@ import {
   attributeOf,
   childElements,
   childNamed,
+  elementsInText,
   localName,
   makeElement,
   parseXml,
@@ -75,6 +76,14 @@ const NO_MARKUPS = "<annots/>";
 export function xfdfOfTexts(markupTexts: readonly string[], options: WriteXfdfOptions = {}): string {
   const [before, ...after] = writeXfdf([], options).split(NO_MARKUPS);
   return `${before}<annots>${markupTexts.join("")}</annots>${after.join(NO_MARKUPS)}`;
+}
+
+const MARKUPS_END = "</annots>";
+
+/** What stands behind the markups in a text that was written here. They may be thousands, and aren't read for it. */
+export function elementsBehindMarkups(text: string): XmlElement[] {
+  const end = text.includes(MARKUPS_END) ? MARKUPS_END : NO_MARKUPS;
+  return elementsInText(text.slice(text.indexOf(end) + end.length, text.lastIndexOf("</")));
 }
 
 export interface XfdfContents {

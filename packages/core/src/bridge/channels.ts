@@ -102,6 +102,7 @@ export interface PageRequests {
   "desktop:set-member-read": (setFile: PickedFile, relativePath: string, probe: boolean) => Uint8Array | null;
   /** What a picked drawing is called once it is open, or the one that a picked set file names; null for any other file. */
   "desktop:token-of": (picked: PickedFile, setMember: string | null) => FileToken | null;
+  /** Null when no folder was chosen. Fewer names than files when writing failed, which the person was told. */
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
   "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;

@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { measureStore } from "@app/state/panel-stores";
 import { elementsInText, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import type { Adapter } from "../../engine/adapter";
@@ -20,11 +21,17 @@ interface ToldElements {
  * before its markups are read: so the bars tell the scale as soon as the sheet is there.
  */
 export function restoreBeside(adapter: Adapter, open: OpenDrawing): void {
-  const { beside, ownMarkups } = open.drawing;
+  const { drawing } = open;
+  const { beside, ownMarkups } = drawing;
   const areMarkupsAwaited = ownMarkups === "unread";
   const told = areMarkupsAwaited ? elementsInFile(open) : null;
   adapter.restoreOthers(open, beside.length === 0 && told ? told.elements : beside);
-  appStore.set({ areMarkupsAwaited, areScalesAwaited: areMarkupsAwaited && !told?.areAll });
+  const hasScale = drawing.page in appStore.get().scales || measureStore.get().viewports.length > 0;
+  const areScalesTold = told !== null && (told.areAll || hasScale);
+  const areScalesAwaited = areMarkupsAwaited && !areScalesTold;
+  const areDraftsAwaited = draftHooks.mayHave?.(drawing);
+  const comingScales = areScalesAwaited && !areDraftsAwaited ? libraryHooks.comingScales?.(drawing) : null;
+  appStore.set({ areMarkupsAwaited, areScalesAwaited, comingScales: comingScales ?? null });
 }
 
 /** Null where they can't be found at once, and where others will take their place. */

@@ -1,18 +1,19 @@
 import { appStore, type MarkupLayer } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
-import { exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { currentColumnDefs, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
+import { isEmptyColumnStore } from "../../../model/columns/columnStore";
 import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { layersToKeep, readLayerStates } from "./layerStates";
 
 /** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
-const SCALES = "quorvel-page-scales";
-const VIEWPORTS = "quorvel-viewports";
+export const SCALES = "quorvel-page-scales";
+export const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
 const COLUMNS = "quorvel-columns";
 /** The markup layers that are hidden or locked. */
@@ -36,6 +37,8 @@ const MAX_TEXT: ReadonlyMap<string, number> = new Map([
 const measured = new WeakSet<Drawing>();
 /** For these the list of layers is written, too, once it is empty: a draft tells by it that they are shown again. */
 const switched = new WeakSet<Drawing>();
+/** The same for columns: a draft tells by an empty list that the last one was deleted. */
+const hadColumns = new WeakSet<Drawing>();
 
 export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
   const viewports = mk?.takeoff.viewports;
@@ -43,6 +46,8 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
   const { joins } = measureStore.get();
   const columns = exportColumnDefs();
+  if (columns) hadColumns.add(drawing);
+  const areColumnsGone = hadColumns.has(drawing) && isEmptyColumnStore(currentColumnDefs());
   const layers = layersToKeep(appStore.get().layers);
   if (layers.length > 0) switched.add(drawing);
   const typed = typedValuesOf(drawing.forms);
@@ -52,6 +57,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
     ...(viewports && measured.has(drawing) ? [listElement(VIEWPORTS, viewports.toJSON())] : []),
     ...(joins.length > 0 ? [listElement(MATCHLINES, joins)] : []),
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
+    ...(areColumnsGone ? [listElement(COLUMNS, [])] : []),
     ...(switched.has(drawing) ? [listElement(LAYERS, layers)] : []),
     ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
@@ -84,6 +90,7 @@ export function putDrawingElements(
   appStore.set({ scales: Object.fromEntries(pageScales) });
 
   const columns = textIn(COLUMNS);
+  if (columns) hadColumns.add(drawing);
   if (columns || replace) loadColumnDefs(columns);
 
   const matchlines = textIn(MATCHLINES);
@@ -144,7 +151,7 @@ export function addFileElements(open: OpenDrawing, elements: readonly XmlElement
   return warnings;
 }
 
-function plainText({ children }: XmlElement): string {
+export function plainText({ children }: XmlElement): string {
   return children.filter((child) => typeof child === "string").join("");
 }
 

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { inTurn, isUnsaved } from "@app/state/drawing";
-import { measureStore } from "@app/state/panel-stores";
+import { currentColumnDefs, measureStore, setColumnDefs } from "@app/state/panel-stores";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
@@ -150,6 +150,17 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   drawing.store.add(square("later"));
   await adapter.replaceMarkups(part);
   expect(drawing.store.has("later")).toBe(true);
+});
+
+test("the last column that a person deletes stays away, whatever the file has", async () => {
+  await openRead();
+  const columns = [{ id: "c1", name: "Trade", type: "text" }];
+  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-columns", columns)] }));
+  expect(currentColumnDefs().columns).toHaveLength(1);
+  setColumnDefs({ columns: [], constants: [], filters: [] });
+  const kept = adapter.elementsBesideMarkups();
+  expect(kept).toContainEqual(listElement("quorvel-columns", []));
+  expect(adapter.exportXfdf()).toContain("<quorvel-columns>[]</quorvel-columns>");
 });
 
 test("what a person loads over newer markups can be taken back", async () => {

@@ -1,5 +1,4 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
-import { onFirstClick } from "@app/widgets/button";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
@@ -95,7 +94,7 @@ interface ConfirmDialogProps {
 export function ConfirmDialog({ title, text, action, onDone }: ConfirmDialogProps) {
   const { error, isBusy, run } = useDialogWork();
   const buttons = (
-    <DialogButtons danger onCancel={closeHubDialog} busy={isBusy} onClick={onFirstClick(() => run(onDone))}>
+    <DialogButtons danger onCancel={closeHubDialog} busy={isBusy} onClick={() => run(onDone)}>
       {action}
     </DialogButtons>
   );

@@ -2,12 +2,13 @@ import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
 import { hubStore } from "@app/adapter/models/hubStore";
 import { installSaveWatch } from "@app/drawings/save-state";
 import { activate, close, installTabs } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
+import { type AppState, appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
 import { libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { library, openFromLibrary, openLibrary, PERSONAL, recordOrigin, saveBack, saveToLibrary } from ".";
 import type { LibraryItem } from "./libraryItems";
@@ -70,6 +71,21 @@ test("a drawing opens with the markups that the library keeps, and is saved back
   // The same file isn't opened twice.
   await openFromLibrary(item);
   expect(frontDrawing()).toBe(drawing);
+});
+
+test("views know the library's scales before the drawing has them", async () => {
+  const scale = { pageValue: 1, pageUnit: "mm", worldValue: 50, worldUnit: "mm", label: "1:50", source: "preset" };
+  const other = [makeElement("quorvel-page-scales", [], [JSON.stringify([{ page: 1, ...scale }])])];
+  const item = await library().addDrawing(PLACE, plan, writeXfdf([square("a")], { other }));
+  const before: AppState[] = [];
+  const lay = libraryHooks.layMarkups!;
+  vi.spyOn(libraryHooks, "layMarkups").mockImplementationOnce((drawing) => {
+    before.push(appStore.get());
+    return lay(drawing);
+  });
+  await open(item);
+  expect(before).toMatchObject([{ scales: {}, areScalesAwaited: true, comingScales: { scales: { 1: scale } } }]);
+  expect(appStore.get()).toMatchObject({ scales: { 1: scale }, areScalesAwaited: false });
 });
 
 test("changed pages are saved, too, with the markups on them", async () => {

@@ -1,3 +1,5 @@
+import { comingScales } from "@app/adapter/markups/exchange/comingScales";
+import type { ComingScales } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange, onFrontChange } from "@app/state/drawing";
 import { currentAdapter, draftHooks, reportEngineFailure } from "@app/state/engine-access";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -29,6 +31,11 @@ export function awaitMarkups(drawingId: string, xfdf: string): Promise<boolean> 
 
 export function areAwaited(drawingId: string): boolean {
   return waiting.has(drawingId);
+}
+
+export function scalesAwaited({ id, pageIds }: Drawing): ComingScales | null {
+  const kept = waiting.get(id);
+  return kept ? comingScales(kept.xfdf, pageIds.length) : null;
 }
 
 export function dropAwaitedMarkups(drawingId: string): void {

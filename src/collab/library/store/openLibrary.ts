@@ -17,7 +17,7 @@ import {
 import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
 import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
 import { IndexedDbBackend } from "./indexedDbBackend";
-import { areAwaited, layMarkups } from "./keptMarkups";
+import { areAwaited, layMarkups, scalesAwaited } from "./keptMarkups";
 import { type InOrder, Library } from "./library";
 import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./lists";
@@ -122,6 +122,7 @@ function fillHooks(): void {
     return hubStore.get().accounts.find(({ id }) => id === origin.account)?.label ?? null;
   };
   libraryHooks.keepsMarkups = ({ id }) => areAwaited(id);
+  libraryHooks.comingScales = scalesAwaited;
   libraryHooks.layMarkups = layMarkups;
   libraryHooks.toLibrary = saveToLibrary;
   libraryHooks.saveBack = keepInLibrary;

@@ -19,7 +19,7 @@ import { type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
-import type { SharedVersion } from "./versions";
+import { copiedId, type SharedVersion } from "./versions";
 
 /** Changes go into the folder once the person rests for so many milliseconds. */
 const QUIET_MS = 1500;
@@ -161,7 +161,8 @@ export class FolderReview {
       if (isInFront) this.#passSoon(BUSY_MS);
       return;
     }
-    this.#markups.pass(reading, this.#sheets(writer.person));
+    const copies = this.#markups.pass(reading, this.#sheets(writer.person));
+    if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (reading.unreadOwn !== null) return;
     const { entries, large } = this.#shareable(writer.person);
     const refusal = await this.#files.write(entries, writer);
@@ -181,7 +182,7 @@ export class FolderReview {
       ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
       isAsRead: (markup) => isAsRead(drawing, markup),
-      isFromDraft: (id) => drawing.draftIds.has(id),
+      asDrafted: (id) => drawing.drafted.get(id),
       savedMarks: (id) => savedMarks.get(id) ?? [],
       payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
       markupOf(payload) {
@@ -220,6 +221,14 @@ export class FolderReview {
     const list = news.map(({ name, reason }) => `${name} (${reason})`).join(", ");
     const own = unreadOwn === null ? "" : " Your markups are not shared until your own file can be read.";
     showToast(`Not read: ${list}.${own}`, "error");
+  }
+
+  /** A markup can jump to where somebody else has it, with the person's own version beside it. */
+  #tellCopies(copies: readonly string[]): void {
+    const both = copies.flatMap((id) => [copiedId(id), id]);
+    const run = () => frontDrawing() === this.drawing && currentAdapter().select(both, true);
+    const what = copies.length === 1 ? "A markup was" : `${copies.length} markups were`;
+    showToast(`${what} changed elsewhere at the same time. Both versions are kept.`, "info", { label: "Show", run });
   }
 
   #tellOnce(text: string): void {

@@ -32,8 +32,8 @@ export interface ReviewedSheets {
   readonly asRead: (id: string) => Annotation | undefined;
   /** Whether the drawing's file brought it along as it is now. */
   readonly isAsRead: (markup: Annotation) => boolean;
-  /** Whether it came back with drafts: it was made from what the person saw last time, and not from what the file has. */
-  readonly isFromDraft: (id: string) => boolean;
+  /** The markup as older drafts brought it back, in place of what the file has. */
+  readonly asDrafted: (id: string) => Annotation | undefined;
   /** The marks that the drawing's file gives for a markup, as `marksToSave` told them. */
   readonly savedMarks: (id: string) => readonly string[];
   /** Null for a markup that has no place in the file in the folder. */
@@ -90,9 +90,11 @@ export class SharedMarkups {
     });
   }
 
-  pass(folder: FolderVersions, sheets: ReviewedSheets): void {
+  /** Gives the ids of new copies beside markups of the person's file, which were changed elsewhere at the same time. */
+  pass(folder: FolderVersions, sheets: ReviewedSheets): readonly string[] {
     const { store } = sheets;
-    if (!this.#isFileRead) this.#stacking.readFile(store.all().flatMap(({ id }) => sheets.asRead(id) ?? []));
+    const isFirst = !this.#isFileRead;
+    if (isFirst) this.#stacking.readFile(store.all().flatMap(({ id }) => sheets.asRead(id) ?? []));
     this.#isFileRead = true;
     store.transaction(() => this.#stacking.settle(store), FROM_FOLDER);
     for (const { id } of folder.own) this.#held.add(id);
@@ -104,9 +106,10 @@ export class SharedMarkups {
     // Also where somebody else has the copy already: their file can disappear.
     for (const markup of markups) if (ownMarks.has(markOf(markup))) this.#held.add(markup.id);
     this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
-    this.#show(markups, deletions, sheets);
+    const copies = this.#show(markups, deletions, sheets);
     store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);
     this.#payloadOf = sheets.payloadOf;
+    return isFirst ? [] : copies;
   }
 
   /** For the person's file, by their ids. */
@@ -157,21 +160,26 @@ export class SharedMarkups {
       // Another window of the person's has taken over what somebody else made of the markup, and knows of the deletion.
       if (version.author !== sheets.person && outlivedDeletion(version)) continue;
       if (isTakenOver(version, id, folder.own)) continue; // it is on the sheets as a copy
-      if (isFromFileAlone(id, sheets)) continue; // looked at below: what was shared last time wasn't on the sheets
+      const opened = openedFromFile(id, sheets);
+      if (opened && !isOfSecond(version, opened)) continue; // wasn't on the sheets; what was is looked at below
       this.#hold(null, deletionOf(version, sheets));
     }
     for (const id of heldIds) {
-      if (!this.#standing.has(id) && !store.has(id)) this.#noteDeletedFromFile(id, told.get(id) ?? [], sheets);
+      if (!this.#standing.has(id) && !store.has(id)) this.#noteDeletedBefore(id, related.get(rootOf(id)) ?? [], sheets);
     }
   }
 
-  /** Unless somebody has changed it since the file was read: whoever deleted it didn't know. */
-  #noteDeletedFromFile(id: string, told: readonly SharedVersion[], sheets: ReviewedSheets): void {
-    const read = sheets.asRead(id);
-    const version = read && versionOf(read, sheets.payloadOf(read), sheets);
-    const isAsRead = (other: SharedVersion) => !other.deleted && knownSeconds(other)[0] === secondOf(read!.modifiedAt);
-    if (!version || !told.every(isAsRead)) return;
-    const replaced = lineOf(version, ...told);
+  /** Unless the folder has another version than the one that was on the sheets: whoever deleted that didn't know. */
+  #noteDeletedBefore(id: string, related: readonly SharedVersion[], sheets: ReviewedSheets): void {
+    const opened = openedFromFile(id, sheets);
+    const version = opened && versionOf(opened, sheets.payloadOf(opened), sheets);
+    if (!version) return;
+    const told = related.filter((other) => other.id === id);
+    const same = told.filter((other) => !other.deleted && isOfSecond(other, opened));
+    // Files of people who have been away still tell what it was made from.
+    const seen = [...marksBefore(id, related, sheets), ...lineOf(...same)];
+    if (!told.every((other) => seen.includes(markOf(other)))) return;
+    const replaced = lineOf({ ...version, replaced: seen }, ...told);
     this.#hold(null, deletionOf({ ...version, modified: timeAfter(0, [version, ...told]), replaced }, sheets));
   }
 
@@ -252,7 +260,7 @@ export class SharedMarkups {
     markups: readonly MergedEntry<SharedVersion>[],
     deletions: readonly SharedVersion[],
     sheets: ReviewedSheets,
-  ): void {
+  ): readonly string[] {
     const { store } = sheets;
     const put = new Map<Annotation, SharedVersion>();
     for (const version of markups) {
@@ -278,12 +286,18 @@ export class SharedMarkups {
         this.#standing.set(version.id, { markup: null, version });
       }
     }
-    if (put.size + remove.length === 0) return;
+    if (put.size + remove.length === 0) return [];
     store.transaction(() => {
       store.remove(remove);
       store.put([...put.keys()]);
     }, FROM_FOLDER);
+    const copies = [...put.keys()].flatMap(({ id }) => {
+      const original = copiedId(id);
+      const isNews = original !== id && !this.#standing.has(id) && this.#held.has(original) && store.has(original);
+      return isNews ? [id] : [];
+    });
     for (const [{ id }, version] of put) this.#standing.set(id, { markup: store.get(id) ?? null, version });
+    return copies;
   }
 
   #isShown(version: SharedVersion, there: Annotation | null, { payloadOf, isAsRead }: ReviewedSheets): boolean {
@@ -291,7 +305,7 @@ export class SharedMarkups {
     const before = this.#standing.get(version.id);
     if (before?.version) return markOf(before.version) === markOf(version);
     // Read from a PDF, the same markup can be written a little differently.
-    const isUnchanged = isAsRead(there) && secondOf(there.modifiedAt) === knownSeconds(version)[0];
+    const isUnchanged = isAsRead(there) && isOfSecond(version, there);
     return isUnchanged || contentOf(payloadOf(there) ?? "") === contentOf(version.payload);
   }
 }
@@ -306,6 +320,15 @@ function deletionOf(version: SharedVersion, { person, now }: ReviewedSheets): Sh
   const { id } = version;
   const modified = timeAfter(now, [version]);
   return { id, author: person, modified, payload: "", deleted: true, replaced: lineOf(version) };
+}
+
+/** A markup of the drawing's file as it was on the sheets before the person went on with it. */
+function openedFromFile(id: string, { asRead, asDrafted }: ReviewedSheets): Annotation | undefined {
+  return asRead(id) && (asDrafted(id) ?? asRead(id));
+}
+
+function isOfSecond(version: SharedVersion, { modifiedAt }: Annotation): boolean {
+  return knownSeconds(version)[0] === secondOf(modifiedAt);
 }
 
 function isBy(person: string, { author }: Annotation): boolean {
@@ -333,22 +356,29 @@ function newVersion(
   if (!former) return null;
   // Everybody who opens the file finds it: they are to say the same of it.
   const origin = isFromFile && { author: markup.author ?? "", isFromFile };
-  const replaced = marksOf([...lineOf(...former), ...marksInFile(markup.id, sheets)]).filter(
-    (mark) => mark !== markOf(found),
-  );
+  const seen = [...lineOf(...former), ...marksBefore(markup.id, known.related, sheets)];
+  const replaced = marksOf(seen.filter((mark) => mark !== markOf(found)));
   return { ...found, ...origin, modified: timeAfter(found.modified, former), replaced };
 }
 
-/** Of the versions that the drawing's file brought along or was made from, whether the folder knows them or not. */
-function marksInFile(id: string, sheets: ReviewedSheets): readonly string[] {
-  const read = sheets.asRead(id);
-  const version = read && versionOf(read, sheets.payloadOf(read), sheets);
-  return [...sheets.savedMarks(id), ...(version ? [markOf(version)] : [])];
-}
-
-/** Since the drawing was opened, the person has seen no other version than that of its file. */
-function isFromFileAlone(id: string, { asRead, isFromDraft }: ReviewedSheets): boolean {
-  return asRead(id) !== undefined && !isFromDraft(id);
+/**
+ * Of the versions that a markup was made from before the folder was read: those that the drawing's file brought along or was
+ * made from, and what drafts brought back. Beside drafts the file's version can stand as a copy, which is to stay. Then those
+ * count that the copy was made from.
+ */
+function marksBefore(id: string, related: readonly SharedVersion[], sheets: ReviewedSheets): readonly string[] {
+  const marksOfOne = (markup: Annotation | undefined) => {
+    const version = markup && versionOf(markup, sheets.payloadOf(markup), sheets);
+    return version ? [markOf(version)] : [];
+  };
+  const inFile = [...sheets.savedMarks(id), ...marksOfOne(sheets.asRead(id))];
+  const drafted = marksOfOne(sheets.asDrafted(id));
+  if (drafted.length === 0) return inFile;
+  const madeFrom = inFile.flatMap((mark) => {
+    const copy = related.find((other) => other.id !== id && !other.deleted && markOf(other) === mark);
+    return copy?.replaced ?? [mark];
+  });
+  return [...drafted, ...madeFrom];
 }
 
 /**
@@ -390,10 +420,11 @@ function replacedBy(
 ): readonly SharedVersion[] {
   const second = secondOf(markup.modifiedAt);
   const read = sheets.asRead(markup.id);
-  const isFromFile = isFromFileAlone(markup.id, sheets);
+  const before = [read, sheets.asDrafted(markup.id)].flatMap((one) => (one ? [secondOf(one.modifiedAt)] : []));
   return told.filter((version) => {
     const made = version.deleted ? secondOf(version.modified) : knownSeconds(version)[0]!;
-    const isOwn = !isFromFile && own.includes(version) && version.author === sheets.person && made <= second;
-    return isOwn || (read !== undefined && made === secondOf(read.modifiedAt));
+    // What the file has can be older than what the person shared last time, and that wasn't on the sheets then.
+    const isOwn = !read && own.includes(version) && version.author === sheets.person && made <= second;
+    return isOwn || before.includes(made);
   });
 }

@@ -150,6 +150,48 @@ test.each([
   expect([ann.sheet, bob.sheet]).toEqual([sheets[0], sheets[0]]);
 });
 
+test("what was drawn after a drawing was closed without saving, and came back with drafts, takes no other version's place", async () => {
+  const folder = new TestFolder();
+  const [ann, bob] = ["Ann", "Bob"].map((name) => new TestReviewer(name, name, folder, 0, [square("1", "")])) as [
+    TestReviewer,
+    TestReviewer,
+  ];
+  const everybody = async () => {
+    for (let round = 0; round < 3; round++) for (const one of [ann, bob]) await one.pass();
+  };
+  await everybody();
+  ann.change("1", { contents: "shared" });
+  await everybody();
+  ann.reload(false);
+  ann.change("1", { contents: "again" });
+  ann.reload(true);
+  await everybody();
+  expect([ann.sheet, bob.sheet]).toEqual(["again shared", "again shared"]);
+
+  // The file has a version that stands beside the markup as a copy by now.
+  ann.fileMarkups = ann.drawing.store
+    .all()
+    .flatMap((markup) => (markup.contents === "shared" ? [{ ...markup, id: "1" }] : []));
+  ann.reload(true);
+  ann.change("1", { contents: "third" });
+  await everybody();
+  expect([ann.sheet, bob.sheet]).toEqual(["shared third", "shared third"]);
+});
+
+test("a markup that was deleted before the review began is gone, whatever those who were away have of it", async () => {
+  const folder = new TestFolder();
+  const [ann, bob] = [new TestReviewer("Ann", "a", folder), new TestReviewer("Bob", "b", folder)];
+  bob.draw("1", "one", null);
+  for (const one of [bob, ann]) await one.pass();
+  ann.change("1", { contents: "two" });
+  await ann.pass();
+  Object.assign(ann, { fileMarkups: ann.drawing.store.all(), savedMarks: ann.marksToSave });
+  ann.reload(false);
+  ann.erase("1");
+  for (const one of [ann, bob, ann]) await one.pass();
+  expect([ann.sheet, bob.sheet]).toEqual(["", ""]);
+});
+
 test("a copy that the drawing's file and the folder hold under different ids stands once, and stays", async () => {
   const folder = new TestFolder();
   const bob = new TestReviewer("Bob", "b", folder);

@@ -110,7 +110,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
         ...{ store, heldIds, person: this.person, now: Date.now() },
         asRead: (id) => this.fileMarkups.find((markup) => markup.id === id),
         isAsRead: (markup) => this.fileMarkups.includes(markup),
-        isFromDraft: (id) => this.drawing.draftIds.has(id),
+        asDrafted: (id) => this.drawing.drafted.get(id),
         savedMarks: (id) => this.savedMarks.get(id) ?? [],
         payloadOf: (markup) => serializeXml(writeXfdfElement(markup)),
         markupOf: markupIn,

@@ -81,6 +81,14 @@ test("people share a drawing through a picked folder, also while they look at an
   await workTogether();
   expect(toast()).toBe("Everyone's markups are read again.");
 
+  plan.store.update("a", (markup) => ({ ...markup, contents: "changed here" }));
+  bob.change("a", { contents: "changed there" });
+  await bob.pass();
+  await expect.poll(toast).toBe("A markup was changed elsewhere at the same time. Both versions are kept.");
+  expect(plan.store.all().map(({ contents }) => contents)).toEqual(
+    expect.arrayContaining(["changed here", "changed there"]),
+  );
+
   plan.store.add(square("a3", "last", "Ann Lee"));
   viewerStore.set({ tabs: { tabs: [], active: null } });
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");

@@ -1,5 +1,6 @@
 import { joinFiles } from "@app/commands/pages/joinFiles";
 import { openNewFile } from "@app/drawings/opening";
+import { replacedFileNote } from "@app/drawings/tabs";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { askForPassword, reportEngineFailure } from "@app/state/engine-access";
@@ -89,9 +90,10 @@ export async function combineFiles(
       ? combineToDisk(desktop.streamSave, sources, options)
       : combineInMemory(sources, options));
     if (!made) return false;
-    const { place, renamed } = made;
+    const { place, renamed, note } = made;
     const fields = renamed === 1 ? "1 form field was renamed" : `${renamed} form fields were renamed`;
-    showToast(`Combined ${countText(sources.length, "file")}${place}${renamed > 0 ? `. ${fields}` : ""}`);
+    const done = `Combined ${countText(sources.length, "file")}${place}${renamed > 0 ? `. ${fields}` : ""}`;
+    showToast(note ? `${done}. ${note}` : done, note ? "error" : "info");
     return true;
   } catch (error) {
     if (options.signal?.aborted) showToast(CANCELLED);
@@ -104,6 +106,8 @@ interface Combined {
   /** The end of the sentence that tells where the result is. */
   readonly place: string;
   readonly renamed: number;
+  /** Why the result isn't shown. */
+  readonly note?: string | null;
 }
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
@@ -140,7 +144,7 @@ async function combineToDisk(
   }
   const saved = await streamSave.end(save.id);
   if (!saved) throw unwritten();
-  return { place: ` into ${saved.name}`, renamed: combined.renamed.length };
+  return { place: ` into ${saved.name}`, renamed: combined.renamed.length, note: replacedFileNote(saved) };
 }
 
 function entriesOf(sources: readonly CombineSource[], signal: AbortSignal | undefined): CombineEntry[] {

@@ -1,28 +1,49 @@
 import { openBytes, openFile } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
+import { activate, close, replacedFileNote } from "@app/drawings/tabs";
+import { showToast } from "@app/state/app-store";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import type { FileState, OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
 import { fileOnShell } from "./fileOnShell";
 
 let last: Promise<void> = Promise.resolve();
 
 /** Opens one drawing after another, in the order in which the shell sends them. */
 export function openFromShell(desktop: QuorvelDesktop, file: OpenedFile): Promise<void> {
+  const seen = tabOf(file)?.drawing.seen;
   last = last
-    .then(() => openOne(desktop, file))
+    .then(() => openOne(desktop, file, seen ?? null))
     .finally(() => currentAdapter().dropFirstBytes())
     .catch((error) => reportEngineFailure("Opening the drawing", error)); // the next one opens all the same
   return last;
 }
 
-async function openOne(desktop: QuorvelDesktop, { token, name, bytes, ranged, state }: OpenedFile): Promise<void> {
-  const open = viewerStore.get().tabs.tabs.find(({ drawing }) => drawing.token === token);
-  if (open) {
-    await activate(open.id);
+/** `seen` is what its drawing knew of the file when the shell sent it. */
+async function openOne(desktop: QuorvelDesktop, file: OpenedFile, seen: FileState | null): Promise<void> {
+  const open = tabOf(file);
+  if (!open) {
+    await openSentFile(desktop, file);
     return;
   }
+  await activate(open.id);
+  if (!(await isReplaced(open, file, seen))) return;
+  const note = replacedFileNote(file);
+  if (note) showToast(note, "error");
+  // The drawing of before goes last: if the new file can't be opened, it is all that the person has.
+  else if (await openSentFile(desktop, file)) await close(open.id);
+}
+
+function tabOf({ token }: OpenedFile): DrawingTab | undefined {
+  return viewerStore.get().tabs.tabs.find(({ drawing }) => drawing.token === token);
+}
+
+/** Whether others have changed the file since it was opened. What a save of ours has written since is newer than `file`. */
+async function isReplaced({ drawing }: DrawingTab, { state }: OpenedFile, seen: FileState | null): Promise<boolean> {
+  await drawing.writing;
+  return seen !== null && drawing.seen === seen && seen.digest !== state.digest;
+}
+
+function openSentFile(desktop: QuorvelDesktop, { token, name, bytes, ranged, state }: OpenedFile) {
   const request = { token, seen: state, isQueued: true };
-  if (ranged) await openFile(fileOnShell(desktop, token, state), name, request);
-  else await openBytes(bytes, name, request);
+  return ranged ? openFile(fileOnShell(desktop, token, state), name, request) : openBytes(bytes, name, request);
 }

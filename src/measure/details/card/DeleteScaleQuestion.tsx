@@ -1,6 +1,6 @@
 import { scaleDeletionNote } from "@app/commands/measuring";
 import { callEngine } from "@app/state/engine-access";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { useEscape } from "@app/widgets/popup";
 import { deleteScale, scaleUsage } from "../../scale/deleteScale";
 
@@ -25,10 +25,10 @@ export function DeleteScaleQuestion({ scaleKey, text, onClose }: DeleteScaleQues
         <Button
           kind="danger"
           ref={takeFocus}
-          onClick={() => {
+          onClick={onFirstClick(() => {
             onClose();
             deleteScale(scaleKey, text);
-          }}
+          })}
         >
           Delete
         </Button>

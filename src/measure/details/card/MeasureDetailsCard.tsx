@@ -6,6 +6,7 @@ import { type IconName, icons } from "@app/model/tool-registry/icons";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
+import { useUntilReady } from "@app/state/useOfDrawing";
 import { CardHead, FactRow } from "@app/widgets/card";
 import { Choice } from "@app/widgets/field";
 import { type ComponentType, useState } from "react";
@@ -28,7 +29,7 @@ interface MeasureDetailsCardProps {
 /** The figures of one measurement, while it is drawn and whenever it is selected. */
 export function MeasureDetailsCard({ EditFields }: MeasureDetailsCardProps) {
   const tool = useAppStore((state) => state.tool);
-  const shown = useShownMeasurement();
+  const shown = useUntilReady(useShownMeasurement());
   if (!shown) return null;
   // What was being asked or typed was about another measurement.
   return <Details key={`${tool} ${shown.markup?.id ?? ""}`} {...shown} EditFields={EditFields} />;

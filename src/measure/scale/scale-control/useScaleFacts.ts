@@ -35,11 +35,12 @@ export function useScaleFacts(): ScaleFacts {
   const selection = useAppStore((state) => state.selection);
   const markups = useAppStore((state) => state.markups);
   const ratios = useAppStore((state) => state.scaleRatios);
-  const pageScale = useAppStore(({ scales }) => scales[page] ?? null);
   const isAwaited = useAppStore((state) => state.areScalesAwaited);
+  const coming = useAppStore(({ areScalesAwaited, comingScales }) => (areScalesAwaited ? comingScales : null));
+  const pageScale = useAppStore(({ scales }) => (coming?.scales ?? scales)[page] ?? null);
   const isRead = useAppStore((state) => !state.areMarkupsAwaited);
   const savedTool = useAppStore((state) => state.activeSavedTool);
-  const allViewports = useStore(measureStore, (state) => state.viewports);
+  const allViewports = useStore(measureStore, (state) => coming?.viewports ?? state.viewports);
   const hasMap = useStore(geoStore, ({ regions }) => regions.has(page - 1));
 
   const viewports = allViewports.filter((viewport) => viewport.page === page);
@@ -48,7 +49,7 @@ export function useScaleFacts(): ScaleFacts {
   const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
   const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
   const isBare = !pageScale && viewports.length === 0 && !hasMap;
-  const isKnown = !isAwaited || !isBare || toolScale !== null;
+  const isKnown = !isAwaited || coming !== null || hasMap || toolScale !== null;
   return {
     page,
     pageScale,

@@ -1,7 +1,7 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
-import type { RibbonTab } from "../../app-store/appState";
+import type { ComingScales, RibbonTab } from "../../app-store/appState";
 import type { Drawing } from "../../drawing/drawing";
 import type { Turn } from "../../drawing/turns";
 
@@ -43,6 +43,8 @@ export const libraryHooks: {
   fromLibrary?: () => boolean;
   /** Whether `layMarkups` will have some to put there. */
   keepsMarkups?: (drawing: Drawing) => boolean;
+  /** The scales that it will put there with them; null where that isn't known. */
+  comingScales?: (drawing: Drawing) => ComingScales | null;
   /**
    * A file's own markups were read: puts those in their place that the library keeps beside the file. False when the drawing
    * was left meanwhile, and then no drafts may be laid over it yet.

@@ -1,3 +1,4 @@
+import { reportEngineFailure } from "@app/state/engine-access";
 import { useEffect, useRef, useState } from "react";
 import type { ExportRun } from "../exportDrawing";
 import { exportDialog } from "./exportDialogs";
@@ -32,7 +33,11 @@ export function useExportRun(): {
       control.current = controller;
       setRunning({ done: 0, count: 0 });
       const onProgress = (done: number, count: number) => setRunning({ done, count });
-      const isSaved = await run({ signal: controller.signal, onProgress });
+      // What saves the file may still have to be loaded.
+      const isSaved = await run({ signal: controller.signal, onProgress }).catch((error: unknown) => {
+        reportEngineFailure("Export", error);
+        return false;
+      });
       if (control.current !== controller) return;
       control.current = null;
       setRunning(null);

@@ -5,6 +5,7 @@ import type { IconName } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { useUntilReady } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { Icon } from "@app/widgets/icon";
@@ -34,7 +35,8 @@ function SaveStatus() {
   const saveKey = useShortcutHints().key("save");
   const live = useLiveSaving();
   const now = useNow(state.kind === "saved" || file.kind === "saved");
-  const { text, title, tone, icon } = saveBadge(state, target, now, { dirty, file, name, saveKey, live });
+  const badge = saveBadge(state, target, now, { dirty, file, name, saveKey, live });
+  const { text, title, tone, icon } = useUntilReady(badge);
   if (!text) return null;
   return (
     <span role="status" className={`save-status ${tone}`} title={title} aria-label={`${text}. ${title}`}>

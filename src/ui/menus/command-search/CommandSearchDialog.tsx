@@ -1,4 +1,5 @@
 import "./commandSearch.css";
+import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { holdKeys } from "@app/state/typeAhead";
@@ -41,7 +42,11 @@ export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps
 
   const close = () => viewerStore.set({ dialog: null });
   const pick = (row: CommandSearchRow | undefined) => {
-    if (!row || row.disabled) return;
+    if (!row) return;
+    if (row.disabled) {
+      if (row.why) showToast(`${row.label}: ${row.why.replace(/\.?$/, ".")}`);
+      return;
+    }
     if (row.kind !== "text") rememberCommand(rowKey(row));
     const passOnKeys = holdKeys();
     close();

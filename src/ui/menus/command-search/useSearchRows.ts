@@ -2,6 +2,7 @@ import { navigateHub } from "@app/adapter/models/hubStore";
 import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
 import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { focusDrawing } from "@app/ui/shell/accessibility";
@@ -9,7 +10,7 @@ import { chooseTool } from "@app/ui/shell/frame/commands";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { runCommand, shortcutCommands } from "../commands";
 import type { AppMenu } from "../menu-bar/menuEntry";
-import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW } from "../reasons";
+import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW, PAGES_BUSY } from "../reasons";
 import { onDrawing } from "../showDrawing";
 import * as features from "./features";
 import { menuEntryIds, menuSearchRows } from "./menuSearchRows";
@@ -33,6 +34,7 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
   const isComparing = useIsComparing();
   const { key } = useShortcutHints();
   const pages = usePageCommands();
+  const whyNoPages = usePagePanelStore(({ busy }) => (busy === null ? NOT_NOW : PAGES_BUSY));
   const sheetRows = useSheetRows();
   const { catalogue, own } = features.useDocumentTools();
   const onSheet = (row: CommandSearchRow): CommandSearchRow =>
@@ -43,7 +45,7 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
   const pageRows = [...pages.commands, ...pages.further].map(({ label, run, disabled }): CommandSearchRow => {
     const isOff = pages.off || disabled;
     const row = { label, path: "Insert > Pages", run };
-    return isOff ? { ...row, disabled: isOff, why: isReady ? NOT_NOW : NEEDS_DOCUMENT } : onSheet(row);
+    return isOff ? { ...row, disabled: isOff, why: isReady ? whyNoPages : NEEDS_DOCUMENT } : onSheet(row);
   });
   const documentRows = [...catalogue, ...own].map(({ label, needsDrawing, why, open }): CommandSearchRow => {
     const run = needsDrawing ? onDrawing(open) : open;

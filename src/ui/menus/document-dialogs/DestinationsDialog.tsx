@@ -3,7 +3,7 @@ import { appStore, requireDocumentBytes } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { currentAdapter } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { countText, DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
@@ -257,7 +257,7 @@ function DestinationRow({ row, open, isBusy, onRename, onNewName, onCancel, onDe
                 kind="link"
                 label={open === "delete" ? undefined : `Delete ${name}`}
                 disabled={isBusy}
-                onClick={onDelete}
+                onClick={onFirstClick(onDelete)}
               >
                 {open === "delete" ? `Delete anyway (${countText(uses, "link")} use it)` : "Delete"}
               </Button>

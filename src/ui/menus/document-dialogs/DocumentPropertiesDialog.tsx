@@ -5,7 +5,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
@@ -120,7 +120,7 @@ function PropertiesForm({ facts, onClose }: { readonly facts: DocumentFacts; rea
           <Button
             kind="primary"
             disabled={isBusy || encrypted || (isUnchanged && !isArmed)}
-            onClick={() => void save()}
+            onClick={onFirstClick(save)}
           >
             {isArmed ? "Save anyway" : "Save"}
           </Button>

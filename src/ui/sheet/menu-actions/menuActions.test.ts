@@ -31,6 +31,7 @@ const pageTexts = new Map([
 let store: AnnotationStore;
 let history: MarkupHistory;
 let drawn: object | null = null;
+const tool = { draft: null, inProgress: false };
 
 beforeEach(() => {
   vi.stubGlobal("window", { innerWidth: 1440 });
@@ -38,7 +39,7 @@ beforeEach(() => {
   history = new MarkupHistory(store);
   const handles = {
     text: { peek: (page: number) => pageTexts.get(page) },
-    markup: { store, history, tools: { active: { draft: null } } },
+    markup: { store, history, tools: { active: tool } },
     viewer: { clientToViewer: () => ({ x: -50, y: -100 }) },
   };
   const updateMarkups = (_: readonly string[], edit: object) => {
@@ -56,7 +57,7 @@ afterEach(() => {
 
 function selectText(page: number, start: number, end: number): void {
   const box = { x: 10, y: 20, width: 30, height: 12 };
-  viewerStore.set({ textSelection: { page, start, end, text: "Hello", box } });
+  viewerStore.set({ textSelection: { page, start, end, text: "Hello", pageText: pageTexts.get(page)!, box } });
 }
 
 test("selected text becomes a markup in the colours of its tool", () => {
@@ -119,6 +120,11 @@ test("a click on the sheet opens the menu of what lies there", () => {
   viewerStore.set({ settings: { ...settings, contextMenu: false } });
   expect(openAt(60)).toBeNull();
   viewerStore.set({ settings });
+
+  // An outline of which there is one point only.
+  tool.inProgress = true;
+  expect(openAt(60)).toBeNull();
+  tool.inProgress = false;
 });
 
 test("a group can be undone, though it has one row only", () => {

@@ -17,7 +17,8 @@ const TEXT_SLOP = 2;
 export function openPageMenu(pointer: ViewerPointer): boolean {
   const handles = engineHandles();
   const { settings, presentation } = viewerStore.get();
-  if (!handles || !settings.contextMenu || presentation || handles.markup?.tools.active?.draft) return false;
+  const tool = handles?.markup?.tools.active;
+  if (!handles || !settings.contextMenu || presentation || tool?.draft || tool?.inProgress) return false;
   const origin = handles.viewer.clientToViewer(0, 0);
   const at = { x: pointer.viewer.x - origin.x, y: pointer.viewer.y - origin.y };
   const isOnText = isOnSelectedText(pointer);

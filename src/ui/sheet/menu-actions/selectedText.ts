@@ -20,12 +20,11 @@ export function markupHandles(): MarkupHandles | null {
   return engineHandles()?.markup ?? null;
 }
 
-/** The selected text with its place on the page; null while the page's text isn't there. */
+/** The selected text with its place on the page. */
 export function selectedText(): SelectedText | null {
   const { textSelection } = viewerStore.get();
-  const pageText = textSelection && engineHandles()?.text?.peek(textSelection.page);
-  if (!pageText) return null;
-  const { page, text } = textSelection;
+  if (!textSelection) return null;
+  const { page, text, pageText } = textSelection;
   const quads = rangeQuads(pageText, textSelection);
   return quads.length > 0 ? { page, text, pageText, quads } : null;
 }

@@ -46,8 +46,11 @@ function followDrawing(handles: EngineHandles): () => void {
     onDrawingChange(followPages),
     viewer.events.on("page-changed", warmText),
     viewer.events.on("zoom-changed", clearTextSelection),
+    viewer.events.on("pages-remapped", clearTextSelection), // it would mark the text of another page
   ];
   viewer.element.addEventListener("scroll", followTextSelection, { passive: true });
+  const resized = new ResizeObserver(followTextSelection); // after the viewer's own, which moves the pages
+  resized.observe(viewer.element);
   void awaitFirstPaint(viewer)
     .then(async () => {
       isPainted = true;
@@ -62,6 +65,7 @@ function followDrawing(handles: EngineHandles): () => void {
   return () => {
     for (const off of offs) off();
     viewer.element.removeEventListener("scroll", followTextSelection);
+    resized.disconnect();
     forgetGestures();
     stopAutoScroll();
     viewer.highlights.clear("selection");

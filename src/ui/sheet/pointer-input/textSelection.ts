@@ -36,7 +36,8 @@ export function commitTextSelection(range: TextRange | null): void {
     return;
   }
   const { page, start, end } = range;
-  viewerStore.set({ textSelection: { page, start, end, text: textOfRange(pageText, range), box }, menu: null });
+  const text = textOfRange(pageText, range);
+  viewerStore.set({ textSelection: { page, start, end, text, pageText, box }, menu: null });
 }
 
 /** True when there was a selection. */
@@ -47,11 +48,10 @@ export function clearTextSelection(): boolean {
   return isSelected;
 }
 
-/** What can be done with the text stays beside it while the sheet scrolls. */
+/** What can be done with the text stays beside it while the sheet moves. */
 export function followTextSelection(): void {
   const { textSelection } = viewerStore.get();
-  const pageText = textSelection && engineHandles()?.text?.peek(textSelection.page);
-  const box = pageText && clientBoxOf(textSelection.page, rangeQuads(pageText, textSelection));
+  const box = textSelection && clientBoxOf(textSelection.page, rangeQuads(textSelection.pageText, textSelection));
   if (box) viewerStore.set({ textSelection: { ...textSelection, box } });
 }
 

@@ -6,6 +6,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { addLinkFromSelection, pageLinksOf, removeLink, setLinkTarget } from "../links";
+import { markTextSelection } from "../menu-actions";
 import { installViewInput } from "./index";
 import { setMarquee } from "./marqueeZoom";
 
@@ -82,6 +83,10 @@ test("a press waits for the page's text, and is the tool's where there is none",
   expect(selected()).toBeNull();
   await vi.waitFor(() => expect(selected()).toBe("Key"));
   expect(markup!.selection.ids).toEqual([]);
+
+  text!.invalidate();
+  screen.doubleClick(60, 205);
+  await vi.waitFor(() => expect(selected()).toBe("Fire"));
 });
 
 test("dragging a box zooms to it, whatever the tool is", async () => {
@@ -117,4 +122,34 @@ test("links follow the pages that they stand on and lead to", async () => {
   screen.adapter.moveMarkupPages(removal);
   expect(screen.adapter.remapPagesInPlace(removal, PLAN)).toBe(true);
   await vi.waitFor(() => expect(pageLinksOf(0)[1]?.target).toEqual({ kind: "page", page: 1, at: null }));
+});
+
+test("what is offered for selected text stays beside it when the window narrows", async () => {
+  await openRead();
+  handles().viewer.setZoom(1);
+  screen.doubleClick(60, 205);
+  const x = () => viewerStore.get().textSelection!.box.x;
+  const before = x();
+  vi.stubGlobal("innerWidth", innerWidth - 200); // beside a panel the sheet would stay where it is
+  screen.host.style.width = "700px";
+  await vi.waitFor(() => expect(x()).toBeCloseTo(before - 100, 0));
+  vi.unstubAllGlobals();
+});
+
+test("selected text can still be marked when its page's text has made room for that of others", async () => {
+  await openRead();
+  screen.doubleClick(60, 205);
+  handles().text!.invalidate();
+  const id = markTextSelection("highlight");
+  expect(handles().markup!.store.get(id!)?.rect.x1).toBeCloseTo(50, 0);
+});
+
+test("selected text doesn't pass to the page that takes the place of its own", async () => {
+  await openRead();
+  screen.doubleClick(60, 205);
+  expect(selected()).toBe("Fire");
+  const removal = { oldToNew: [null, 0, 1], newToOld: [1, 2] };
+  screen.adapter.moveMarkupPages(removal);
+  expect(screen.adapter.remapPagesInPlace(removal, PLAN)).toBe(true);
+  expect(selected()).toBeNull();
 });

@@ -96,11 +96,18 @@ class ViewInput {
     return phase === "down" && button === 0 && this.#press(pointer, handles);
   }
 
-  /** Selects the word under a double click. */
+  /** Selects the word under a double click; where the page's text isn't there, once it is read. */
   selectWord(pointer: ViewerPointer): boolean {
     const { page, pdf } = pointer;
-    const pageText = page === null ? null : engineHandles()?.text?.peek(page);
-    if (!selectsText() || !pdf || !pageText || markupUnderPointer(pointer)) return false;
+    const text = engineHandles()?.text;
+    if (!selectsText() || !text || page === null || !pdf || markupUnderPointer(pointer)) return false;
+    const pageText = text.peek(page);
+    if (!pageText) {
+      const press = this.#lastPress;
+      const goOn = () => this.#lastPress === press && this.selectWord(pointer);
+      text.get(page).then(goOn, () => {}); // then nothing can be selected
+      return false;
+    }
     const word = selectByClicks(pageText, pdf, pdf, 2);
     if (!word) return false;
     showTextSelection(word);

@@ -3,7 +3,7 @@ import type { SheetRecord } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { useOfDrawing } from "@app/state/useOfDrawing";
+import { useUntilReady } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { TypedField } from "@app/widgets/field";
 import { parsePageTarget } from "../popups/parsePageTarget";
@@ -14,10 +14,8 @@ import { parsePageTarget } from "../popups/parsePageTarget";
  */
 export function PageNavigation() {
   const isWaiting = useAppStore(({ doc }) => doc.phase === "loading");
-  const now = usePlace();
-  const last = useOfDrawing(now);
-  const place = isWaiting ? last : now;
-  return place && place.pages.length > 0 && <Navigation {...place} isWaiting={isWaiting} />;
+  const place = useUntilReady(usePlace());
+  return place.pages.length > 0 && <Navigation {...place} isWaiting={isWaiting} />;
 }
 
 interface Place {

@@ -10,7 +10,7 @@ import { GeoReadout } from "@app/ui/shell/frame/slots";
 import { type Ref, useEffect } from "react";
 import { OpeningScreen } from "./OpeningScreen";
 import { PageNavigation } from "./PageNavigation";
-import { StageOverlays } from "./StageOverlays";
+import { MeasureDetails, StageOverlays } from "./StageOverlays";
 import { useSurfaces } from "./surfaces";
 
 const UNMOVED: FocusOptions = { preventScroll: true };
@@ -46,6 +46,7 @@ export function Stage({ viewportRef }: StageProps) {
           tabIndex={isReady ? -1 : undefined}
           onFocus={({ target, currentTarget }) => target === currentTarget && drawingPlace()?.input.focus(UNMOVED)}
         />
+        <MeasureDetails surfaces={surfaces} />
         {isReady && <StageOverlays surfaces={surfaces} />}
         {!showsSheets && <OpeningScreen />}
       </div>

@@ -1,13 +1,30 @@
 import { findSimilarStore } from "@app/search/symbols/dialog/findSimilarStore";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
+import { useUntilReady } from "@app/state/useOfDrawing";
 import { useStore } from "@app/state/useStore";
 import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import * as slots from "@app/ui/shell/frame/slots";
 import { NoScaleNotes } from "./NoScaleNotes";
 import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
 
-/** What floats over the sheets of a drawing. */
-export function StageOverlays({ surfaces }: { readonly surfaces: readonly FloatingSurface[] }) {
+interface SurfaceProps {
+  readonly surfaces: readonly FloatingSurface[];
+}
+
+/** Stays while a drawing opens that is seen already. */
+export function MeasureDetails({ surfaces }: SurfaceProps) {
+  if (!useUntilReady(surfaces).includes("measure-details")) return null;
+  return (
+    <EachGuarded>
+      <slots.FloatSlot id="measure-details">
+        <slots.MeasureDetailsCard />
+      </slots.FloatSlot>
+    </EachGuarded>
+  );
+}
+
+/** What else floats over the sheets of a drawing. */
+export function StageOverlays({ surfaces }: SurfaceProps) {
   const findsSimilar = useStore(findSimilarStore, (state) => state.open);
   return (
     <EachGuarded>
@@ -15,11 +32,6 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
       {surfaces.includes("measure-prompt") && (
         <slots.FloatSlot id="measure-prompt">
           <slots.MeasurePrompt />
-        </slots.FloatSlot>
-      )}
-      {surfaces.includes("measure-details") && (
-        <slots.FloatSlot id="measure-details">
-          <slots.MeasureDetailsCard />
         </slots.FloatSlot>
       )}
       {surfaces.includes("markup-popup") && <slots.MarkupPopup />}

@@ -6,9 +6,10 @@ import { openBytes } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { addField } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
-import { createFromDialog } from "@app/forms/filling/fillTools";
+import { askForSignature, createFromDialog } from "@app/forms/filling/fillTools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
+import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { designForm } from "@quorvel/forms/fields/writing";
 import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
@@ -26,6 +27,18 @@ const FORM = testForm({
   sum: { entries: "/FT /Tx", calculate: 'AFSimple_Calculate("SUM", new Array("a", "b"));' },
   done: { entries: "/FT /Btn" },
 });
+
+const SIGNATURE: SignaturePicture = {
+  kind: "ink",
+  strokes: [
+    [
+      { x: 0, y: 0 },
+      { x: 60, y: 20 },
+    ],
+  ],
+  colour: "#1d4ed8",
+  width: 2,
+};
 
 beforeEach(showFrame);
 
@@ -122,21 +135,7 @@ test("a form is designed, and a drawn signature belongs to its field", { timeout
   await soon(() => expect(field()).toBeDefined());
   field().click();
   await soon(() => expect(document.querySelector(".signature-dialog canvas")).not.toBeNull());
-  createFromDialog(
-    {
-      kind: "ink",
-      strokes: [
-        [
-          { x: 0, y: 0 },
-          { x: 60, y: 20 },
-        ],
-      ],
-      colour: "#1d4ed8",
-      width: 2,
-    },
-    null,
-    false,
-  );
+  createFromDialog(SIGNATURE, null, false);
   const [drawn] = frontDrawing()!.store.all();
   expect(drawn).toMatchObject({ type: "ink", data: { "quorvel.signature.field": "Signature 1" } });
   expect(drawn.rect.x1).toBeGreaterThanOrEqual(49);
@@ -144,4 +143,14 @@ test("a form is designed, and a drawn signature belongs to its field", { timeout
   adapter.requireMarkupEngine().selection.set([]);
   field().click();
   await soon(() => expect(appStore.get().selection).toEqual([drawn.id]));
+
+  askForSignature({ role: "signature", purpose: "place" });
+  createFromDialog(SIGNATURE, null, false);
+  const sheet = document.querySelector(".qv-fill-place")!;
+  const { x, y } = sheet.getBoundingClientRect();
+  const click = (detail: number) => {
+    sheet.dispatchEvent(new MouseEvent("click", { clientX: x + 50, clientY: y + 50, detail }));
+    return frontDrawing()!.store.all().length;
+  };
+  expect([click(2), click(1)]).toEqual([1, 2]); // a double click in the dialog signs nothing
 });

@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import { runOcr } from "@app/commands/ocr/ocrRun";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { deletePages } from "@app/commands/pages/pageOrder";
@@ -10,8 +11,10 @@ import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { closeTable, startTableSnip } from "../table-extraction/readTable";
+import { tableStore } from "../table-extraction/tableStore";
 import { OcrDialog } from "./OcrDialog";
-import { openOcrDialog } from "./ocrDialog";
+import { openOcrDialog, pickOcrArea } from "./ocrDialog";
 
 /** Two pages: a picture of a few words, which lies a little askew, and a blank one. */
 async function scan(): Promise<Uint8Array> {
@@ -101,4 +104,14 @@ test("an area has to be large enough, and a run can be cancelled", async () => {
   await run;
   expect(ocrStore.get().progress.map(({ state }) => state)).toEqual(["cancelled", "cancelled"]);
   expect([ocrStore.get().running, await textOfPage()]).toEqual([false, ""]);
+});
+
+test("a box that is asked for while OCR waits for its area goes to whoever asked last", async () => {
+  const picking = pickOcrArea();
+  const table = startTableSnip();
+  await picking;
+  pageEditStore.set({ snip: { page: 0, rect: { x1: 10, y1: 10, x2: 90, y2: 90 } } });
+  await vi.waitFor(() => expect([tableStore.get().open, ocrStore.get().open]).toEqual([true, false]));
+  closeTable();
+  await table;
 });

@@ -42,7 +42,7 @@ export function closeOcrDialog(): void {
 export async function pickOcrArea(): Promise<void> {
   ocrStore.set({ open: false, picking: true });
   const picked = await dragArea("Drag over the part to read. Esc to cancel.");
-  if (!ocrStore.get().picking) return;
+  if (picked === "replaced" || !ocrStore.get().picking) return;
   const area = picked && { page: picked.page, ...picked.rect };
   ocrStore.set({ open: true, picking: false, ...(area && { area, choice: "area", error: null }) });
 }

@@ -43,7 +43,7 @@ export async function startTableSnip(): Promise<void> {
   if (appStore.get().doc.phase !== "ready") return;
   closeTable();
   const snip = await dragArea("Drag a box round the table. Esc to cancel.");
-  if (snip) await readTable(snip.page, snip.rect);
+  if (snip && snip !== "replaced") await readTable(snip.page, snip.rect);
 }
 
 export function closeTable(): void {

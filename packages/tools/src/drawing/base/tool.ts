@@ -87,6 +87,8 @@ export interface Tool {
   readonly style: DrawStyle;
   /** The markup that is being drawn. */
   readonly draft: Annotation | null;
+  /** True from the first press of a drawing until it is finished or cancelled, also while there is no draft yet. */
+  readonly inProgress?: boolean;
   /** Null while the tool isn't active. */
   readonly context: ToolContext | null;
   setStyle(patch: DrawStylePatch): void;

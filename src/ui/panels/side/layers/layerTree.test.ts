@@ -18,6 +18,8 @@ test("a group shows and switches what lies in it", () => {
     layer("outer", "", "walls"),
     layer("fixed", "g"),
     layer("grid", "vl", "fixed"),
+    layer("hidden", "g"),
+    layer("last", "", "hidden"),
     layer("off", ""),
     layer("detail", "v", "off"),
   ]);
@@ -33,6 +35,8 @@ test("a group shows and switches what lies in it", () => {
     "outer, -> outer",
     "fixed, visible, locked, -> grid",
     "grid, visible, locked, -> grid",
+    "hidden, -> last",
+    "last, -> last",
     "off, -> off detail",
     "detail, visible, under hidden, -> detail",
   ]);

@@ -8,7 +8,7 @@ export interface ShownLayer {
   readonly layer: PdfLayer;
   readonly isVisible: boolean;
   readonly isLocked: boolean;
-  /** Something above it is hidden. */
+  /** A layer above it is hidden. */
   readonly isHiddenAbove: boolean;
   /** What its eye shows or hides. */
   readonly switched: readonly string[];
@@ -25,9 +25,8 @@ export function shownLayers(layers: readonly PdfLayer[]): ShownLayer[] {
   const isHiddenAbove = ({ parent }: PdfLayer): boolean => {
     let above = parent === undefined ? undefined : byId.get(parent);
     for (let steps = 0; above && steps < MAX_PARENTS; steps++) {
-      const inGroup = leaves.get(above.id) ?? [];
-      const isHidden = above.group ? inGroup.length > 0 && inGroup.every(({ visible }) => !visible) : !above.visible;
-      if (isHidden) return true;
+      // A group hides nothing by itself: each of its layers can be shown again alone, the last one that was hidden too.
+      if (!above.group && !above.visible) return true;
       above = above.parent === undefined ? undefined : byId.get(above.parent);
     }
     return false;
