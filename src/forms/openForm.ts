@@ -1,4 +1,5 @@
 import "./fields.css";
+import { recordCustomSteps, undo as undoLast } from "@app/drawings/undo-timeline";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
@@ -6,7 +7,7 @@ import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapt
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { FormsLayer } from "@quorvel/forms/fields/layer";
-import type { FieldValue } from "@quorvel/forms/fields/model";
+import { type FieldValue, type FormField, isSameValue } from "@quorvel/forms/fields/model";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
@@ -41,7 +42,12 @@ export function installForms(openWebLink: (address: string) => void): () => void
     opened: (opened: OpenedForm) => showForm(opened, openWebLink),
     finishNeeded: () => typedValuesOf(frontDrawing()?.forms).size > 0,
     beforeSave: withTypedValues,
-    restored: (drawing: Drawing) => shown?.drawing === drawing && restore(shown),
+    restored: (drawing: Drawing, { undoable }: { readonly undoable: boolean }) => {
+      if (shown?.drawing !== drawing) return;
+      const before = shown.form.fields;
+      restore(shown);
+      if (undoable) recordFilling("Fill in the form", before);
+    },
   });
   return () => {
     for (const hook of ["opened", "finishNeeded", "beforeSave", "restored"] as const) delete formHooks[hook];
@@ -196,12 +202,34 @@ function isInView({ id }: PageWidget): boolean {
 /** Empties the form, or puts back what it starts with; the person can take that back. */
 export function resetForm(names?: readonly string[]): void {
   if (!shown) return;
+  const before = shown.form.fields;
+  shown.form.reset(names);
+  const cleared = recordFilling("Clear the form", before);
+  if (cleared === 0) return;
+  const count = cleared === 1 ? "1 field was" : `${cleared} fields were`;
+  showToast(`${count} cleared.`, "info", { label: "Undo", run: undoLast });
+}
+
+/** Makes one step of all that has changed in the form since. Gives how many fields did. */
+function recordFilling(what: string, before: readonly FormField[]): number {
+  const valueNow = (name: string) => shown?.form.field(name)?.value ?? null;
+  const changed = before.filter((field) => !isSameValue(field, field.value, valueNow(field.name)));
+  if (changed.length === 0) return 0;
+  const former = new Map(changed.map(({ name, value }) => [name, value]));
+  const newer = new Map(changed.map(({ name }) => [name, valueNow(name)]));
+  const undo = () => exchangeValues(newer, former);
+  recordCustomSteps([{ what, undo, redo: () => exchangeValues(former, newer) }]);
+  return changed.length;
+}
+
+/** What was filled in since stays. */
+function exchangeValues(from: ReadonlyMap<string, FieldValue>, to: ReadonlyMap<string, FieldValue>): void {
+  if (!shown) throw new Error("the form is still being read");
   const { form } = shown;
-  const before = form.fields.map(({ name, value }): [string, FieldValue] => [name, value]);
-  form.reset(names);
-  const changed = before.filter(([name, value]) => form.field(name)?.value !== value);
-  if (changed.length === 0) return;
-  const count = changed.length === 1 ? "1 field was" : `${changed.length} fields were`;
-  const undo = () => shown?.form === form && form.restore(changed);
-  showToast(`${count} cleared.`, "info", { label: "Undo", run: undo });
+  const isLeft = ([name]: readonly [string, FieldValue]) => {
+    const field = form.field(name);
+    return field !== null && isSameValue(field, field.value, from.get(name) ?? null);
+  };
+  form.restore([...to].filter(isLeft));
+  form.calculate();
 }

@@ -9,7 +9,7 @@ import { BarButton, Toolbar } from "./bar-controls";
 import { Button } from "./button";
 import { ColourPicker, HexField } from "./colour-picker";
 import { DialogShell, PageRangeField, usePageRangeText } from "./dialog-shell";
-import { SearchField, Segments, TypedField } from "./field";
+import { NameField, SearchField, Segments, TypedField } from "./field";
 import { MenuButton } from "./menu";
 import { installDialogFocusReturn } from "./view-aids/dialogFocus";
 import { installRovingTabIndex } from "./view-aids/rovingTabIndex";
@@ -267,4 +267,15 @@ test("the focus finds a place when a dialog's own button has gone", async () => 
   dialog.remove();
   await vi.waitFor(() => expect(focused()).toBe("First"));
   stop();
+});
+
+test("a name that is being typed keeps the keys of its text, and is there before the window saves", async () => {
+  const [frame, closed] = [vi.fn((event: KeyboardEvent) => event.preventDefault()), vi.fn()];
+  window.addEventListener("keydown", frame);
+  await show(<NameField label="Name" name="Door" onClose={closed} />);
+  await press("{Home}{Delete}{Control>}s{/Control}{Enter}");
+  window.removeEventListener("keydown", frame);
+  expect(frame.mock.calls.map(([{ key }]) => key)).toEqual(["s"]);
+  expect(closed.mock.calls).toEqual([["oor"]]);
+  expect(closed.mock.invocationCallOrder[0]).toBeLessThan(frame.mock.invocationCallOrder[0]!);
 });

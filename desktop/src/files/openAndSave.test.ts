@@ -1,6 +1,6 @@
 import { appendFile, readFile, rm, truncate, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { FileState, OpenedFile, SavedAs } from "@quorvel/core/bridge/files";
+import type { AppendResult, FileState, OpenedFile, SavedAs } from "@quorvel/core/bridge/files";
 import { expect, test, vi } from "vitest";
 import { startTestShell, type TestShell } from "../startup/testShell";
 
@@ -93,6 +93,45 @@ test("a big drawing is read by parts and added to, until somebody else changes i
   await writeFile(path, "another drawing");
   expect(await read(0)).toBeNull();
   expect(await append()).toMatchObject({ ok: false, found: { size: 15 } });
+});
+
+test("a big drawing that another one takes the place of can still be read, or isn't replaced at all", async () => {
+  const { host, folder, ...app } = await startTestShell();
+  const path = join(folder, "plan.pdf");
+  await writeFile(path, "%PDF");
+  await truncate(path, 2 ** 27);
+  await appendFile(path, END);
+  const { token, state: opened } = await open({ host, folder, ...app }, "plan.pdf");
+  let state = opened;
+  const read = async () => {
+    const part = await host.ask("desktop:read-range", [token, 0, 4, state]);
+    return part && new TextDecoder().decode(part as Uint8Array);
+  };
+  expect(await read()).toBe("%PDF");
+  // It is saved, and not read since.
+  const append = ({ token, state }: Pick<SavedAs, "token" | "state">) =>
+    host.ask("desktop:append-update", [token, state.size, UPDATE, state]) as Promise<AppendResult>;
+  const added = await append({ token, state });
+  if (added.ok) state = added.state;
+  const isShown = (digest: string) =>
+    host.send("desktop:state", [{ active: "", dirty: false, unsaved: [], readByParts: [{ token, digest }] }]);
+  isShown(state.digest);
+  const saveAs = () => {
+    host.dialogs.answers.push(path);
+    return host.ask("desktop:save-as", [bytesOf(END), "other.pdf", "pdf", null]) as Promise<SavedAs | null>;
+  };
+  const saveInParts = async (near: string | null, isOpen: boolean) => {
+    host.dialogs.answers.push(path);
+    const save = (await host.ask("desktop:stream-save-begin", ["other.pdf", near, isOpen])) as { id: string } | null;
+    return save && (host.ask("desktop:stream-save-end", [save.id, isOpen]) as Promise<SavedAs>);
+  };
+  expect([await append((await saveAs())!), await read()]).toMatchObject([{ ok: true }, "%PDF"]);
+  expect([await saveInParts(null, true), await read()]).toMatchObject([{ token }, "%PDF"]);
+
+  host.platform = "win32"; // where the file would have to be let go of
+  expect([await saveAs(), await saveInParts(null, true), await saveInParts(token, false)]).toEqual([null, null, null]);
+  expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "plan.pdf is open in a tab, so it can't be replaced." });
+  expect(await saveInParts(token, true)).toMatchObject({ token });
 });
 
 test("a drawing is saved where the person says, over nothing that they weren't asked about", async () => {

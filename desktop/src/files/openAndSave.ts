@@ -44,6 +44,8 @@ export interface SaveDialogOptions {
   kind: SaveKind;
   /** The token of a file in whose folder the dialog opens. */
   near: unknown;
+  /** The drawing of that file is saved, and may take its place. */
+  isOpen?: boolean;
 }
 
 const FILTERS = new Map<SaveKind, string>([
@@ -174,7 +176,6 @@ export class DrawingFiles {
     const write = async (): Promise<AppendResult> => {
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
       const result = await appendUpdate(path, expectedSize, update, before.size);
-      await this.ranges.close(path); // it knows the old size
       await this.keptSheets.forget(path);
       if (!result.ok) return result.mismatch && (await isLonger(path, before)) ? this.#mismatch(path) : result;
       this.noteUse(path);
@@ -182,6 +183,7 @@ export class DrawingFiles {
       const state = isWhole
         ? await this.#known.noteAppended(path, before, update as Uint8Array)
         : await this.#known.noteOnDisk(path, result.size);
+      await this.ranges.renew(path, state.digest);
       return { ...result, state };
     };
     return this.turns.take(path, () => asOnlyWriter(path, write));
@@ -208,7 +210,7 @@ export class DrawingFiles {
   }
 
   /** Asks where to save. Nothing is ever replaced that the person wasn't asked about. */
-  async chooseTarget({ title, suggestedName, kind, near }: SaveDialogOptions): Promise<string | null> {
+  async chooseTarget({ title, suggestedName, kind, near, isOpen }: SaveDialogOptions): Promise<string | null> {
     if (!this.#window.current) return null;
     const chosen = await this.#host.dialogs.saveFile({
       title,
@@ -217,12 +219,38 @@ export class DrawingFiles {
     });
     if (!chosen) return null;
     const path = withExtension(chosen, kind);
+    const isItself = isOpen && this.registry.resolve(near) === path;
+    if (this.#mustLetGo && !isItself && this.#statesInTabs(path).length > 0) {
+      const reason = `${displayName(path)} is open in a tab, so it can't be replaced.`;
+      this.#window.showError(reason, "Close it there first, or choose another name.");
+      return null;
+    }
     if (path === chosen || !existsSync(path)) return path;
     // The dialog has asked about a file of another name.
     const message = `${displayName(path)} is there already. Replace it?`;
     const buttons = ["Replace", "Cancel"];
     const button = await this.#host.dialogs.showMessage({ kind: "warning", title: PRODUCT, message, buttons });
     return button === 0 ? path : null;
+  }
+
+  /**
+   * To be called before another file takes the place of this one. A tab that reads it by parts goes on doing so: it may
+   * have work that isn't saved.
+   */
+  async makeWay(path: string): Promise<void> {
+    await this.ranges.close(path, this.#mustLetGo ? [] : this.#statesInTabs(path));
+  }
+
+  /** Where an open file can't be replaced. */
+  get #mustLetGo(): boolean {
+    return this.#host.platform === "win32";
+  }
+
+  /** The digests of the file, or of what it took the place of, as tabs read it by parts. */
+  #statesInTabs(path: string): string[] {
+    const { readByParts = [] } = this.#window.state;
+    const token = this.registry.register(path);
+    return readByParts.filter((file) => file.token === token).map(({ digest }) => digest);
   }
 
   /** The folder of a file that the page knows; null for anything but its token. */
@@ -270,7 +298,7 @@ export class DrawingFiles {
 
   /** Null when the file that is there may not be replaced. */
   async #write(path: string, bytes: Uint8Array, mayReplace?: MayReplace): Promise<FileState | null> {
-    const isWritten = await atomicWriteReleasing(path, bytes, (target) => this.ranges.close(target), { mayReplace });
+    const isWritten = await atomicWriteReleasing(path, bytes, (target) => this.makeWay(target), { mayReplace });
     if (!isWritten) return null;
     await this.keptSheets.forget(path);
     return this.#known.noteWhole(path, bytes);

@@ -64,27 +64,26 @@ export class RangeReader {
   /** The bytes as far as the file has them; null for a request or a read that is no good. */
   async read(path: string, start: unknown, length: unknown, state = ""): Promise<Uint8Array | null> {
     const held = this.#held.get(keyOf(path, state)) ?? this.#hold(path, state);
-    return this.#readFrom(held, state, start, length);
+    return this.#readFrom(held, start, length);
   }
 
   /** The same of a file that another one has taken the place of: it is still there for whoever holds it open. */
   async readHeld(path: string, start: unknown, length: unknown, state: string): Promise<Uint8Array | null> {
     const held = this.#held.get(keyOf(path, state));
-    const isIntact = await held?.opening.then((file) => file.isIntact?.()).catch(() => false);
-    return held && isIntact ? this.#readFrom(held, state, start, length) : null;
+    return held && (await isIntact(held)) ? this.#readFrom(held, start, length) : null;
   }
 
-  async #readFrom(held: Held, state: string, start: unknown, length: unknown): Promise<Uint8Array | null> {
+  async #readFrom(held: Held, start: unknown, length: unknown): Promise<Uint8Array | null> {
     if (!isCount(start) || !isCount(length) || length === 0 || length > MAX_RANGE_BYTES) return null;
     try {
       const file = await held.opening;
-      this.#touch(held, state);
+      this.#touch(held);
       const bytes = new Uint8Array(Math.max(0, Math.min(length, file.size - start)));
       if (bytes.length === 0) return bytes;
       const { delay } = this.#options;
       if (delay) await wait(delay(bytes.length));
       const got = await fill(file, bytes, start);
-      this.#touch(held, state);
+      this.#touch(held);
       this.stats.reads += 1;
       this.stats.bytes += got;
       this.stats.biggest = Math.max(this.stats.biggest, got);
@@ -94,38 +93,60 @@ export class RangeReader {
     }
   }
 
-  /** Lets go of a file, so that it can be replaced, or read as it is now. */
-  async close(path: string): Promise<void> {
-    const held = [...this.#held].filter(([, file]) => file.path === path);
-    await Promise.all(held.map(([key, file]) => this.#close(key, file)));
+  /** Lets go of a file, so that it can be replaced, but not in the states that are still needed. */
+  async close(path: string, needed: readonly string[] = []): Promise<void> {
+    const kept = new Set(needed.map((state) => this.#held.get(keyOf(path, state))));
+    await Promise.all(this.#heldOf(path).map((held) => kept.has(held) || this.#close(held)));
+  }
+
+  /** Holds a file that was added to as it is now, for its former states too. What it once took the place of stays held. */
+  async renew(path: string, state: string): Promise<void> {
+    for (const former of this.#heldOf(path)) {
+      if (await isIntact(former)) continue;
+      const keys = [...this.#held].filter(([, held]) => held === former).map(([key]) => key);
+      await this.#close(former);
+      const held = this.#held.get(keyOf(path, state)) ?? this.#hold(path, state);
+      for (const key of keys) this.#held.set(key, held);
+      this.#touch(held);
+    }
   }
 
   async closeAll(): Promise<void> {
-    await Promise.all([...this.#held].map(([key, file]) => this.#close(key, file)));
+    await Promise.all([...new Set(this.#held.values())].map((held) => this.#close(held)));
   }
 
-  async #close(key: string, held: Held): Promise<void> {
-    if (this.#held.get(key) === held) this.#held.delete(key);
+  #heldOf(path: string): Held[] {
+    return [...new Set(this.#held.values())].filter((held) => held.path === path);
+  }
+
+  async #close(held: Held): Promise<void> {
+    this.#forget(held);
     clearTimeout(held.idle);
     await held.opening.then((file) => file.close()).catch(() => {}); // nothing is lost with a file that was only read
+  }
+
+  #forget(held: Held): void {
+    for (const [key, other] of this.#held) if (other === held) this.#held.delete(key);
   }
 
   #hold(path: string, state: string): Held {
     const { openFile = openForReading } = this.#options;
     const held: Held = { path, opening: openFile(path) };
-    const key = keyOf(path, state);
-    this.#held.set(key, held);
-    held.opening.catch(() => this.#held.get(key) === held && this.#held.delete(key));
+    this.#held.set(keyOf(path, state), held);
+    held.opening.catch(() => this.#forget(held));
     return held;
   }
 
-  #touch(held: Held, state: string): void {
+  #touch(held: Held): void {
     clearTimeout(held.idle);
     const { idleMs = IDLE_MS } = this.#options;
-    const key = keyOf(held.path, state);
-    if (idleMs === null || this.#held.get(key) !== held) return;
-    held.idle = setTimeout(() => void this.#close(key, held), idleMs).unref();
+    if (idleMs === null || !this.#heldOf(held.path).includes(held)) return;
+    held.idle = setTimeout(() => void this.#close(held), idleMs).unref();
   }
+}
+
+async function isIntact({ opening }: Held): Promise<boolean> {
+  return opening.then((file) => file.isIntact?.() ?? false).catch(() => false);
 }
 
 function keyOf(path: string, state: string): string {

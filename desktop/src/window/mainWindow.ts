@@ -25,7 +25,7 @@ const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
-  const { active, dirty, unsaved, unread } = isPlainObject(value) ? value : {};
+  const { active, dirty, unsaved, unread, readByParts } = isPlainObject(value) ? value : {};
   const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
   const namesOf = (names: unknown) =>
     Array.isArray(names)
@@ -34,11 +34,17 @@ export function parseState(value: unknown): ShellState {
           .slice(0, MAX_UNSAVED)
           .map(nameOf)
       : [];
+  const filesOf = (files: unknown) =>
+    (Array.isArray(files) ? files.filter(isPlainObject).slice(0, MAX_UNSAVED) : []).map(({ token, digest }) => ({
+      token: nameOf(token),
+      digest: nameOf(digest),
+    }));
   return {
     active: nameOf(active),
     dirty: dirty === true,
     unsaved: namesOf(unsaved),
     ...(unread !== undefined && { unread: namesOf(unread) }),
+    ...(readByParts !== undefined && { readByParts: filesOf(readByParts) }),
   };
 }
 

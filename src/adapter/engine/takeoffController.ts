@@ -38,8 +38,13 @@ export interface TakeoffController extends Takeoff {
   pagesMoved(): void;
 
   overlay(page: PageIndex, unitsPerPixel: number): readonly DrawingItem[];
-  /** Those of it that belong to these markups, as they were last placed. */
-  overlayOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]): readonly DrawingItem[];
+  /** Those of it that belong to these markups, with the labels that they have among the given ones. */
+  overlayOf(
+    page: PageIndex,
+    unitsPerPixel: number,
+    markups: readonly Annotation[],
+    labels: readonly PlacedLabel[],
+  ): readonly DrawingItem[];
   /** The markups as their labels leave them: broken round a label, or with a turned one. */
   withGaps(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]): readonly Annotation[];
   /** The same text while `withGaps` gives the same. */

@@ -5,6 +5,7 @@ import { markupOf } from "@quorvel/tools/testMarkups";
 import { expect, test } from "vitest";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
+import type { TakeoffController } from "../engine/takeoffController";
 import { markupSourceOf } from "./markupSource";
 
 test("the labels of hundreds of measurements that are dragged go along, and their lines stay open round them", () => {
@@ -25,7 +26,7 @@ test("the labels of hundreds of measurements that are dragged go along, and thei
     placedLabels: () => placed,
     overlay: () => layout([]),
     withGaps: (_page: number, _unitsPerPixel: number, markups: unknown) => layout(markups),
-    overlayOf: () => placed.map(({ text }) => text),
+    overlayOf: (...[, , , labels]: Parameters<TakeoffController["overlayOf"]>) => labels.map(({ text }) => text),
   };
   const moving = { ids: new Set(["a"]), page: 0, markups: [line], bounds: line.rect };
   const tools = { shift: { moving, by: { x: 5, y: 5 } }, previewIds: new Set() };
@@ -39,7 +40,9 @@ test("the labels of hundreds of measurements that are dragged go along, and thei
   const source = markupSourceOf(adapter as unknown as Adapter, {} as OpenDrawing, mk);
 
   expect(source.annotationsOn(0, 1)).toEqual([]);
-  const live = source.liveOn?.(0, 1);
-  expect(live?.shift?.overlay).toEqual(["200 m"]);
-  expect(live?.annotations).toMatchObject([{ id: "a", displayGap: { from: expect.any(Number) } }]);
+  for (const unitsPerPixel of [1, 0.5]) {
+    const live = source.liveOn?.(0, unitsPerPixel);
+    expect(live?.shift?.overlay).toEqual(["200 m"]);
+    expect(live?.annotations).toMatchObject([{ id: "a", displayGap: { from: expect.any(Number) } }]);
+  }
 });

@@ -41,9 +41,10 @@ export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEn
     const moving = tools.shift?.moving;
     if (moving?.page !== page) return null;
     if (shifted?.moving === moving && shifted.unitsPerPixel === unitsPerPixel) return shifted;
-    const labels = takeoff.placedLabels(page); // the next layout does without those that move
+    // The next layout does without those that move, also when somebody zooms during the drag.
+    const labels = shifted?.moving === moving ? shifted.labels : takeoff.placedLabels(page);
     const along = holdsMeasurements(adapter.drawable(page))
-      ? takeoff.overlayOf(page, unitsPerPixel, adapter.withoutOwnLooks(movingOn(page, moving)))
+      ? takeoff.overlayOf(page, unitsPerPixel, adapter.withoutOwnLooks(movingOn(page, moving)), labels)
       : [];
     const resting = takeoff.overlay(page, unitsPerPixel);
     shifted = { moving, unitsPerPixel, annotations: null, labels, along, resting };

@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdfElement } from "@quorvel/annotations/xfdf/documents";
-import { attributeOf, escapeXmlValue, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, escapeXmlValue, parseXml, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
 
 /** Markups in the folder are texts: one XFDF element each. */
 
@@ -40,13 +40,8 @@ export function unescaped(text: string): string {
 
 /** Null for what is not one whole element of that name attribute. */
 export function elementOf(payload: string, id: string): XmlElement | null {
-  try {
-    const element = parseXml(payload);
-    return attributeOf(element, "name") === id ? element : null;
-  } catch (error) {
-    if (error instanceof XmlError) return null;
-    throw error;
-  }
+  const element = xmlOrNull(payload);
+  return element && attributeOf(element, "name") === id ? element : null;
 }
 
 /** Null for a kind of markup that is not known here. */

@@ -21,7 +21,6 @@ import {
   openContentHandle,
   pageObjectsFor,
   pagePathsFor,
-  redrawPageOverlay,
 } from "./contentHandle";
 import { type ContentObject, pageEditStore, runBusy } from "./redaction-marks/store";
 
@@ -85,7 +84,6 @@ export async function selectObjectAt(page: PageIndex, at: Point): Promise<void> 
   );
   if (!object) return;
   pageEditStore.set({ selected: { page, object } });
-  redrawPageOverlay(page);
 }
 
 /** A share of a text's size: about the middle of its small letters. */

@@ -232,7 +232,7 @@ function listed<Item>(lists: Map<PageIndex, readonly Item[]>, page: PageIndex, r
 
 /** Has what the tools draw over a page drawn again. */
 export function redrawPageOverlay(page: PageIndex): void {
-  sess().engineHandles()?.viewer.markup.invalidate(page);
+  sess().engineHandles()?.viewer.markup.overlayChanged(page);
 }
 
 /** CMap files that were accepted since the page started. */

@@ -1,7 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules";
 import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing";
 import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
 
 /** Whether the view hides every markup. */
@@ -42,7 +42,7 @@ export function recordsForExport(): ExportRecords {
 export async function recordsOnceRead(): Promise<ExportRecords> {
   const drawing = frontDrawing();
   await currentAdapter().settleBackgroundWork("reading");
-  if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+  assertInFront(drawing);
   return recordsForExport();
 }
 

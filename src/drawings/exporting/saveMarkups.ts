@@ -1,6 +1,7 @@
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import {
+  assertInFront,
   type Drawing,
   frontDrawing,
   inTurn,
@@ -137,18 +138,15 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
 export async function loadXfdfFile(file: File): Promise<void> {
   const drawing = frontDrawing();
   const typedBefore = typedValuesOf(drawing?.forms).size;
-  const assertInFront = () => {
-    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
-  };
   let unread = "";
   const tell = (sentences: string) => {
     unread = ` ${sentences}`;
   };
   try {
     const xfdf = await file.text();
-    assertInFront();
+    assertInFront(drawing);
     const count = await currentAdapter().importXfdf(xfdf, { undoable: true, tell });
-    assertInFront(); // else nothing was put anywhere
+    assertInFront(drawing); // else nothing was put anywhere
     if (drawing) noteChange(drawing);
     const typed = typedValuesOf(drawing?.forms).size - typedBefore;
     const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;

@@ -283,7 +283,8 @@ export class DraftKeeper {
         ...(this.#fileCopy.id && { file: this.#fileCopy.id }),
       });
     };
-    for (const place of drawing.drafts) {
+    // The copy of changed pages lies last. What stands on it has to be there before the file's draft leads to it.
+    for (const place of drawing.drafts.toReversed()) {
       const isWritten = place === this.older.place ? this.#completeJournal() : writeTo(place);
       await isWritten.catch((error) => failures.push(error)); // the other places get theirs all the same
     }

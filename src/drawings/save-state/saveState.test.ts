@@ -134,9 +134,16 @@ test("changed pages are kept with all that lies on them, until they are saved", 
 
   const [page] = drawing.pageIds;
   Object.assign(drawing, { bytes: new Uint8Array([2, 2]), pageIds: [...newPageIds(1), page] });
+  const keep = vi.spyOn(draftStorage(), "keep");
   draw("new");
   await rest();
   await rest();
+  // The page can end at any moment: what lies on the copy is there before the file's draft leads to it.
+  const written = keep.mock.calls.map(([key, { changedPages }]) => [key === KEY, changedPages !== undefined]);
+  expect(written.slice(0, 2)).toEqual([
+    [false, false],
+    [true, true],
+  ]);
   const back = (await reopened(false))!;
   expect([back.bytes, back.disk?.bytes, isUnsaved(back)]).toEqual([new Uint8Array([2, 2]), disk, true]);
   // The drafts of the file go on, and count its pages.

@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/state/drawing";
+import { assertInFront, type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -46,10 +46,6 @@ async function step(direction: Direction): Promise<boolean> {
   } finally {
     isRunning = false;
   }
-}
-
-function assertInFront(drawing: Drawing): void {
-  if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
 }
 
 function nextStep(drawing: Drawing, direction: Direction): NextStep {

@@ -115,6 +115,8 @@ export interface PdfLayer {
 }
 
 export interface ComingScales {
+  /** The only page that they are known of; null when they are those of all pages. */
+  readonly page: PageNumber | null;
   readonly scales: PageScales;
   readonly viewports: readonly ViewportRow[];
 }

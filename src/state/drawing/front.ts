@@ -17,6 +17,11 @@ export function frontDrawing(): Drawing | null {
   return front;
 }
 
+/** For work that took a while, and is for the drawing that was in front when it began. */
+export function assertInFront(drawing: Drawing | null): void {
+  if (front !== drawing) throw new Error("another drawing was opened meanwhile");
+}
+
 /** For showing and leaving a drawing alone, which happen only inside a turn. */
 export function setFrontDrawing(drawing: Drawing | null, turn: Turn): void {
   if (turn.isOver) throw new Error("The drawing in front changes only inside a turn.");

@@ -56,6 +56,6 @@ export function NameForm({ label, name = "", onSave, onClose }: NameFormProps) {
 }
 
 /** Ready for typing over what is there. */
-export function selectAll(input: HTMLInputElement | null): void {
+function selectAll(input: HTMLInputElement | null): void {
   input?.select();
 }

@@ -1,5 +1,6 @@
 import "./toolChestPanel.css";
 import { exportSavedTools, importToolsFile, saveCurrentTool, toolsById } from "@app/commands/tool-choice";
+import { editsText } from "@app/model/shortcuts";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
@@ -85,17 +86,9 @@ function HistoryButtons() {
   );
 }
 
-const NOT_TEXT: ReadonlySet<string> = new Set(["checkbox", "radio", "button", "submit", "range", "color", "file"]);
-
-/** Typed text has an undo of its own. */
-function isTyping({ target }: KeyboardEvent): boolean {
-  if (target instanceof HTMLInputElement) return !NOT_TEXT.has(target.type);
-  return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
-}
-
 function onHistoryKey(event: KeyboardEvent<HTMLElement>): void {
   const key = event.key.toLowerCase();
-  if (!(event.ctrlKey || event.metaKey) || event.altKey || isTyping(event)) return;
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || editsText(event.target)) return;
   const isRedo = event.shiftKey ? key === "z" : key === "y";
   const isUndo = key === "z" && !event.shiftKey;
   const { done, undone, isLatest } = chestHistory.get();

@@ -4,6 +4,7 @@ import { peekNumberText } from "@app/model/countNumbering";
 import { toolLinkLabel } from "@app/model/saved-tools";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
+import { NameField } from "@app/widgets/field";
 import { Icon } from "@app/widgets/icon";
 import { Menu, type MenuRow } from "@app/widgets/menu";
 import type { PopupAnchor } from "@app/widgets/popup";
@@ -19,7 +20,6 @@ import {
   toolUse,
 } from "../using-tools";
 import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
-import { selectAll } from "./NameForm";
 import { NumberingPopup } from "./NumberingPopup";
 import { ToolIcon } from "./ToolIcon";
 import { ToolLinkPopup } from "./ToolLinkPopup";
@@ -79,7 +79,15 @@ export function ToolRow({ tool, setName, sets, isTabStop, onFocus }: ToolRowProp
       onDrop={(event) => draggedKind() === "tool" && dropOnTool(event, id, setName)}
     >
       {task === "rename" ? (
-        <RenameField tool={tool} onClose={endTask} />
+        <NameField
+          small
+          label="Tool name"
+          name={name}
+          onClose={(typed) => {
+            if (typed !== null) renameTool(id, typed);
+            endTask();
+          }}
+        />
       ) : (
         <button
           ref={row}
@@ -152,30 +160,4 @@ function NextNumber({ tool: { sequence, counter } }: { readonly tool: SavedTool 
   const page = useAppStore((state) => state.page - 1);
   if (!sequence?.enabled) return null;
   return <span className="count">{peekNumberText(sequence, counter, doc, page) || "#"}</span>;
-}
-
-function RenameField({ tool, onClose }: { readonly tool: SavedTool; readonly onClose: () => void }) {
-  const isDone = useRef(false);
-  const close = (typed: string | null) => {
-    if (isDone.current) return;
-    isDone.current = true;
-    if (typed !== null) renameTool(tool.id, typed);
-    onClose();
-  };
-  return (
-    <input
-      ref={selectAll}
-      className="input small"
-      aria-label="Tool name"
-      defaultValue={tool.name}
-      spellCheck={false}
-      onBlur={({ target }) => close(target.value)}
-      onKeyDown={(event) => {
-        event.stopPropagation();
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === "Enter") close(event.currentTarget.value);
-        else if (event.key === "Escape") close(null);
-      }}
-    />
-  );
 }

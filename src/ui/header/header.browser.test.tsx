@@ -137,6 +137,13 @@ test("a tool's button takes it up and lays it aside, and tells its key", async (
   await vi.waitFor(() => expect(tip()).toBe("Rectangle"));
 });
 
+test("a double click takes up a tool and opens what a button opens, as one click does", async () => {
+  appStore.set({ ribbon: "shapes", panels: { ...appStore.get().panels, left: null } });
+  for (const name of ["Rectangle", "Side panel", "Comments", "View controls"]) await button(name).dblClick();
+  expect(asked()).toBe("tool rectangle");
+  expect(appStore.get()).toMatchObject({ panels: { left: "thumbnails", right: "notes" }, popup: "view" });
+});
+
 test("marking tools show the colour that they draw with", async () => {
   const mark = () => (button("Highlight").element() as HTMLElement).style.getPropertyValue("--mark");
   await vi.waitFor(() => expect(mark()).toBe("#ffcd45"));

@@ -334,8 +334,7 @@ function RemoveQuestion({ onKeep, onRemove }: { readonly onKeep: () => void; rea
   return (
     <span className="answers">
       <Button onClick={onKeep}>Keep</Button>
-      {/* It stands where the bin stood: the second half of a double click is no answer. */}
-      <Button ref={answer} kind="danger" onClick={({ detail }) => detail < 2 && onRemove()}>
+      <Button ref={answer} kind="danger" onClick={onFirstClick(onRemove)}>
         Remove
       </Button>
     </span>

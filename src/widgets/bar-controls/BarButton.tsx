@@ -49,6 +49,8 @@ export function BarButton({
   small,
   ref,
 }: BarButtonProps) {
+  // The second half of a double click would switch off what the first one has switched on.
+  const isSwitch = pressed !== undefined || opens !== undefined;
   const isArrow = icon === "chevronDown" && opens !== undefined;
   return (
     <button
@@ -62,7 +64,7 @@ export function BarButton({
       aria-expanded={opens}
       data-tool={tool}
       disabled={disabled}
-      onClick={onClick}
+      onClick={(event) => (event.detail < 2 || !isSwitch) && onClick(event)}
     >
       {icon && <Icon name={icon} />}
       {word && <span className={face === undefined ? undefined : "quiet"}>{word}</span>}

@@ -6,7 +6,7 @@ import { StreamSaves } from "./streamSaves";
 export function answerStreamSaves({ host, page, window, drawings }: Shell): void {
   const saves = new StreamSaves((target, move) =>
     drawings.turns.take(target, async () => {
-      await drawings.ranges.close(target);
+      await drawings.makeWay(target);
       return move();
     }),
   );
@@ -17,6 +17,7 @@ export function answerStreamSaves({ host, page, window, drawings }: Shell): void
       suggestedName: typeof suggestedName === "string" ? suggestedName : "Combined",
       kind: "pdf",
       near,
+      isOpen: isOpen === true,
     });
     if (!target) return null;
     try {

@@ -1,4 +1,5 @@
 import type { ThemePrefs } from "../theme/prefs";
+import type { FileToken } from "./files";
 
 export interface DesktopInfo {
   /** The host's platform name: "win32", "darwin", "linux", or "" when the shell did not answer. */
@@ -48,6 +49,8 @@ export interface ShellState {
   unsaved: string[];
   /** Those that were left before their markups and drafts were read. */
   unread?: string[];
+  /** The files of big drawings, which are read while they are open, with the digests of their states. */
+  readByParts?: { token: FileToken; digest: string }[];
 }
 
 export type UpdateStatus =

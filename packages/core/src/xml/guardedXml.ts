@@ -51,6 +51,16 @@ export function parseXml(text: string, options: XmlOptions = {}): XmlElement {
   return buildTree(cleaned, options);
 }
 
+/** As `parseXml`, but null for a text that is no XML. */
+export function xmlOrNull(text: string, options?: XmlOptions): XmlElement | null {
+  try {
+    return parseXml(text, options);
+  } catch (error) {
+    if (error instanceof XmlError) return null;
+    throw error;
+  }
+}
+
 function withoutForbidden(text: string): string {
   return text.replace(FORBIDDEN_CHARACTERS, "").replace(LONE_SURROGATES, "\ufffd");
 }
@@ -206,12 +216,8 @@ export function childElements(element: XmlElement): XmlElement[] {
 
 /** The elements that stand in a text one after the other; none when it is no XML. */
 export function elementsInText(text: string): XmlElement[] {
-  try {
-    return childElements(parseXml(`<elements>${text}</elements>`));
-  } catch (error) {
-    if (error instanceof XmlError) return [];
-    throw error;
-  }
+  const root = xmlOrNull(`<elements>${text}</elements>`);
+  return root ? childElements(root) : [];
 }
 
 /** The first child element of that local name, in any case. */

@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore, type ComingScales } from "@app/state/app-store";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { measureStore } from "@app/state/panel-stores";
@@ -6,6 +6,7 @@ import { elementsInText, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { measuredScales } from "./measuredPage";
 
 /** The sheet waits for no longer text. */
 const MOST_CHARACTERS = 50_000;
@@ -29,8 +30,9 @@ export function restoreBeside(adapter: Adapter, open: OpenDrawing): void {
   const hasScale = drawing.page in appStore.get().scales || measureStore.get().viewports.length > 0;
   const areScalesTold = told !== null && (told.areAll || hasScale);
   const areScalesAwaited = areMarkupsAwaited && !areScalesTold;
-  const areDraftsAwaited = draftHooks.mayHave?.(drawing);
-  const comingScales = areScalesAwaited && !areDraftsAwaited ? libraryHooks.comingScales?.(drawing) : null;
+  let comingScales: ComingScales | null | undefined = null;
+  if (areScalesAwaited && told) comingScales = measuredScales(open);
+  else if (areScalesAwaited && !draftHooks.mayHave?.(drawing)) comingScales = libraryHooks.comingScales?.(drawing);
   appStore.set({ areMarkupsAwaited, areScalesAwaited, comingScales: comingScales ?? null });
 }
 

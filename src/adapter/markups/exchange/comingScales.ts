@@ -3,7 +3,7 @@ import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { elementsBehindMarkups } from "@quorvel/annotations/xfdf/documents";
 import { parseJson } from "@quorvel/core/parseJson";
-import { shownScaleText } from "../rows/scaleTexts";
+import { viewportRow } from "../rows/scaleTexts";
 import { isIncomplete, plainText, SCALES, VIEWPORTS } from "./drawingElements";
 
 /** The scales that a drawing gets with an XFDF text that was written here; null when there may be others in its file. */
@@ -16,11 +16,6 @@ export function comingScales(xfdf: string, pageCount: number): ComingScales | nu
     return Array.isArray(list) ? list : [];
   };
   const scales = readPageScales(listIn(SCALES), pageCount).map(({ page, scale }) => [page, scale]);
-  const viewports = listIn(VIEWPORTS).flatMap((entry) => {
-    const viewport = parseViewport(entry, pageCount);
-    if (!viewport) return [];
-    const { id, page, name, scale } = viewport;
-    return [{ id, page: page + 1, name, scaleLabel: shownScaleText(scale) }];
-  });
-  return { scales: Object.fromEntries(scales), viewports };
+  const viewports = listIn(VIEWPORTS).flatMap((entry) => parseViewport(entry, pageCount) ?? []);
+  return { page: null, scales: Object.fromEntries(scales), viewports: viewports.map(viewportRow) };
 }

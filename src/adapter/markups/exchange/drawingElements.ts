@@ -71,7 +71,7 @@ function listElement(name: string, list: readonly unknown[]): XmlElement {
 export function putDrawingElements(
   { drawing, backend, pageScales, mk }: OpenDrawing,
   elements: readonly XmlElement[],
-  { replace }: { readonly replace: boolean },
+  { replace, undoable = false }: { readonly replace: boolean; readonly undoable?: boolean },
 ): string[] {
   const warnings: string[] = [];
   const { pageCount } = backend;
@@ -111,7 +111,7 @@ export function putDrawingElements(
   const typed = readTypedValues(textIn(TYPED_VALUES) ?? "[]");
   if (typed.size > 0) {
     drawing.forms = new Map([...typed, ...typedValuesOf(drawing.forms)]); // what was typed since is newer
-    formHooks.restored?.(drawing);
+    formHooks.restored?.(drawing, { undoable });
   }
 
   const others = elements.filter(({ name }) => name !== INCOMPLETE && (!MAX_TEXT.has(name) || name === VIEWPORTS));

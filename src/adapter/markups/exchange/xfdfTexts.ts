@@ -34,7 +34,7 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       if (undoable) history?.flush();
       store.put(read.markups, undoable ? { ...IMPORTED, source: LOADED_BY_PERSON } : IMPORTED);
       if (undoable) history?.flush();
-      finish(adapter, read, replaceElements, tell);
+      finish(adapter, read, { replace: replaceElements, undoable }, tell);
       return read.markups.length;
     },
 
@@ -50,7 +50,7 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
         if (isWhole) store.clear();
         store.put(markups);
       }, IMPORTED);
-      finish(adapter, read, isWhole);
+      finish(adapter, read, { replace: isWhole });
       return markups.length;
     },
 
@@ -106,22 +106,22 @@ function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warning
 function finish(
   adapter: Adapter,
   { open, contents, markups, strays, ...read }: ReadText,
-  replace: boolean,
+  how: { readonly replace: boolean; readonly undoable?: boolean },
   tell = (sentences: string) => showToast(sentences, "error"),
 ): void {
-  const warnings = [...read.warnings, ...putDrawingElements(open, contents.other, { replace })];
+  const warnings = [...read.warnings, ...putDrawingElements(open, contents.other, how)];
   const text = strays === 1 ? "1 markup was" : `${strays} markups were`;
   if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
   if (warnings.length > 0) tell(warnings.slice(0, MAX_SENTENCES).join(" "));
   adapter.refreshActiveMeasureTool();
   const layers = layersIn(open, contents.other) ?? [];
-  if (replace) switchLayers(adapter, layers, { replace });
+  if (how.replace) switchLayers(adapter, layers, how);
   else {
     // What the person sees stays in sight.
     const incoming = new Set(markups.map(({ id }) => id));
     const seen = layersOf(open.drawing.store.all().filter(({ id }) => !incoming.has(id)));
     const unseen = layers.filter(({ name }) => !seen.has(name));
-    switchLayers(adapter, unseen, { replace });
+    switchLayers(adapter, unseen, how);
   }
   addMissingLayers(adapter, markups);
   adapter.publish();

@@ -1,6 +1,8 @@
 import { distinctRatios, ratioText } from "@app/model/measuring/quantity-units";
 import { appStore } from "@app/state/app-store";
+import type { ViewportRow } from "@app/state/panel-stores";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import { isSameList } from "@quorvel/core/isSameList";
 import { type DrawingScale, type Scale, scaleText } from "@quorvel/measure/scales";
 
@@ -9,6 +11,10 @@ export function shownScaleText(scale: Scale): string {
   const { page, world } = scale;
   if (page.unit !== world.unit) return scaleText(scale);
   return ratioText(world.value / page.value, appStore.get().scaleRatios);
+}
+
+export function viewportRow({ id, page, name, scale }: Viewport): ViewportRow {
+  return { id, page: page + 1, name, scaleLabel: shownScaleText(scale) };
 }
 
 /** Notes the ratios in use, which `ratioText` tells apart. */

@@ -134,7 +134,8 @@ export class PageLabels {
     const awaited = this.#awaited.get(page);
     if (awaited && isSameList(awaited.sources, facts.sources)) return awaited.overlay;
     const { unitsPerPixel, markups } = facts;
-    const overlay = { ops: this.#standing(page, markups, options), labels: this.placedOn(page) };
+    const labels = this.placedOn(page);
+    const overlay = { ops: standingItems(markups, labels, options), labels };
     this.#awaited.set(page, { ...facts, overlay });
     if (awaited?.unitsPerPixel === unitsPerPixel && !awaited.hasFailed) return overlay; // their places are under way
     this.#awaitPlaces(page, options, facts).catch((error) => {
@@ -166,14 +167,13 @@ export class PageLabels {
   }
 
   /** What is shown with these markups of a page, their labels where they stand. */
-  itemsOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]): readonly DrawingItem[] {
-    return this.#standing(page, markups, { ...this.#options(page), unitsPerPixel });
-  }
-
-  #standing(page: PageIndex, markups: readonly Annotation[], options: MeasureOverlayOptions): readonly DrawingItem[] {
-    const ids = new Set(markups.map(({ id }) => id));
-    const labels = this.placedOn(page).filter(({ id }) => ids.has(id));
-    return [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))];
+  itemsOf(
+    page: PageIndex,
+    unitsPerPixel: number,
+    markups: readonly Annotation[],
+    labels = this.placedOn(page),
+  ): readonly DrawingItem[] {
+    return standingItems(markups, labels, { ...this.#options(page), unitsPerPixel });
   }
 
   #options(page: PageIndex): Omit<MeasureOverlayOptions, "unitsPerPixel"> {
@@ -294,6 +294,16 @@ export class PageLabels {
 
 type LayoutOptions = MeasureOverlayOptions &
   Required<Pick<MeasureOverlayOptions, "obstacles" | "viewports" | "dragOffsets" | "keepLabels">>;
+
+function standingItems(
+  markups: readonly Annotation[],
+  labels: readonly PlacedLabel[],
+  options: MeasureOverlayOptions,
+): readonly DrawingItem[] {
+  const ids = new Set(markups.map(({ id }) => id));
+  const own = labels.filter(({ id }) => ids.has(id));
+  return [...measureFigures(markups, options), ...labelDrawingItems(own, pixelUnits(options))];
+}
 
 function countLabelled(markups: readonly Annotation[]): number {
   return markups.filter((markup) => isMeasured(markup) && !isCountMarker(markup)).length;

@@ -3,7 +3,12 @@ import type { TakeoffQuantities } from "@app/state/engine-access/operations/take
 import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
 import { lineLabelCorners } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { applyLabelFit, labelFitKey, SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement";
+import {
+  applyLabelFit,
+  labelFitKey,
+  type PlacedLabel,
+  SHEET_LABEL_SIZES,
+} from "@quorvel/annotations/measuring/labels/placement";
 import { type Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
@@ -113,8 +118,8 @@ export class ToolController implements TakeoffController {
     return this.#labels.layout(page, unitsPerPixel).ops;
   }
 
-  overlayOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]) {
-    return this.#labels.itemsOf(page, unitsPerPixel, markups);
+  overlayOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[], labels: readonly PlacedLabel[]) {
+    return this.#labels.itemsOf(page, unitsPerPixel, markups, labels);
   }
 
   withGaps(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]) {

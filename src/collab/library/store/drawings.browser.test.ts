@@ -12,6 +12,7 @@ import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { library, openFromLibrary, openLibrary, PERSONAL, recordOrigin, saveBack, saveToLibrary } from ".";
 import type { LibraryItem } from "./libraryItems";
+import { withSaves } from "./savesBefore";
 
 let screen: TestScreen;
 let plan: Uint8Array;
@@ -141,6 +142,44 @@ test("markups that somebody else has saved meanwhile come into the drawing", asy
   drawing.store.add(square("slower"));
   expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
   expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "quicker", "slower", "theirs"]);
+});
+
+test("a file that never was saved here takes the markups of everybody who has it open", async () => {
+  const first = await open(await add("left", "moved", "gone", "mine gone"));
+  const item = await library().addDrawing(PLACE, await screen.adapter.savePdf(), null);
+  await close(first.id);
+  const drawing = await open(item);
+  const brought = readXfdf(screen.adapter.exportXfdf()).annotations.filter(({ id }) => !/^(moved|gone)$/.test(id));
+  await library().saveMarkups(item.id, writeXfdf([square("theirs"), ...brought, square("moved", 50)]));
+  drawing.store.remove("mine gone");
+  drawing.store.add(square("mine"));
+  await saveToLibrary();
+  // All have them in the same order: as they were saved, and what is new on top.
+  expect([idsOf(drawing), await keptIds(item.id)]).toEqual(Array(2).fill(["theirs", "left", "moved", "mine"]));
+  expect([drawing.store.get("moved"), await names()]).toMatchObject([
+    { box: { x1: 50 } },
+    ["plan (2).pdf", "plan.pdf"],
+  ]);
+});
+
+test("a slower save that knew nothing of this one takes nothing away", async () => {
+  const item = await add("a", "b");
+  const drawing = await open(item);
+  const before = (await library().readMarkups(item.id))!;
+  const [a, b] = readXfdf(before).annotations;
+  drawing.store.add(square("mine"));
+  drawing.store.put([square("b", 50)]);
+  await saveToLibrary();
+  await library().saveMarkups(item.id, withSaves(writeXfdf([a!, b!, square("theirs")]), before));
+  await saveToLibrary();
+  expect([(await keptIds(item.id)).sort(), drawing.store.get("b")]).toMatchObject([
+    ["a", "b", "mine", "theirs"],
+    { box: { x1: 50 } },
+  ]);
+  // What is deleted by somebody who knew of it goes.
+  await library().saveMarkups(item.id, withSaves(writeXfdf([a!]), await library().readMarkups(item.id)));
+  await saveToLibrary();
+  expect([idsOf(drawing), await names()]).toEqual([["a"], ["plan.pdf"]]);
 });
 
 test("what can't be brought together is saved beside the other", async () => {

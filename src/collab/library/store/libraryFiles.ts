@@ -9,6 +9,8 @@ export interface LibraryFile {
   readonly saved: string | undefined;
   readonly replaced: string | undefined;
   readonly markups: string | null;
+  /** What `markups` was before, the latest last. */
+  readonly earlier: readonly (string | null)[];
   /** The drawing's pages then, which the markups count by. */
   readonly pageIds: Drawing["pageIds"];
   /** The drawing's bytes that the file stands for. Null when it has to be written whole. */
@@ -16,6 +18,8 @@ export interface LibraryFile {
 }
 
 const files = new WeakMap<Drawing, LibraryFile>();
+/** A save is seldom overtaken by more others than this. */
+const MOST_EARLIER = 4;
 
 /** Null for a drawing that doesn't belong to the library. */
 export function libraryFileOf(drawing: Drawing): LibraryFile | null {
@@ -27,7 +31,9 @@ export function recordLibraryFile(
   { id, name, space, saved, replaced }: LibraryItem,
   { markups, from }: Pick<LibraryFile, "markups" | "from">,
 ): void {
-  files.set(drawing, { id, saved, replaced, markups, from, pageIds: drawing.pageIds });
+  const former = files.get(drawing);
+  const earlier = former?.id === id ? [...former.earlier, former.markups].slice(-MOST_EARLIER) : [];
+  files.set(drawing, { id, saved, replaced, markups, earlier, from, pageIds: drawing.pageIds });
   const origin = originOf(drawing);
   const isKnown = origin?.kind === "library" && origin.id === id && origin.name === name && origin.space === space;
   if (!isKnown) recordOrigin(drawing, { kind: "library", id, name, space });

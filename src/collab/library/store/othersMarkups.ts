@@ -1,17 +1,24 @@
+import { markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { isSameBeside } from "@app/drawings/drafts";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { isSameList } from "@quorvel/core/isSameList";
 import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { library } from "./opened";
+import { newestBefore } from "./savesBefore";
 
 /** What others did to the markups of a file since both sides had the same. */
 interface OthersChanges {
   readonly put: readonly Annotation[];
   readonly removed: readonly string[];
+  /** All of theirs from back to front. Empty where the person here has stacked the markups anew. */
+  readonly order: readonly string[];
 }
+
+const FROM_OTHERS = { origin: "import", source: "import" } as const;
 
 /**
  * Several people can have the same file of the library open. Before one of them saves it, their drawing takes over the
@@ -27,21 +34,27 @@ export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
   if (!item || item.saved === file.saved) return true;
   if (item.replaced !== file.replaced) return false;
   const markups = await library().readMarkups(file.id);
-  if (markups === null || file.markups === null || frontDrawing() !== drawing) return false;
-  const changes = othersChanges(file.markups, markups);
+  if (markups === null || frontDrawing() !== drawing) return false;
+  const before = newestBefore(markups, [...file.earlier, file.markups]);
+  const changes = before === undefined ? null : othersChanges(drawing, before, markups);
   if (!changes) return false;
-  const { put, removed } = changes;
+  const { put, removed, order } = changes;
   // None are put when the drawing is left meanwhile.
   if (put.length > 0 && (await currentAdapter().importXfdf(writeXfdf(put))) === 0) return false;
-  drawing.store.remove(removed, { origin: "import", source: "import" });
+  drawing.store.remove(removed, FROM_OTHERS);
+  drawing.store.restack(order, FROM_OTHERS); // what was drawn here since stays on top
   recordLibraryFile(drawing, item, { markups, from: file.from });
   if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
   return true;
 }
 
-/** Null when theirs and those of the drawing in front don't go together. */
-function othersChanges(before: string, theirs: string): OthersChanges | null {
-  const [then, there, here] = [before, theirs, currentAdapter().exportXfdf()].map(readMarkups);
+/**
+ * Null when theirs and those of the drawing in front don't go together. `before` is null where no markups lay beside the
+ * file: then both sides began with those in it.
+ */
+function othersChanges(drawing: Drawing, before: string | null, theirs: string): OthersChanges | null {
+  const [there, here] = [theirs, currentAdapter().exportXfdf()].map(readMarkups);
+  const then = readMarkups(before ?? writeXfdf([...drawing.heldIds].flatMap((id) => markupAsRead(drawing, id) ?? [])));
   if (!isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other)) return null;
   const put: Annotation[] = [];
   const removed: string[] = [];
@@ -53,7 +66,10 @@ function othersChanges(before: string, theirs: string): OthersChanges | null {
     if (markup) put.push(markup);
     else removed.push(id);
   }
-  return { put, removed };
+  const [orderThen, orderHere] = [then, here].map(({ texts }) =>
+    [...texts.keys()].filter((id) => then.texts.has(id) && here.texts.has(id)),
+  );
+  return { put, removed, order: isSameList(orderThen, orderHere) ? [...there.texts.keys()] : [] };
 }
 
 /** By their ids, as records and as what is written of them. */

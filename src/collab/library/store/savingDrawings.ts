@@ -12,6 +12,7 @@ import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
 import { isLibraryOpen, library } from "./opened";
 import { originOf } from "./origins";
 import { takeOthersMarkups } from "./othersMarkups";
+import { withSaves } from "./savesBefore";
 
 const UNREAD_MARKUPS =
   "The markups in this PDF can't be read, so it can't be saved to the library. Download it as a PDF instead.";
@@ -99,9 +100,12 @@ async function keepOnce(
   const write: SaveWriter = async (picture, announce) => {
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     // The turn that took the picture isn't over yet: the markups are still as the picture has them.
-    const markups = currentAdapter().exportXfdfInSlices();
-    markups.catch(() => {}); // told where they are awaited
     const file = libraryFileOf(drawing);
+    const before = file?.markups ?? null;
+    const markups = currentAdapter()
+      .exportXfdfInSlices()
+      .then((xfdf) => withSaves(xfdf, before));
+    markups.catch(() => {}); // told where they are awaited
     const isChanged = !file || file.from !== picture.bytes;
     const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;
     if (bytes === null) return null;

@@ -11,17 +11,13 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { moveTextBlock } from "@quorvel/text/editing/blockEdits";
 import { findTextObject, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import { objectAnchor, runContentCommand } from "../contentCommands";
-import { redrawPageOverlay } from "../contentHandle";
 import { type ChosenPaths, type ContentObject, pageEditStore } from "../redaction-marks/store";
 import { isScannedText } from "./scannedText";
 import { blockChange, changeText, deletion } from "./textChanges";
 
 /** Lets go of the chosen text, picture or lines. */
 export function clearChoice(): void {
-  const { selected, path } = pageEditStore.get();
-  const page = (selected ?? path)?.page;
   pageEditStore.set({ selected: null, path: null });
-  if (page !== undefined) redrawPageOverlay(page);
 }
 
 // Texts and pictures

@@ -198,6 +198,7 @@ class SearchedFile {
     const role = dict instanceof PDFDict ? roleOf(dict, object instanceof PDFStream) : null;
     if (role) {
       const { kind, subject, category } = role;
+      const isInWords = canLoseWords(object, category, this.search.terms);
       this.notes.add({
         ...{
           kind,
@@ -205,7 +206,9 @@ class SearchedFile {
           detail: `${names} is still in the file (${kind})`,
           say: `${subject} still contains ${names}`,
         },
-        fix: { kind: "sanitise", cats: [category] },
+        fix: isInWords
+          ? { kind: "scrub", obj: this.#numberOf(ref), terms: found }
+          : { kind: "sanitise", cats: [category] },
       });
       return;
     }
@@ -320,6 +323,19 @@ function isReadable(data: Uint8Array): boolean {
   const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
   const isWide = /^(?:\xfe\xff|\xff\xfe)/.test(start);
   return isWide || !(start.startsWith("%PDF") || start.includes("\0"));
+}
+
+/** Of these a file can have many, of which most hold none of the words. */
+const LASTING_CATEGORIES: ReadonlySet<FixCategory> = new Set(["forms", "bookmarks", "attachments"]);
+
+/** Whether the words can go out of an object alone. Names stay whole, since other objects have them, and so do packed files. */
+function canLoseWords(object: PDFObject, category: FixCategory, terms: readonly string[]): boolean {
+  if (!LASTING_CATEGORIES.has(category)) return false;
+  if (object instanceof PDFStream) return isReadable(readStreamBytes(object) ?? new Uint8Array());
+  return [...TYPED_NAMES].every((key) => {
+    const value = entryOf(object as PDFDict, key);
+    return !(value instanceof PDFName) || termsIn(value.decodeText(), terms).length === 0;
+  });
 }
 
 const MAX_NAME = 40;

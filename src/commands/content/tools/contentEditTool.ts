@@ -16,7 +16,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
 import type { ToolContext } from "@quorvel/tools/drawing/base";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn, redrawPageOverlay } from "../contentHandle";
+import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
 import { openTextEditor } from "../edit-commands/textEditor";
 import { type ContentObject, pageEditStore } from "../redaction-marks/store";
 import { handleAtPoint, handlesOf, topObjectAt } from "./boxes";
@@ -344,7 +344,6 @@ function boxAfter(gesture: Gesture & { kind: "object" | "handle" }): Rect {
 function chooseLines(page: PageIndex, lines: readonly PathObject[]): void {
   const [object, ...extra] = lines;
   pageEditStore.set({ selected: null, path: object ? { page, object, extra } : null });
-  redrawPageOverlay(page);
 }
 
 function chooseLinesIn(page: PageIndex, area: Rect): void {

@@ -57,11 +57,11 @@ export function watchMarkups(): () => void {
     });
   };
   let shown = pageEditStore.get();
-  // The tools outline the snip, and all texts but the one in the text field.
+  // The tools outline what is chosen, the snip, and all texts but the one in the text field.
   const followOutlines = () => {
     const before = shown;
     shown = pageEditStore.get();
-    for (const key of ["snip", "editing"] as const) {
+    for (const key of ["selected", "path", "snip", "editing"] as const) {
       if (before[key] === shown[key]) continue;
       for (const state of [before[key], shown[key]]) if (state) redrawPageOverlay(state.page);
     }

@@ -1,6 +1,6 @@
 import { isDraftOffered } from "@app/drawings/save-state";
 import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
+import { assertInFront, type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -62,7 +62,7 @@ export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>
   return inTurn(async (turn) => {
     await drawing.writing;
     await measureStep("settle", () => sess().settleBackgroundWork());
-    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+    assertInFront(drawing);
     if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
     if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
     return work({ drawing, turn, known: new Set(store.all()) });

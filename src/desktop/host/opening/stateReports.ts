@@ -6,11 +6,15 @@ export function desktopStateReport({ tabs, active }: TabList): ShellState {
   const shown = tabs.find(({ id }) => id === active);
   const unsaved = tabs.filter(({ dirty }) => dirty).map(({ name }) => name);
   const unread = tabs.filter((tab) => tab !== shown && tab.drawing.ownMarkups === "unread").map(({ name }) => name);
+  const readByParts = tabs.flatMap(({ drawing: { bytes, token, seen } }) =>
+    bytes || !token || !seen ? [] : [{ token, digest: seen.digest }],
+  );
   return {
     active: shown?.name ?? "",
     dirty: shown?.dirty ?? false,
     unsaved,
     ...(unread.length > 0 && { unread }),
+    ...(readByParts.length > 0 && { readByParts }),
   };
 }
 

@@ -36,7 +36,8 @@ export function useScaleFacts(): ScaleFacts {
   const markups = useAppStore((state) => state.markups);
   const ratios = useAppStore((state) => state.scaleRatios);
   const isAwaited = useAppStore((state) => state.areScalesAwaited);
-  const coming = useAppStore(({ areScalesAwaited, comingScales }) => (areScalesAwaited ? comingScales : null));
+  const told = useAppStore((state) => state.comingScales);
+  const coming = isAwaited && (told?.page === null || told?.page === page) ? told : null;
   const pageScale = useAppStore(({ scales }) => (coming?.scales ?? scales)[page] ?? null);
   const isRead = useAppStore((state) => !state.areMarkupsAwaited);
   const savedTool = useAppStore((state) => state.activeSavedTool);

@@ -42,8 +42,8 @@ export const formHooks: {
   beforeSave?: (bytes: Uint8Array) => Promise<Uint8Array>;
   /** False when `beforeSave` would change nothing. */
   finishNeeded?: () => boolean;
-  /** Drafts have brought back what was typed: it stands on the drawing by now. */
-  restored?: (drawing: Drawing) => void;
+  /** A draft or a loaded file has brought what was typed: it stands on the drawing by now. */
+  restored?: (drawing: Drawing, options: { readonly undoable: boolean }) => void;
 } = {};
 
 /** The bytes with the values that were typed, and the fields that were drawn. */

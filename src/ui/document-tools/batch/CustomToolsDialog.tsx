@@ -13,9 +13,9 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button, onFirstClick } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
+import { NameField } from "@app/widgets/field";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 
 const close = () => openFileToolDialog(null);
 
@@ -58,7 +58,9 @@ export function CustomToolsDialog() {
                 <span className="two-lines">
                   {renaming === tool.id ? (
                     <NameField
+                      label={`New name for ${tool.name}`}
                       name={tool.name}
+                      maxLength={ACTION_LIMITS.nameLength}
                       onClose={(typed) => {
                         setRenaming(null);
                         if (typed !== null) setMessage(renameAction(tool.id, typed));
@@ -89,40 +91,5 @@ export function CustomToolsDialog() {
         )}
       </div>
     </DialogShell>
-  );
-}
-
-interface NameFieldProps {
-  readonly name: string;
-  /** Takes what was typed, once; null when it was given up. */
-  readonly onClose: (typed: string | null) => void;
-}
-
-function NameField({ name, onClose }: NameFieldProps) {
-  const field = useRef<HTMLInputElement>(null);
-  const isClosed = useRef(false);
-  const close = (typed: string | null) => {
-    if (isClosed.current) return;
-    isClosed.current = true;
-    onClose(typed);
-  };
-  useEscape(true, () => close(null));
-  useEffect(() => field.current?.select(), []);
-  return (
-    <input
-      ref={field}
-      className="input"
-      aria-label={`New name for ${name}`}
-      defaultValue={name}
-      maxLength={ACTION_LIMITS.nameLength}
-      spellCheck={false}
-      autoComplete="off"
-      onBlur={({ target }) => close(target.value)}
-      onKeyDown={(event) => {
-        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-        event.preventDefault(); // else it presses the button that has the focus once this has closed
-        close(event.currentTarget.value);
-      }}
-    />
   );
 }

@@ -3,6 +3,7 @@ import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BrandMark } from "@app/ui/header/app-header/BrandMark";
+import { onFirstClick } from "@app/widgets/button";
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { attempt } from "../attempt";
@@ -171,7 +172,7 @@ function TopButton({ label, isOpen, isTabStop, hasFocus, onKeyDown, onPress, onH
       aria-expanded={isOpen}
       tabIndex={isTabStop ? 0 : -1}
       onKeyDown={onKeyDown}
-      onClick={onPress}
+      onClick={onFirstClick(onPress)}
       onPointerEnter={onHover}
     >
       <MarkedLabel label={label} />

@@ -5,14 +5,14 @@ import { currentAdapter } from "@app/state/engine-access";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { Button, onFirstClick } from "@app/widgets/button";
 import { countText, PageRangeField } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { rectsEqual } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperUnit } from "@quorvel/editing/pages/frame";
 import { parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
-import { type CSSProperties, type MouseEvent, useState } from "react";
+import { type CSSProperties, useState } from "react";
 import { marginsOfPart, NO_MARGINS, readMargins, sheetSizes, type TypedMargins, typedMargins } from "./cropMargins";
 
 type PageChoice = "page" | "selected" | "all" | "typed";
@@ -58,11 +58,10 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
     change();
   };
   const endWhenDone = (isDone: boolean) => isDone && endBox();
-  const apply = ({ detail }: MouseEvent) => {
+  const apply = () => {
     if (!points) return;
     if (pages.length > 1 && !isAsked) setIsAsked(true);
-    // The second half of a double click is no answer.
-    else if (detail < 2) void cropPages(pages, { kind: "margins", margins: points }).then(endWhenDone);
+    else void cropPages(pages, { kind: "margins", margins: points }).then(endWhenDone);
   };
 
   function chosenPages(): PageNumber[] {
@@ -142,7 +141,7 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
       <div className="line">
         <span className="fill" />
         <Button onClick={endBox}>Cancel</Button>
-        <Button kind="primary" busy={isBusy} disabled={!points || pages.length === 0} onClick={apply}>
+        <Button kind="primary" busy={isBusy} disabled={!points || pages.length === 0} onClick={onFirstClick(apply)}>
           {isAsked ? `Crop ${countText(pages.length, "page")}` : "Apply"}
         </Button>
       </div>

@@ -3,11 +3,13 @@ import { readSources, renderSourceThumb } from "@app/commands/pages/insert-repla
 import { togglePage } from "@app/commands/pages/pageSelection";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { countText, formatFileSize } from "@app/widgets/dialog-shell";
 import { Notice } from "@app/widgets/notices";
+import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { useFileReading } from "@app/widgets/view-aids/useFileReading";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type DragEvent, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 
 const MAX_TILES = 200;
 const TILE_WIDTH = 96;
@@ -31,41 +33,21 @@ interface SourcePickerProps {
 
 /** Takes files from the disk, joins them, and lets the person choose among their pages. */
 export function SourcePicker({ chosen: { source, pages }, onChange }: SourcePickerProps) {
-  const picker = useRef<HTMLInputElement>(null);
   const { isReading, problem, add } = useFileReading(async (files) => {
     const read = await readSources(files);
     onChange({ source: read.source, pages: allPagesOf(read.source) });
     return read.note === null ? [] : [read.note];
   });
-  const drop = (event: DragEvent) => {
-    event.preventDefault();
-    event.stopPropagation();
-    add([...event.dataTransfer.files]);
-  };
   const tiles = source ? allPagesOf(source).slice(0, MAX_TILES) : [];
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its button does the same
-    <div className="source-picker" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
+    <div className="source-picker" {...fileDrop(add)}>
       <div className="line">
         <span className="fill">
           {source ? sourceText(source, pages.length) : "Choose PDFs or pictures, or drop them here"}
         </span>
-        <Button busy={isReading} onClick={() => picker.current?.click()}>
+        <FileButton label="Files to take pages from" accept={TYPES} multiple busy={isReading} onPick={add}>
           {source ? "Change" : "Choose file"}
-        </Button>
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          multiple
-          aria-label="Files to take pages from"
-          accept={TYPES}
-          onChange={({ currentTarget }) => {
-            const files = [...(currentTarget.files ?? [])];
-            currentTarget.value = ""; // so that the same file can be chosen again
-            add(files);
-          }}
-        />
+        </FileButton>
       </div>
       {problem && <Notice tone="error" text={problem} />}
       {source?.parts && (

@@ -62,6 +62,26 @@ test("each phase has its own screen", async () => {
   expect(host.querySelector(".opening")).toBeNull();
 });
 
+test("the card of a measuring tool stays while a drawing opens that is seen already", async () => {
+  setCurrentAdapter(fakeAdapter());
+  appStore.set({ doc: READY, tool: "length" });
+  root.render(<Stage viewportRef={null} />);
+  const card = page.getByRole("region", { name: "Measurement details", includeHidden: true });
+  await expect.element(card).toBeVisible();
+  const seen = card.element();
+  const still = document.createElement("div");
+  still.className = "still";
+  host.querySelector(".viewport")!.append(still);
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading", name: "plan.pdf" } });
+  await expect.element(page.getByRole("heading", { name: "Opening", includeHidden: true })).toBeInTheDocument();
+  expect(seen.checkVisibility({ visibilityProperty: true })).toBe(true);
+  still.remove();
+  expect(seen.checkVisibility({ visibilityProperty: true })).toBe(false);
+  appStore.set({ doc: READY });
+  await expect.element(card).toBeVisible();
+  expect(card.element()).toBe(seen);
+});
+
 test("nobody is asked to open a drawing while one is on its way, unless it doesn't come", async () => {
   setCurrentAdapter(fakeAdapter());
   let giveUp = () => {};

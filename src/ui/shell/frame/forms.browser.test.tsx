@@ -2,11 +2,13 @@ import { setHiddenWidgets } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { getMarkupAdapter } from "@app/adapter/engine";
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { openBytes } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { addField } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
 import { askForSignature, createFromDialog } from "@app/forms/filling/fillTools";
+import { resetForm } from "@app/forms/openForm";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
@@ -16,7 +18,7 @@ import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writin
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
-import { undoCommand } from "./commands";
+import { redoCommand, undoCommand } from "./commands";
 import { showFrame, soon } from "./testFrame";
 
 const adapter = getMarkupAdapter();
@@ -111,6 +113,32 @@ test("a form is filled in by keyboard, and no letter is lost", { timeout: 60_000
   entry("a")!.select();
   await userEvent.keyboard("{Delete}");
   expect(await savedValues()).toEqual({ ...filled, a: "", sum: "2" });
+});
+
+test("undo brings back a cleared form, but for what was filled in since", async () => {
+  await openBytes(FORM, "form.pdf");
+  await soon(() => expect(entry("a")).not.toBeNull());
+  entry("a")!.focus();
+  await userEvent.keyboard("1{Tab}{Backspace}7{Tab}{Tab} ");
+  const filled = { a: "1", b: "7", sum: "8", done: "/Yes" };
+  expect(await savedValues()).toEqual(filled);
+  resetForm();
+  expect(await savedValues()).toMatchObject({ a: "", b: "", sum: "0" });
+  entry("a")!.focus();
+  await userEvent.keyboard("4");
+  await undoCommand();
+  expect(await savedValues()).toEqual({ ...filled, a: "4", sum: "11" });
+  await redoCommand();
+  expect(await savedValues()).toMatchObject({ a: "4", b: "", sum: "4" });
+
+  // What a colleague's file fills in can be taken back, too.
+  const theirs = adapter.exportXfdf()!;
+  await openBytes(FORM, "copy.pdf");
+  await soon(() => expect(entry("b")?.value).toBe("2"));
+  await loadXfdfFile(new File([theirs], "theirs.xfdf"));
+  expect(await savedValues()).toMatchObject({ a: "4", b: "", sum: "4" });
+  await undoCommand();
+  expect(await savedValues()).toMatchObject({ a: "", b: "2", sum: "2" });
 });
 
 test("a form is designed, and a drawn signature belongs to its field", { timeout: 60_000 }, async () => {

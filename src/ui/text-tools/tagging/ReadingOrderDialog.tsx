@@ -93,14 +93,15 @@ interface OrderEditorProps {
 
 function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
   const box = useRef<HTMLDivElement>(null);
-  const [chosen, setChosen] = useState(rows[0]); // only its index holds: rows move and change
-  const selected = rows.findIndex(({ index }) => index === chosen?.index);
+  const [chosenIndex, setChosenIndex] = useState(rows[0]?.index);
+  const selected = rows.findIndex(({ index }) => index === chosenIndex);
   const view = useRowWindow(box, rows.length, selected);
   const move = (from: number, to: number) => {
     const moved = [...rows];
     [moved[from], moved[to]] = [rows[to]!, rows[from]!];
     onChange(moved);
   };
+  const chosen = rows[selected];
   if (!chosen) return <Empty text="The tags of this file hold no content." />;
   const drawRow = (row: ReadingOrderRow, place: number) => (
     <OrderRow
@@ -109,7 +110,7 @@ function OrderEditor({ rows, sizes, onChange }: OrderEditorProps) {
       place={place}
       isLast={place === rows.length - 1}
       isSelected={place === selected}
-      onSelect={() => setChosen(row)}
+      onSelect={() => setChosenIndex(row.index)}
       onChange={(change) => onChange(rows.with(place, { ...row, ...change }))}
       onMove={(by) => move(place, place + by)}
     />

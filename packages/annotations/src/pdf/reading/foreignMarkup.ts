@@ -1,5 +1,5 @@
 import { colourFromPdf, isTransparent, type Rect, toHexColour } from "@quorvel/core/geometry";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import { FLAG_NAMES } from "../../model/markupRecord";
@@ -8,7 +8,7 @@ import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
-import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry, parsedXml } from "./markupEntries";
+import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry } from "./markupEntries";
 import { numberListText, numbersIn, rectIn, textIn } from "./values";
 
 const MAX_DASHES = 16;
@@ -102,6 +102,6 @@ function contentsElements(annotation: PDFDict, isFreeText: boolean): XmlElement[
   if (!contents) return [];
   const richText = textIn(annotation, "RC");
   const runs = isFreeText ? foreignRichRuns(richText, contents) : richRunsIfSame(contents, richText);
-  const body = runs && parsedXml(runsToRichText(runs));
+  const body = runs && xmlOrNull(runsToRichText(runs));
   return [...(body ? [makeElement("contents-richtext", [], [body])] : []), makeElement("contents", [], [contents])];
 }

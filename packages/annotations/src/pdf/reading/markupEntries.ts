@@ -1,5 +1,5 @@
 import { atOnce } from "@quorvel/core/atOnce";
-import { attributeOf, makeElement, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
 import {
   PDFArray,
   PDFBool,
@@ -137,17 +137,7 @@ function placeId(page: number, ref: PDFRef | null, index: number): string {
 
 function ownElement(annotation: PDFDict): XmlElement | null {
   const text = textIn(annotation, OWN_XFDF_KEY);
-  return text === null ? null : parsedXml(text);
-}
-
-/** Null for a text that is no XML. */
-export function parsedXml(text: string): XmlElement | null {
-  try {
-    return parseXml(text);
-  } catch (error) {
-    if (error instanceof XmlError) return null;
-    throw error;
-  }
+  return text === null ? null : xmlOrNull(text);
 }
 
 /** Without an id of its own, a markup is known by its place, which changes when pages are edited. */

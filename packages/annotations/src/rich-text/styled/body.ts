@@ -1,4 +1,4 @@
-import { parseXml, type XmlElement, XmlError, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { type XmlElement, type XmlNode, xmlOrNull } from "@quorvel/core/xml/guardedXml";
 import { isBlockTag, tagName } from "../runs/tags";
 
 const MAX_BODY_LENGTH = 64_000;
@@ -9,13 +9,8 @@ export const MAX_LEVEL = 64;
 export function readBody(body: string): XmlElement | null {
   if (body === "" || body.length > MAX_BODY_LENGTH) return null;
   const fragment = body.replace(/^\s*<\?xml.{0,200}?\?>/s, "");
-  try {
-    // Two levels more: the root itself, and one that callers tell apart from a malformed body.
-    return parseXml(`<rc>${fragment}</rc>`, { maxDepth: MAX_LEVEL + 2 });
-  } catch (error) {
-    if (error instanceof XmlError) return null;
-    throw error;
-  }
+  // Two levels more: the root itself, and one that callers tell apart from a malformed body.
+  return xmlOrNull(`<rc>${fragment}</rc>`, { maxDepth: MAX_LEVEL + 2 });
 }
 
 /** The children of an element without the blanks that only part paragraphs from each other. */

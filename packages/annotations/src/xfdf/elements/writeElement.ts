@@ -2,10 +2,9 @@ import {
   type AttributeValue,
   localName,
   makeElement,
-  parseXml,
   withAttribute,
   type XmlElement,
-  XmlError,
+  xmlOrNull,
 } from "@quorvel/core/xml/guardedXml";
 import { type BoxedMarkup, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
 import { cloudIntensityOf } from "../../geometry/paths";
@@ -53,13 +52,7 @@ function unknownElement({ element, page, id }: UnknownMarkup): XmlElement {
 
 /** Rich text that doesn't parse is left out; the plain contents are there beside it. */
 function richContentsElement(richContents: string | null): XmlElement | null {
-  if (!richContents) return null;
-  try {
-    return parseXml(`<contents-richtext>${richContents}</contents-richtext>`);
-  } catch (error) {
-    if (error instanceof XmlError) return null;
-    throw error;
-  }
+  return richContents ? xmlOrNull(`<contents-richtext>${richContents}</contents-richtext>`) : null;
 }
 
 /** A note's popup stands among its own children. */

@@ -83,7 +83,7 @@ test("check boxes and radio buttons take each other's place", async () => {
   const form = await modelOf([
     toggle("box", "box1", "Yes"),
     toggle("size", "s", "S", 1 << 15),
-    toggle("size", "l", "L", 1 << 15),
+    { ...toggle("size", "l", "L", 1 << 15), exportValue: "Large" },
   ]);
   const pressed = ["box1", "box1", "s", "l", "l"].map((id) => {
     const name = id === "box1" ? "box" : "size";
@@ -91,6 +91,7 @@ test("check boxes and radio buttons take each other's place", async () => {
     return valueIn(form, name);
   });
   expect(pressed).toEqual(["Yes", "Off", "S", "L", "L"]);
+  expect(form.displayValue("size")).toBe("Large");
 });
 
 test("what may not be filled in stays, and pages take their fields along", async () => {

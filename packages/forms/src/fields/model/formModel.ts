@@ -117,8 +117,10 @@ export class FormModel {
   displayValue(name: string): string | null {
     const field = this.#fields.get(name);
     if (!field) return null;
-    const texts = chosenOf(field).map(
-      (value) => field.options.find((option) => option.value === value)?.display ?? value,
+    const texts = chosenOf(field).map((value) =>
+      isToggle(field)
+        ? (field.widgets.find((widget) => onStateOf(widget) === value)?.exportValue ?? value)
+        : (field.options.find((option) => option.value === value)?.display ?? value),
     );
     return field.type === "text" ? valueFormat(field).show(texts.join("")) : texts.join(", ");
   }

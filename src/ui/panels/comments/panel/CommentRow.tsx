@@ -2,6 +2,7 @@ import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore
 import { commentCard, typeLabel } from "@app/markuplist/comments/comments";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { canMeanText } from "@app/model/shortcuts";
 import { countText } from "@app/model/wording";
 import { callEngine } from "@app/state/engine-access";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
@@ -198,7 +199,7 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
       onChange={(event) => setName(event.target.value)}
       onBlur={() => end(true)}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        if (canMeanText(event)) event.stopPropagation();
         if (event.nativeEvent.isComposing) return;
         if (event.key === "Enter") end(true);
         if (event.key === "Escape") end(false);

@@ -3,7 +3,7 @@ import { decodeCsv } from "@app/measure/csvText";
 import { importMarkupCsvById, type MarkupCsvPlan, markupCsvMessage } from "@app/measure/markupCsvImport";
 import type { Refusal } from "@app/model/refusal";
 import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { assertInFront, type Drawing, frontDrawing } from "@app/state/drawing";
 import { callEngine, type MarkupAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { currentColumnDefs } from "@app/state/panel-stores";
 
@@ -30,7 +30,7 @@ export async function importCsvFile(file: File, ask?: (question: CsvQuestion) =>
   let text: string;
   try {
     text = decodeCsv(new Uint8Array(await file.arrayBuffer()));
-    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+    assertInFront(drawing);
   } catch (error) {
     reportEngineFailure(LABEL, error);
     return;

@@ -1,6 +1,7 @@
 import { outlineStore, saveOutline } from "@app/commands/pages/bookmarks";
 import { placeAfterKey } from "@app/widgets/arrowKeys";
 import { classNames } from "@app/widgets/classNames";
+import { NameField } from "@app/widgets/field";
 import { Icon } from "@app/widgets/icon";
 import {
   flattenOutline,
@@ -191,8 +192,10 @@ export function BookmarkTree(props: BookmarkTreeProps) {
                 <i className="twist" />
               )}
               {isRenamed ? (
-                <TitleField
-                  title={item.title}
+                <NameField
+                  small
+                  label="Bookmark name"
+                  name={item.title}
                   onClose={(typed) => {
                     onRename(null);
                     tree.current?.focus();
@@ -224,36 +227,4 @@ export function BookmarkTree(props: BookmarkTreeProps) {
       </div>
     </div>
   );
-}
-
-/** Gives the typed text once, or null when it was given up. */
-function TitleField({ title, onClose }: { readonly title: string; readonly onClose: (typed: string | null) => void }) {
-  const isDone = useRef(false);
-  const close = (typed: string | null) => {
-    if (isDone.current) return;
-    isDone.current = true;
-    onClose(typed);
-  };
-  return (
-    <input
-      ref={startTyping}
-      className="input small"
-      aria-label="Bookmark name"
-      defaultValue={title}
-      onBlur={(event) => close(event.target.value)}
-      onClick={(event) => event.stopPropagation()}
-      onDoubleClick={(event) => event.stopPropagation()}
-      onKeyDown={(event) => {
-        event.stopPropagation();
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === "Enter") close(event.currentTarget.value);
-        else if (event.key === "Escape") close(null);
-      }}
-    />
-  );
-}
-
-function startTyping(field: HTMLInputElement | null): void {
-  field?.focus();
-  field?.select();
 }

@@ -12,6 +12,7 @@ import {
   useSetPosition,
 } from "@app/commands/drawing-set/open-set";
 import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file";
+import { canMeanText } from "@app/model/shortcuts";
 import { countText } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { FileName } from "@app/widgets/FileName";
@@ -195,7 +196,7 @@ function SheetForm({ row, onClose }: { readonly row: SetPage; readonly onClose: 
         if (!currentTarget.contains(relatedTarget as Node | null)) commit();
       }}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        if (canMeanText(event)) event.stopPropagation();
         if (event.key !== "Escape") return;
         isDone.current = true;
         onClose();

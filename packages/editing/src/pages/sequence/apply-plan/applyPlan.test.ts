@@ -1,7 +1,18 @@
 import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { dictEntry, dictsEntry, entryOf, isSignedFile, loadPdf, nameEntry, numberEntry, textEntry } from "../../frame";
+import {
+  arrayEntry,
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  isSignedFile,
+  loadPdf,
+  nameEntry,
+  nameOrText,
+  numberEntry,
+  textEntry,
+} from "../../frame";
 import { DestinationLookup, destinationPlace, resolveDest } from "../../navigation/destinations";
 import { flattenOutline, readOutline } from "../../navigation/outlines";
 import { testPage, testPdf, testStream } from "../../testPdfs";
@@ -193,6 +204,35 @@ const formSheet = (font: string, form: string) =>
     },
     `/AcroForm << /Fields [4 0 R 6 0 R] /CO [7 0 R 5 0 R] /DR << /Font << /Helv 8 0 R >> >> ${form} >>`,
   );
+
+test.each([
+  [
+    'AFSimple_Calculate("SUM", new Array ("SUM", "order.price", "VAT"));',
+    '"SUM", new Array ("SUM_2", "order_2.price", "VAT")',
+  ],
+  ["AFSimple_Calculate('PRD', 'SUM, order.price')", "'PRD', 'SUM_2, order_2.price'"],
+  ['event.value = this.getField("total").value * 1.2', 'getField("total_2").value * 1.2'],
+])("the total of an inserted form goes on using its own fields: %s", async (script, expected) => {
+  const widget = "/Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx";
+  const clear = "/A << /S /ResetForm /Fields [(SUM) (order.price) 4 0 R] >>";
+  const form = (calculation: string) =>
+    testPdf(
+      {
+        3: testPage("/Annots [4 0 R 5 0 R 6 0 R]"),
+        4: `<< ${widget} /T (SUM) >>`,
+        5: `<< ${widget} /T (order) >>`,
+        6: `<< ${widget} /T (total) /AA << /C << /S /JavaScript /JS ${calculation} >> >> ${clear} >>`,
+      },
+      "/AcroForm << /Fields [4 0 R 5 0 R 6 0 R] /CO [6 0 R] >>",
+    );
+  const file = form(`<${Buffer.from(script).toString("hex")}>`);
+  const { bytes } = await applyPlan(file, planInsertFrom(1, 0, 0, [0]), [file]);
+  const fields = [...dictsEntry(dictEntry((await loadPdf(bytes)).catalog, "AcroForm")!, "Fields")];
+  const scripts = [fields[2], fields[5]].map((field) => textEntry(dictEntry(dictEntry(field, "AA")!, "C")!, "JS"));
+  expect(scripts).toEqual([script, expect.stringContaining(expected)]);
+  const cleared = arrayEntry(dictEntry(fields[5], "A")!, "Fields")!.asArray();
+  expect(cleared.map((entry) => nameOrText(entry))).toEqual(["SUM_2", "order_2.price", null]);
+});
 
 test("fields of inserted pages are fields of the document and look as they did", async () => {
   const own = formSheet("Helvetica", "/DA (/Helv 9 Tf) /Q 2");

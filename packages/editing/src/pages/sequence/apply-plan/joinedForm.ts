@@ -21,6 +21,7 @@ import {
   textEntry,
   textString,
 } from "../../frame";
+import { renameInActions } from "./fieldActions";
 import { withFieldsBelow } from "./formFields";
 import { freeFontNames, joinFonts, renameFonts } from "./formFonts";
 
@@ -124,6 +125,7 @@ export class JoinedForm {
       newNames.set(name, newName);
       if (newName !== name) field.set(PDFName.of("T"), textString(newName));
     }
+    renameInActions(fields, newNames);
   }
 
   #freeName(former: string, used: Set<string | null>): string {
