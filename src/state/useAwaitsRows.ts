@@ -15,7 +15,7 @@ export function useIsComing(isRead: boolean, count: number): boolean {
 
 /** The same for a list of markups, which waits for the drawing's own ones. */
 export function useAwaitsRows(count: number): boolean {
-  const isOpen = useAppStore(({ doc }) => doc.phase !== "empty");
+  const isOpen = useAppStore(({ doc }) => doc.phase !== "empty" && doc.phase !== "error");
   const areAwaited = useAppStore(({ areMarkupsAwaited }) => areMarkupsAwaited);
   const isComing = useIsComing(isOpen && !areAwaited, count);
   return isOpen && isComing;

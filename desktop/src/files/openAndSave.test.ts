@@ -127,6 +127,8 @@ test("a big drawing that another one takes the place of can still be read, or is
   };
   expect([await append((await saveAs())!), await read()]).toMatchObject([{ ok: true }, "%PDF"]);
   expect([await saveInParts(null, true), await read()]).toMatchObject([{ token }, "%PDF"]);
+  isShown("newer"); // so nothing holds on to the room that the old file takes on the disk
+  expect([await saveInParts(null, true), await read()]).toMatchObject([{ token }, null]);
 
   host.platform = "win32"; // where the file would have to be let go of
   expect([await saveAs(), await saveInParts(null, true), await saveInParts(token, false)]).toEqual([null, null, null]);

@@ -170,14 +170,14 @@ test("a slower save that knew nothing of this one takes nothing away", async () 
   drawing.store.add(square("mine"));
   drawing.store.put([square("b", 50)]);
   await saveToLibrary();
-  await library().saveMarkups(item.id, withSaves(writeXfdf([a!, b!, square("theirs")]), before));
+  await library().saveMarkups(item.id, withSaves(writeXfdf([a!, b!, square("theirs")]), [before]));
   await saveToLibrary();
   expect([(await keptIds(item.id)).sort(), drawing.store.get("b")]).toMatchObject([
     ["a", "b", "mine", "theirs"],
     { box: { x1: 50 } },
   ]);
   // What is deleted by somebody who knew of it goes.
-  await library().saveMarkups(item.id, withSaves(writeXfdf([a!]), await library().readMarkups(item.id)));
+  await library().saveMarkups(item.id, withSaves(writeXfdf([a!]), [await library().readMarkups(item.id)]));
   await saveToLibrary();
   expect([idsOf(drawing), await names()]).toEqual([["a"], ["plan.pdf"]]);
 });

@@ -10,9 +10,9 @@ const NAMES = /<!--saves ([\w -]+)-->$/;
 /** Whose save is further back counts as overlooked: nothing of theirs goes. */
 const MOST_NAMES = 100;
 
-/** `before` is the text that the drawing had in common with the library. */
-export function withSaves(xfdf: string, before: string | null): string {
-  const names = [...savesOf(before), newId()].slice(-MOST_NAMES);
+/** `known` are the texts that the drawing had in common with the library, one after the other. */
+export function withSaves(xfdf: string, known: readonly (string | null)[]): string {
+  const names = [...new Set(known.flatMap(savesOf)), newId()].slice(-MOST_NAMES);
   return `${xfdf}<!--saves ${names.join(" ")}-->`;
 }
 

@@ -101,10 +101,10 @@ async function keepOnce(
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     // The turn that took the picture isn't over yet: the markups are still as the picture has them.
     const file = libraryFileOf(drawing);
-    const before = file?.markups ?? null;
+    const known = file ? [...file.earlier, file.markups] : [];
     const markups = currentAdapter()
       .exportXfdfInSlices()
-      .then((xfdf) => withSaves(xfdf, before));
+      .then((xfdf) => withSaves(xfdf, known));
     markups.catch(() => {}); // told where they are awaited
     const isChanged = !file || file.from !== picture.bytes;
     const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;

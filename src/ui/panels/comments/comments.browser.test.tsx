@@ -92,6 +92,14 @@ test("Escape drops what was typed but offers it once more, and looking at a comm
   expect(lastText()).toBe("Lintel missing");
 });
 
+test("comments are awaited while a drawing is read, and none from one that could not be opened", async () => {
+  await show([row("a")]);
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "loading" }, markups: [], areMarkupsAwaited: true });
+  await expect.element(page.getByText("Loading comments...")).toBeVisible();
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "error" } });
+  await expect.element(page.getByText("Open a drawing to see its comments.")).toBeVisible();
+});
+
 test("a very long comment keeps its end", async () => {
   const contents = "Lintel ".repeat(1000);
   await show([row("a", { contents })], ["a"]);
