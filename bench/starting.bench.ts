@@ -31,10 +31,9 @@ const PIXEL_BYTES = 4;
 const NO_CERTIFICATES = { NODE_EXTRA_CA_CERTS: undefined };
 
 /**
- * From the command to the sharp sample plan on the screen: the application, against the bare browser that opens the file
- * in a window of the same size by itself, and against one that shows it by the renderer library alone, from a server that
- * runs already. All have been started before; the application keeps a picture of the plan from then on, and is measured
- * without it, too.
+ * From the command to the sharp sample plan on the screen: the application, against a bare browser that shows the same
+ * sheet by the renderer library alone, from a server that runs already, and against one that opens the file by itself. All
+ * have been started before; the application keeps a picture of the plan from then on, and is measured without it, too.
  */
 export async function run(argument?: string): Promise<Result[]> {
   const folder = mkdtempSync(join(tmpdir(), "quorvel-bench-"));
@@ -45,7 +44,7 @@ export async function run(argument?: string): Promise<Result[]> {
   const again = makeUserData(folder, "again");
   const first = makeUserData(folder, "first");
 
-  const times = { again: [] as number[], first: [] as number[], bare: [] as number[], plain: [] as number[] };
+  const times = { again: [] as number[], first: [] as number[], plain: [] as number[], ownViewer: [] as number[] };
   for (let round = 1 - WARM_UPS; round <= (Number(argument) || ROUNDS); round++) {
     const stillMs = round <= 0 ? STORED_MS : STILL_MS;
     const open = (userData: string) => {
@@ -58,20 +57,20 @@ export async function run(argument?: string): Promise<Result[]> {
     const taken = {
       again: await open(again),
       first: await open(first),
-      bare: await openBare(pathToFileURL(drawing).href, join(folder, "bare")),
       plain: await openBare(plain.address, join(folder, "plain")),
+      ownViewer: await openBare(pathToFileURL(drawing).href, join(folder, "own-viewer")),
     };
-    if (round > 0) for (const name of ["again", "first", "bare", "plain"] as const) times[name].push(taken[name]);
+    if (round > 0) for (const name of ["again", "first", "plain", "ownViewer"] as const) times[name].push(taken[name]);
   }
   plain.close();
   screen.close();
   await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
   const ours = medianOf(times.first);
-  const [bare, viewer] = [medianOf(times.bare), medianOf(times.plain)];
+  const reference = medianOf(times.plain);
   return [
-    { name: "From the command to the sample plan, opened before", ours: medianOf(times.again), reference: bare },
-    { name: "From the command to the sample plan, opened for the first time", ours, reference: bare },
-    { name: "The same against the plain viewer, whose server runs already", ours, reference: viewer },
+    { name: "From the command to the sample plan, opened before", ours: medianOf(times.again), reference },
+    { name: "From the command to the sample plan, opened for the first time", ours, reference },
+    { name: "The same against the browser's own viewer", ours, reference: medianOf(times.ownViewer) },
   ];
 }
 

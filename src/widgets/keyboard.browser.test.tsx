@@ -269,13 +269,13 @@ test("the focus finds a place when a dialog's own button has gone", async () => 
   stop();
 });
 
-test("a name that is being typed keeps the keys of its text, and is there before the window saves", async () => {
+test.each(["s", "w"])("a name in typing keeps its keys, and is there before the window takes Ctrl+%s", async (key) => {
   const [frame, closed] = [vi.fn((event: KeyboardEvent) => event.preventDefault()), vi.fn()];
   window.addEventListener("keydown", frame);
   await show(<NameField label="Name" name="Door" onClose={closed} />);
-  await press("{Home}{Delete}{Control>}s{/Control}{Enter}");
+  await press(`{Home}{Delete}{Control>}${key}{/Control}{Enter}`);
   window.removeEventListener("keydown", frame);
-  expect(frame.mock.calls.map(([{ key }]) => key)).toEqual(["s"]);
+  expect(frame.mock.calls.map(([event]) => event.key)).toEqual([key]);
   expect(closed.mock.calls).toEqual([["oor"]]);
   expect(closed.mock.invocationCallOrder[0]).toBeLessThan(frame.mock.invocationCallOrder[0]!);
 });

@@ -38,8 +38,8 @@ export function NameField({ label, name, maxLength, small, onClose }: NameFieldP
       onDoubleClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
         if (canMeanText(event)) event.stopPropagation();
-        const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "s";
-        if (isSave) close(event.currentTarget.value); // else the file would go without the new name
+        // Else the window would save or close the drawing without the new name.
+        else if (event.ctrlKey || event.metaKey) close(event.currentTarget.value);
         if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault(); // else it presses the button that has the focus once this has closed
         close(event.currentTarget.value);

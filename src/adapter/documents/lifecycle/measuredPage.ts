@@ -1,23 +1,12 @@
 import type { ComingScales } from "@app/state/app-store";
 import { type PdfViewport, viewportsFromPdf } from "@quorvel/annotations/model/quantities/pdfViewports";
 import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import type { NumberFormat } from "@quorvel/measure/scales";
 import type { PdfValue } from "@quorvel/pdf/objects/syntax";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { viewportRow } from "../../markups/rows/scaleTexts";
 
 /** On a page with more viewports nobody waits for them. */
 const MOST_VIEWPORTS = 100;
-
-const PLAIN_NUMBER: Omit<NumberFormat, "unit" | "factor"> = {
-  display: "D",
-  precision: 100,
-  decimalSymbol: ".",
-  thousandsSymbol: ",",
-  prefix: "",
-  suffix: "",
-  unitPosition: "S",
-};
 
 /**
  * The scales by which other programs measure on the page that is shown, found in the file long before its markups are read.
@@ -32,7 +21,6 @@ export function measuredScales({ drawing, backend }: OpenDrawing): ComingScales 
     (objects.array(list) ?? []).slice(0, MOST_VIEWPORTS + 1).flatMap((item) => objects.dict(item)?.entries ?? []);
   const formatsIn = (list: PdfValue | undefined) =>
     dictsIn(list).map((format) => ({
-      ...PLAIN_NUMBER,
       unit: objects.text(format.get("U")) ?? "",
       factor: objects.number(format.get("C")) ?? 1,
     }));

@@ -1,6 +1,6 @@
 import type { MeasuringToolKind } from "@app/model/tool-registry";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
-import { measureStore, type ViewportRow } from "@app/state/panel-stores";
+import { measureStore } from "@app/state/panel-stores";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
 import { lineLabelCorners } from "@quorvel/annotations/measuring/labels/movedLabels";
 import {
@@ -9,7 +9,7 @@ import {
   type PlacedLabel,
   SHEET_LABEL_SIZES,
 } from "@quorvel/annotations/measuring/labels/placement";
-import { type Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
+import { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
 import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations";
@@ -22,6 +22,7 @@ import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
+import { viewportRow } from "../../markups/rows/scaleTexts";
 import { LabelDragging } from "./labelDragging";
 import { makeMeasuringTool } from "./measuringTools";
 import { PageLabels } from "./pageLabels";
@@ -55,7 +56,7 @@ export class ToolController implements TakeoffController {
       }),
       host.tools.events.on("calibration-measured", ({ page, start, end }) => {
         const viewport = this.viewports.containing(page, [start, end]);
-        measureStore.set({ calibrationViewport: viewport && this.#rowOf(viewport) });
+        measureStore.set({ calibrationViewport: viewport && viewportRow(viewport) });
       }),
     ];
     this.#publishViewports();
@@ -93,11 +94,7 @@ export class ToolController implements TakeoffController {
   }
 
   #publishViewports(): void {
-    measureStore.set({ viewports: this.viewports.all().map((viewport) => this.#rowOf(viewport)) });
-  }
-
-  #rowOf({ id, page, name, scale }: Viewport): ViewportRow {
-    return { id, page: page + 1, name, scaleLabel: this.host.scaleLabel(scale) };
+    measureStore.set({ viewports: this.viewports.all().map(viewportRow) });
   }
 
   // Labels

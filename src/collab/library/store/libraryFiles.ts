@@ -5,12 +5,11 @@ import { originOf, recordOrigin } from "./origins";
 /** What an open drawing knows of its file in the library. */
 export interface LibraryFile {
   readonly id: string;
-  /** The item's `saved` and `replaced`, and its markups, when it was opened or last saved from here. */
+  /** The item's `saved` and `replaced` when it was opened or last saved from here. */
   readonly saved: string | undefined;
   readonly replaced: string | undefined;
-  readonly markups: string | null;
-  /** What `markups` was before, the latest last. */
-  readonly earlier: readonly (string | null)[];
+  /** The markups that the drawing had in common with the library then, and the times before: the latest last. */
+  readonly known: readonly (string | null)[];
   /** The drawing's pages then, which the markups count by. */
   readonly pageIds: Drawing["pageIds"];
   /** The drawing's bytes that the file stands for. Null when it has to be written whole. */
@@ -19,7 +18,7 @@ export interface LibraryFile {
 
 const files = new WeakMap<Drawing, LibraryFile>();
 /** A save is seldom overtaken by more others than this. */
-const MOST_EARLIER = 4;
+const MOST_KNOWN = 5;
 
 /** Null for a drawing that doesn't belong to the library. */
 export function libraryFileOf(drawing: Drawing): LibraryFile | null {
@@ -29,11 +28,11 @@ export function libraryFileOf(drawing: Drawing): LibraryFile | null {
 export function recordLibraryFile(
   drawing: Drawing,
   { id, name, space, saved, replaced }: LibraryItem,
-  { markups, from }: Pick<LibraryFile, "markups" | "from">,
+  { markups, from }: Pick<LibraryFile, "from"> & { readonly markups: string | null },
 ): void {
   const former = files.get(drawing);
-  const earlier = former?.id === id ? [...former.earlier, former.markups].slice(-MOST_EARLIER) : [];
-  files.set(drawing, { id, saved, replaced, markups, earlier, from, pageIds: drawing.pageIds });
+  const known = [...(former?.id === id ? former.known : []), markups].slice(-MOST_KNOWN);
+  files.set(drawing, { id, saved, replaced, known, from, pageIds: drawing.pageIds });
   const origin = originOf(drawing);
   const isKnown = origin?.kind === "library" && origin.id === id && origin.name === name && origin.space === space;
   if (!isKnown) recordOrigin(drawing, { kind: "library", id, name, space });

@@ -35,7 +35,7 @@ export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
   if (item.replaced !== file.replaced) return false;
   const markups = await library().readMarkups(file.id);
   if (markups === null || frontDrawing() !== drawing) return false;
-  const before = newestBefore(markups, [...file.earlier, file.markups]);
+  const before = newestBefore(markups, file.known);
   const changes = before === undefined ? null : othersChanges(drawing, before, markups);
   if (!changes) return false;
   const { put, removed, order } = changes;

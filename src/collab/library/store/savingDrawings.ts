@@ -99,12 +99,11 @@ async function keepOnce(
   let kept: Kept | "overtaken" | null = null;
   const write: SaveWriter = async (picture, announce) => {
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
-    // The turn that took the picture isn't over yet: the markups are still as the picture has them.
     const file = libraryFileOf(drawing);
-    const known = file ? [...file.earlier, file.markups] : [];
+    // The turn that took the picture isn't over yet: the markups are still as the picture has them.
     const markups = currentAdapter()
       .exportXfdfInSlices()
-      .then((xfdf) => withSaves(xfdf, known));
+      .then((xfdf) => withSaves(xfdf, file?.known ?? []));
     markups.catch(() => {}); // told where they are awaited
     const isChanged = !file || file.from !== picture.bytes;
     const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;

@@ -268,7 +268,7 @@ class SearchedFile {
       if (data && this.#take(data.length)) texts.push(...plainTexts(data));
       const name = this.#attached.get(object);
       const isAttached = name !== undefined || nameEntry(object.dict, "Type") === "EmbeddedFile";
-      if (isAttached && !(data && isReadable(data))) {
+      if (isAttached && !(data && (isPlain(data) || isWide(data)))) {
         const file = name ? `the attached file "${name.slice(0, MAX_NAME)}"` : "an attached file";
         this.notes.limit(`${file} can't be searched for the redacted words: look into it yourself`);
       }
@@ -313,29 +313,37 @@ function isBinary(dict: PDFDict): boolean {
 function plainTexts(data: Uint8Array): string[] {
   const latin = new TextDecoder("latin1").decode(data);
   if (latin.includes("begincmap")) return [];
-  const isWide = (data[0] === 0xfe && data[1] === 0xff) || (data[0] === 0xff && data[1] === 0xfe);
-  const wide = isWide ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
+  const wide = isWide(data) ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
   return [latin, new TextDecoder().decode(data), ...wide];
 }
 
+/** A text of two bytes a letter begins with a mark that says so. */
+function isWide([first, second]: Uint8Array): boolean {
+  return (first === 0xfe && second === 0xff) || (first === 0xff && second === 0xfe);
+}
+
 /** Documents, archives and pictures pack their words away. */
-function isReadable(data: Uint8Array): boolean {
+function isPlain(data: Uint8Array): boolean {
   const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
-  const isWide = /^(?:\xfe\xff|\xff\xfe)/.test(start);
-  return isWide || !(start.startsWith("%PDF") || start.includes("\0"));
+  return !(isWide(data) || start.startsWith("%PDF") || start.includes("\0"));
 }
 
 /** Of these a file can have many, of which most hold none of the words. */
 const LASTING_CATEGORIES: ReadonlySet<FixCategory> = new Set(["forms", "bookmarks", "attachments"]);
 
-/** Whether the words can go out of an object alone. Names stay whole, since other objects have them, and so do packed files. */
+/** Whether the words can go out of an object alone. Names stay whole, since other objects have them, and so do files that are no plain text. */
 function canLoseWords(object: PDFObject, category: FixCategory, terms: readonly string[]): boolean {
   if (!LASTING_CATEGORIES.has(category)) return false;
-  if (object instanceof PDFStream) return isReadable(readStreamBytes(object) ?? new Uint8Array());
-  return [...TYPED_NAMES].every((key) => {
-    const value = entryOf(object as PDFDict, key);
-    return !(value instanceof PDFName) || termsIn(value.decodeText(), terms).length === 0;
-  });
+  if (object instanceof PDFStream) return isPlain(readStreamBytes(object) ?? new Uint8Array());
+  return !hasTermInName(object, terms);
+}
+
+function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): boolean {
+  if (value instanceof PDFArray) return value.asArray().some((part) => hasTermInName(part, terms, key));
+  if (value instanceof PDFDict) {
+    return value.entries().some(([name, part]) => hasTermInName(part, terms, name.decodeText()));
+  }
+  return value instanceof PDFName && TYPED_NAMES.has(key) && termsIn(value.decodeText(), terms).length > 0;
 }
 
 const MAX_NAME = 40;

@@ -110,7 +110,7 @@ export class ContentEditTool extends PageTool {
   }
 
   cancel(): void {
-    const page = this.#gesture?.page ?? chosenPage();
+    const page = this.#gesture?.page;
     this.#gesture = null;
     this.#hovered = null;
     this.#hoveredLine = null;
@@ -233,7 +233,6 @@ export class ContentEditTool extends PageTool {
     const line = object ? null : pathAt(page, from, REACH.line / zoom);
     if (object) pageEditStore.set({ selected: { page, object } });
     else if (line) chooseLines(page, [line]);
-    this.redraw(page);
   }
 
   doubleClick(pointer: ViewerPointer): void {
@@ -252,7 +251,6 @@ export class ContentEditTool extends PageTool {
     if (!selected && !path) return false;
     if (key === "Escape") {
       pageEditStore.set({ selected: null, path: null });
-      this.redraw((path ?? selected)!.page);
       return true;
     }
     const arrow = path && ARROWS.get(key);
@@ -307,11 +305,6 @@ export class ContentEditTool extends PageTool {
       ...(chosen && !gesture ? handlesOf(chosen).map(([, place]) => handleItem(place, unitsPerPixel)) : []),
     ];
   }
-}
-
-function chosenPage(): PageIndex | undefined {
-  const { selected, path } = pageEditStore.get();
-  return (selected ?? path)?.page;
 }
 
 function handleUnder(page: PageIndex, point: Point, zoom: number): BoxHandle | null {

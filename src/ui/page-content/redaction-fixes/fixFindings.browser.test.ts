@@ -29,3 +29,21 @@ test("forms and attached files lose the redacted words, and nothing else", async
   expect(left.map((file) => new TextDecoder().decode(file))).toEqual(["Paid by           , 5 March", "Annex"]);
   await end();
 });
+
+const WIDE_TEXT = Uint8Array.from([
+  0xff,
+  0xfe,
+  ...Array.from("by Sommerfeld", (letter) => [letter.charCodeAt(0), 0]).flat(),
+]);
+
+test.each([
+  ["a text of two bytes a letter", "/V (100)", [{ name: "a.txt", data: WIDE_TEXT }]],
+  ["a name", "/V (100) /A << /S /GoTo /D /Sommerfeld >>", []],
+])("words in %s go with what holds them", async (_, entries, attached) => {
+  const { end } = await openForCommands((await addAttachmentsToFile(testForm({ price: { entries } }), attached)).bytes);
+  await runRedactionCheck(async () => frontDrawing()!.bytes!, { areas: [], areaTexts: ["Sommerfeld"] }, "form.pdf");
+  expect(redactionCheckStore.get().result!.findings).toHaveLength(1);
+  await fixFindings(redactionCheckStore.get().result!.findings);
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true, findings: [] });
+  await end();
+});

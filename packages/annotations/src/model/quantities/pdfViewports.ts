@@ -1,12 +1,22 @@
 import { type Rect, rectArea, rectFromArray, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry";
-import { fromPdfMeasure, type RectilinearMeasure, type Scale } from "@quorvel/measure/scales";
+import { fromPdfMeasure, type NumberFormat, type Scale } from "@quorvel/measure/scales";
 import { cleanViewportName, type Viewport } from "./viewports";
+
+type ScaleFactors = readonly Pick<NumberFormat, "unit" | "factor">[];
+
+/** What of a `RectilinearMeasure` tells the scale. */
+interface ScaleSource {
+  readonly scaleText: string;
+  readonly axis: ScaleFactors;
+  readonly distance: ScaleFactors;
+  readonly area: ScaleFactors;
+}
 
 /** A viewport dictionary of a PDF page. */
 export interface PdfViewport {
   readonly bbox: readonly number[];
   readonly name: string;
-  readonly measure: RectilinearMeasure | null;
+  readonly measure: ScaleSource | null;
 }
 
 export interface PageViewports {

@@ -1,12 +1,5 @@
-import {
-  PDFArray,
-  type PDFDict,
-  PDFHexString,
-  PDFName,
-  type PDFObject,
-  PDFStream,
-  PDFString,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { stringText } from "@quorvel/annotations/pdf/page-measures/entries";
+import { PDFArray, type PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
 import { decodedStreamBytes } from "../../content/streams";
 import { dictEntry, entryOf, nameEntry, textEntry, textString } from "../../frame";
@@ -30,6 +23,7 @@ const TOP_NAMES = /(^|,\s*)([^.,]+)/g;
 
 /** Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. */
 export function renameInActions(fields: readonly PDFDict[], newNames: NewNames): void {
+  if ([...newNames].every(([name, newName]) => name === newName)) return;
   const calculations = new Set<PDFDict | null>(); // fields can share theirs
   const presses = new Set<PDFDict | null>();
   for (const field of withFieldsBelow(fields)) {
@@ -74,6 +68,6 @@ function inNamed(value: PDFObject, newNames: NewNames): PDFObject {
     for (const [index, entry] of value.asArray().entries()) list.set(index, inNamed(entry, newNames));
     return list;
   }
-  const isText = value instanceof PDFString || value instanceof PDFHexString;
-  return isText ? textString(inText(decodeTextString(value.asBytes()), newNames)) : value;
+  const text = stringText(value);
+  return text === null ? value : textString(inText(text, newNames));
 }
