@@ -2,7 +2,7 @@ import { readdirSync, rmSync, statSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { defineConfig, type Plugin } from "vite";
+import { type BuildOptions, defineConfig, type Plugin } from "vite";
 
 const path = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 
@@ -28,36 +28,43 @@ function removeOldBuilds(): Plugin {
   };
 }
 
-/** Builds the host process; with the mode "bridge" the script that it runs in the page. */
+/** A program for Node, which begins a CommonJS one sooner than a module: the browser's start waits for the host's. */
+function nodeProgram(entry: string, name: string): BuildOptions {
+  return {
+    target: "node20",
+    lib: { entry: path(entry), formats: ["cjs"], fileName: () => `${name}.cjs` },
+    rolldownOptions: {
+      external: [...builtinModules, /^node:/],
+      output: { chunkFileNames: "[name]-[hash].cjs" },
+    },
+  };
+}
+
+const HOST = nodeProgram("src/main.ts", "main");
+
+/** What the host runs elsewhere: in the page, and in a thread beside itself. */
+const SCRIPTS: Readonly<Record<string, BuildOptions>> = {
+  bridge: {
+    target: "chrome120",
+    lib: { entry: path("src/bridge/bridgeScript.ts"), formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
+  },
+  "sheet-thread": {
+    ...nodeProgram("../packages/viewer/src/document/renderer/answers-ahead/hostThread.ts", "sheetThread"),
+    minify: true, // it is read at each start, and most of it is the renderer's
+  },
+};
+
+/** Builds the host process, or one of its scripts when the mode names one. */
 export default defineConfig(({ mode }) => ({
   root: path("."),
   resolve: { tsconfigPaths: true },
-  plugins: mode === "bridge" ? [] : [removeOldBuilds()],
-  define: { "import.meta.dirname": "__dirname", "import.meta.filename": "__filename" },
+  plugins: mode in SCRIPTS ? [] : [removeOldBuilds()],
+  define: {
+    "import.meta.dirname": "__dirname",
+    "import.meta.filename": "__filename",
+    "import.meta.url": "undefined",
+  },
   publicDir: false,
   logLevel: "warn",
-  build: {
-    outDir: path("../dist/desktop"),
-    emptyOutDir: false,
-    minify: false,
-    ...(mode === "bridge"
-      ? {
-          target: "chrome120",
-          lib: {
-            entry: path("src/bridge/bridgeScript.ts"),
-            formats: ["iife"],
-            name: "bridge",
-            fileName: () => "bridge.js",
-          },
-        }
-      : {
-          target: "node20",
-          // Node begins a CommonJS program sooner than a module, and the browser's start waits for it.
-          lib: { entry: path("src/main.ts"), formats: ["cjs"], fileName: () => "main.cjs" },
-          rolldownOptions: {
-            external: [...builtinModules, /^node:/],
-            output: { chunkFileNames: "[name]-[hash].cjs" },
-          },
-        }),
-  },
+  build: { outDir: path("../dist/desktop"), emptyOutDir: false, minify: false, ...(SCRIPTS[mode] ?? HOST) },
 }));

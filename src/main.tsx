@@ -32,11 +32,15 @@ const desktop = window.quorvelDesktop;
 const file = desktop ? shellFile(desktop) : servedFile();
 const ready = desktop?.keptSheet && !hasDrafts(desktop.keptSheet.name) ? showKeptSheet(desktop) : Promise.resolve();
 const renderer = ready.then(loadRenderer);
+const hasWorker = renderer.then(useFirstWorker);
 const opener = ready.then(() => import("@app/adapter/documents/lifecycle/bytesAhead"));
-const shown = Promise.all([file, opener, renderer.then(useFirstWorker)]).then(([first, { openFirstBytes }]) =>
-  first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name) : undefined,
+const shown = Promise.all([file, opener, renderer]).then(([first, { openFirstBytes }]) =>
+  first && !hasDrafts(first.name) ? openFirstBytes(first.bytes, first.name, first.opened?.firstAnswers) : undefined,
 );
 shown.catch(() => {});
+void Promise.all([opener, hasWorker])
+  .then(([{ dropFirstBytes }, isRunning]) => isRunning || dropFirstBytes()) // the application opens them anew
+  .catch(() => {});
 opener.then(({ startLook }) => startLook()).catch(() => {}); // while the renderer's worker still starts
 void Promise.all([file, shown])
   .then(([first, sheet]) => desktop && first?.opened && sheet && keepSheet(desktop, first.opened, sheet))

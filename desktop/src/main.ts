@@ -1,33 +1,30 @@
-// Opens the application's window with the drawings named on the command line.
-import { existsSync, readFileSync } from "node:fs";
+// Opens the application's window with the drawings named on the command line. This first part of the program only starts
+// the browser. All the rest is read meanwhile: whatever is imported here makes every start longer.
+import { homedir } from "node:os";
 import { join } from "node:path";
-import { version } from "../../package.json";
-import { createDesktopHost } from "./platform/createDesktopHost";
+import { Launch } from "./platform/launch";
 import { PRODUCT } from "./product";
-import { startShell } from "./startup/startShell";
+import { firstWindow } from "./startup/firstWindow";
+import { applyMemorySwitches } from "./startup/memorySwitches";
 
-// An installed application has none of its sources beside it.
-const packaged = !existsSync(join(import.meta.dirname, "..", "..", "desktop", "src"));
-const host = createDesktopHost({ productName: PRODUCT, version, packaged });
-if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_USER_DATA;
+const settings = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
+const userData = process.env.QUORVEL_PDF_USER_DATA || join(settings, PRODUCT);
 
 async function start(): Promise<void> {
-  const shell = await startShell(host, {
-    webRoot: join(import.meta.dirname, "..", "page"),
-    bridgeScript: readFileSync(join(import.meta.dirname, "bridge.js"), "utf8"),
-    argv: process.argv.slice(1), // this script is the program
-    workingFolder: process.cwd(),
-  });
-  if (shell) return;
-  console.error(`${PRODUCT} is running already: its window has been given the drawings.`);
-  process.exit();
+  const launch = new Launch({ userData, program: import.meta.filename });
+  applyMemorySwitches(launch.switches);
+  if (!(await launch.lock())) {
+    console.error(`${PRODUCT} is running already: its window has been given the drawings.`);
+    process.exit();
+  }
+  const opening = launch.openBrowser(firstWindow(userData));
+  const { openApplication } = await import("./startup/openApplication");
+  await openApplication(launch, opening);
 }
 
 start().catch(async (error: Error) => {
   console.error(error.message);
-  const message = `${PRODUCT} could not be started.`;
-  const detail = error.message;
-  // Whoever starts it with a click sees no terminal.
-  await host.dialogs.showMessage({ kind: "error", title: PRODUCT, message, detail, buttons: ["OK"] }).catch(() => {});
+  const { tellFailedStart } = await import("./startup/openApplication");
+  await tellFailedStart(error);
   process.exit(1);
 });

@@ -1,5 +1,5 @@
 import "./fields.css";
-import { recordCustomSteps, undo as undoLast } from "@app/drawings/undo-timeline";
+import { offerUndo, recordCustomSteps } from "@app/drawings/undo-timeline";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
@@ -207,7 +207,7 @@ export function resetForm(names?: readonly string[]): void {
   const cleared = recordFilling("Clear the form", before);
   if (cleared === 0) return;
   const count = cleared === 1 ? "1 field was" : `${cleared} fields were`;
-  showToast(`${count} cleared.`, "info", { label: "Undo", run: undoLast });
+  offerUndo(`${count} cleared.`);
 }
 
 /** Makes one step of all that has changed in the form since. Gives how many fields did. */

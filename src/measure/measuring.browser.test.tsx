@@ -308,7 +308,7 @@ test("the card makes way for the line whose length is asked for", async () => {
 
 test("no scale is missing before the drawing's own ones are read", async () => {
   const awaited = (areAwaited: boolean) =>
-    appStore.set({ areMarkupsAwaited: areAwaited, areScalesAwaited: areAwaited });
+    appStore.set({ areMarkupsAwaited: areAwaited, comingScales: areAwaited ? "unknown" : null });
   appStore.set({ ribbon: "measure", tool: "length" });
   awaited(true);
   root = createRoot(screen.host.appendChild(document.createElement("div")));

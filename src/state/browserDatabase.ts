@@ -8,6 +8,8 @@ export class BrowserDatabase {
     /** Adds the stores that are missing. */
     private readonly upgrade: (request: IDBOpenDBRequest) => void,
     private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
+    /** Told when the browser closes it, as it does when its storage is cleared. */
+    private readonly closed: () => void = () => {},
   ) {}
 
   /** Null while it isn't open: who has no time for a promise asks here first. */
@@ -61,7 +63,10 @@ export class BrowserDatabase {
           this.#opening = null;
           this.#opened = null;
         };
-        database.onclose = forget; // the browser does that when its storage is cleared
+        database.onclose = () => {
+          forget();
+          this.closed();
+        };
         database.onversionchange = () => {
           database.close(); // another window has a newer version, and waits
           forget();

@@ -30,17 +30,18 @@ export class KeptSheets {
     recent.events.on("changed", () => void this.#forgetOthers().catch(() => {})); // tried again with the next change
   }
 
-  /** Looks up a drawing that is about to be opened. */
-  async find(path: string): Promise<void> {
+  /** Looks up a drawing that is about to be opened. False when nothing can be shown of it. */
+  async find(path: string): Promise<boolean> {
     this.#found = null;
     try {
       const kept: unknown = JSON.parse(await readFile(this.#fileFor(path), "utf8"));
-      if ((await stat(path)).size > MAX_FILE_BYTES) return;
+      if ((await stat(path)).size > MAX_FILE_BYTES) return false;
       const { digest } = stateOf(await readFile(path));
-      if (!isPlainObject(kept) || typeof kept.look !== "string" || kept.digest !== digest) return;
+      if (!isPlainObject(kept) || typeof kept.look !== "string" || kept.digest !== digest) return false;
       this.#found = { path, sheet: { name: displayName(path), digest, look: kept.look } };
+      return true;
     } catch {
-      // Nothing is kept of it, or it can't be read, which opening it tells.
+      return false; // nothing is kept of it, or it can't be read, which opening it tells
     }
   }
 

@@ -1,5 +1,17 @@
-import { appendFile, readFile, rm, truncate, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import {
+  appendFile,
+  chmod,
+  chown,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  truncate,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { AppendResult, FileState, OpenedFile, SavedAs } from "@quorvel/core/bridge/files";
 import { expect, test, vi } from "vitest";
 import { startTestShell, type TestShell } from "../startup/testShell";
@@ -40,9 +52,16 @@ test("a save replaces the file that the page saw, and no other", async () => {
   }
   expect(await readFile(path, "utf8")).toBe("someone else's");
   const { found } = (await save(token, bytes, saved.state)) as { found: FileState };
-  expect(await save(token, bytes, found)).toMatchObject({ ok: true }); // the person said so
+  const latest = await save(token, bytes, found); // the person said so
+  expect(latest).toMatchObject({ ok: true });
+
+  // People save to have the file, also when nothing is new.
+  const isThere = () => app.host.ask("desktop:append-update", [token, 3, new Uint8Array(), (latest as SavedAs).state]);
+  expect(await isThere()).toMatchObject({ ok: true, size: 3 });
   await rm(path);
-  expect(await save(token, bytes, state)).toMatchObject({ ok: true });
+  expect(await isThere()).toMatchObject({ ok: false, mismatch: true, found: undefined });
+  expect(await save(token, bytes, state)).toMatchObject({ ok: false, goneFrom: basename(app.folder) });
+  expect(await save(token, bytes, null)).toMatchObject({ ok: true });
 });
 
 test("a save that has begun ends before the application does", async () => {
@@ -135,6 +154,57 @@ test("a big drawing that another one takes the place of can still be read, or is
   expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "plan.pdf is open in a tab, so it can't be replaced." });
   expect(await saveInParts(token, true)).toMatchObject({ token });
 });
+
+/** A drawing that a tab reads by parts. Gives what it reads next. */
+async function showBigDrawing(app: TestShell): Promise<{ token: string; read: () => Promise<string> }> {
+  await writeFile(join(app.folder, "plan.pdf"), "%PDF");
+  await truncate(join(app.folder, "plan.pdf"), 2 ** 27);
+  const { token, state } = await open(app, "plan.pdf");
+  const read = async () => {
+    const part = await app.host.ask("desktop:read-range", [token, 0, 4, state]);
+    return new TextDecoder().decode((part as Uint8Array | null) ?? undefined);
+  };
+  await read();
+  const readByParts = [{ token, digest: state.digest }];
+  app.host.send("desktop:state", [{ active: "", dirty: false, unsaved: [], readByParts }]);
+  return { token, read };
+}
+
+test("on Windows a big drawing is itself however its name is written", async () => {
+  const app = await startTestShell([], true, "win32");
+  app.host.platform = "linux"; // or the paths of this disk would be refused
+  const { token } = await showBigDrawing(app);
+  app.host.platform = "win32";
+  const begin = async (near: string | null) => {
+    app.host.dialogs.answers.push(join(app.folder, "PLAN.pdf"));
+    return app.host.ask("desktop:stream-save-begin", ["plan.pdf", near, true]);
+  };
+  expect([await begin(null), await begin(token)]).toEqual([null, expect.objectContaining({ name: "PLAN.pdf" })]);
+});
+
+test.runIf(process.getuid?.() === 0)(
+  "a big drawing can be read on where another is written into its file",
+  async () => {
+    const app = await startTestShell();
+    const path = join(app.folder, "plan.pdf");
+    const { read } = await showBigDrawing(app);
+    await mkdir(app.host.userData, { recursive: true });
+    for (const shared of [app.folder, app.host.userData, path]) await chmod(shared, 0o777);
+    await chown(path, 1234, 1234);
+    app.host.dialogs.answers.push(path);
+    process.seteuid!(5678); // who can't make files for their colleague
+    const saved = await app.host
+      .ask("desktop:save-as", [bytes, "other.pdf", "pdf", null])
+      .finally(() => process.seteuid!(0));
+    expect([saved, await readFile(path, "utf8"), (await stat(path)).uid]).toMatchObject([
+      { name: "plan.pdf" },
+      "new",
+      1234,
+    ]);
+    expect(await read()).toBe("%PDF");
+    expect((await readdir(app.host.userData)).filter((name) => name.endsWith(".copy"))).toEqual([]);
+  },
+);
 
 test("a drawing is saved where the person says, over nothing that they weren't asked about", async () => {
   const { host, folder } = await startTestShell();

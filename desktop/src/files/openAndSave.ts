@@ -23,14 +23,17 @@ import {
   FileRegistry,
   FileTurns,
   isPdfPath,
+  isWrittenOver,
   type MayReplace,
   readPdf,
+  saveErrorMessage,
   statPdf,
   suggestedFileName,
   withExtension,
 } from "./access";
 import { appendUpdate } from "./appendUpdate";
 import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
+import { FirstAnswers } from "./firstAnswers";
 import { KeptSheets } from "./keptSheets";
 import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
@@ -69,6 +72,7 @@ export class DrawingFiles {
   readonly ranges: RangeReader;
   readonly recent: RecentDrawingList;
   readonly keptSheets: KeptSheets;
+  readonly #firstAnswers: FirstAnswers;
   readonly #known = new KnownFiles();
   readonly #host: DesktopHost;
   readonly #page: PageLink;
@@ -85,9 +89,10 @@ export class DrawingFiles {
     this.#window = window;
     this.#switches = switches;
     this.registry = new FileRegistry(host.platform);
-    this.ranges = new RangeReader({ delay: switches.readDelay });
+    this.ranges = new RangeReader({ delay: switches.readDelay, platform: host.platform });
     this.recent = new RecentDrawingList(host);
     this.keptSheets = new KeptSheets(host.userData, this.recent);
+    this.#firstAnswers = new FirstAnswers(host.resources);
     page.events.on("ready", () => {
       void this.open(...this.#pending.splice(0));
     });
@@ -98,6 +103,12 @@ export class DrawingFiles {
   /** Those that open as soon as there is a page for them. */
   get waiting(): readonly string[] {
     return this.#pending;
+  }
+
+  /** Has what the page shows first of a drawing ready when it opens it. */
+  async prepare(path: string): Promise<void> {
+    const isKept = await this.keptSheets.find(path);
+    if (!isKept) await this.#firstAnswers.prepare(path).catch(() => {}); // opening it tells why it can't be read
   }
 
   /** Opens drawings in their order, once there is a page for them. The person is told when one can't be opened. */
@@ -154,12 +165,12 @@ export class DrawingFiles {
     const started = performance.now();
     try {
       return await this.turns.take(path, async () => {
-        let found: FileState | null = null;
+        let refusal: SaveResult | null = null;
         const state = await this.#write(path, bytes, async () => {
-          found = await foundInstead(path, parseFileState(seen));
-          return found === null;
+          refusal = await refusalToReplace(path, parseFileState(seen));
+          return refusal === null;
         });
-        if (!state) return changed(path, found ?? undefined);
+        if (!state) return refusal ?? changed(path);
         this.noteUse(path);
         return { ok: true, ms: Math.round(performance.now() - started), state };
       });
@@ -175,6 +186,8 @@ export class DrawingFiles {
     const before = parseFileState(seen);
     const write = async (): Promise<AppendResult> => {
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
+      if (update instanceof Uint8Array && update.length === 0)
+        return { ok: true, size: before.size, ms: 0, state: before };
       const result = await appendUpdate(path, expectedSize, update, before.size);
       await this.keptSheets.forget(path);
       if (!result.ok) return result.mismatch && (await isLonger(path, before)) ? this.#mismatch(path) : result;
@@ -219,7 +232,7 @@ export class DrawingFiles {
     });
     if (!chosen) return null;
     const path = withExtension(chosen, kind);
-    const isItself = isOpen && this.registry.resolve(near) === path;
+    const isItself = isOpen && near === this.registry.register(path);
     if (this.#mustLetGo && !isItself && this.#statesInTabs(path).length > 0) {
       const reason = `${displayName(path)} is open in a tab, so it can't be replaced.`;
       this.#window.showError(reason, "Close it there first, or choose another name.");
@@ -238,7 +251,14 @@ export class DrawingFiles {
    * have work that isn't saved.
    */
   async makeWay(path: string): Promise<void> {
-    await this.ranges.close(path, this.#mustLetGo ? [] : this.#statesInTabs(path));
+    const needed = this.#mustLetGo ? [] : this.#statesInTabs(path);
+    await this.ranges.close(path, needed);
+    if (needed.length === 0) return;
+    try {
+      if (await isWrittenOver(path)) await this.ranges.keepCopies(path, this.#host.userData);
+    } catch (error) {
+      throw new Error(saveErrorMessage(path, error));
+    }
   }
 
   /** Where an open file can't be replaced. */
@@ -293,7 +313,9 @@ export class DrawingFiles {
     }
     if (readDelay) await wait(readDelay(size));
     const bytes = await readPdf(path);
-    return { token: this.registry.register(path), name, bytes, state: await this.#known.noteWhole(path, bytes) };
+    const state = await this.#known.noteWhole(path, bytes);
+    const firstAnswers = this.#firstAnswers.take(path, bytes);
+    return { token: this.registry.register(path), name, bytes, state, firstAnswers };
   }
 
   /** Null when the file that is there may not be replaced. */
@@ -318,13 +340,13 @@ export class DrawingFiles {
   }
 }
 
-/** The file that lies there in place of the one that the page saw; null when there is none. */
-async function foundInstead(path: string, seen: FileState | null): Promise<FileState | null> {
+/** Null when the file that the page saw lies there, or when there is none and it saw none. */
+async function refusalToReplace(path: string, seen: FileState | null): Promise<SaveResult | null> {
   try {
-    return seen && (await isUnchanged(path, seen)) ? null : await stateOnDisk(path);
+    return seen && (await isUnchanged(path, seen)) ? null : changed(path, await stateOnDisk(path));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return seen && { ...changed(path), goneFrom: displayName(dirname(path)) };
   }
 }
 
@@ -335,7 +357,8 @@ async function isLonger(path: string, { size }: FileState): Promise<boolean> {
   );
 }
 
-function changed(path: string, found: FileState | undefined): FailedWrite {
-  const error = `${displayName(path)} changed on disk since it was opened, so it was not saved into.`;
+function changed(path: string, found?: FileState): FailedWrite {
+  const what = found ? "changed on disk" : "was moved or deleted";
+  const error = `${displayName(path)} ${what} since it was opened, so it was not saved into.`;
   return { ok: false, error, found };
 }

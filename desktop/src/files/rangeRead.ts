@@ -1,6 +1,8 @@
-import { open } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { type FileHandle, open, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { MAX_FILE_BYTES } from "./access";
+import { copyPart, MAX_FILE_BYTES, pathKey } from "./access";
 
 const MIB = 2 ** 20;
 
@@ -33,12 +35,15 @@ export interface RangeFile {
   read(buffer: Uint8Array, position: number): Promise<number>;
   /** Nobody has written into it since it was opened. */
   isIntact?(): Promise<boolean>;
+  /** Copies it into a folder, where nobody else finds it. The copy lasts until it is closed. */
+  copyInto?(folder: string): Promise<RangeFile>;
   close(): Promise<void>;
 }
 
 interface Held {
-  readonly path: string;
-  readonly opening: Promise<RangeFile>;
+  /** The `pathKey` of its path. */
+  readonly file: string;
+  opening: Promise<RangeFile>;
   idle?: NodeJS.Timeout;
 }
 
@@ -48,6 +53,7 @@ export interface RangeReaderOptions {
   readonly delay?: (bytes: number) => number;
   /** How long a file is held open once nobody reads it; null for ever. */
   readonly idleMs?: number | null;
+  readonly platform?: NodeJS.Platform;
 }
 
 /** Reads parts of files, and holds each file open meanwhile. A path can lead to another file later: `state` tells them apart. */
@@ -63,13 +69,13 @@ export class RangeReader {
 
   /** The bytes as far as the file has them; null for a request or a read that is no good. */
   async read(path: string, start: unknown, length: unknown, state = ""): Promise<Uint8Array | null> {
-    const held = this.#held.get(keyOf(path, state)) ?? this.#hold(path, state);
+    const held = this.#held.get(this.#keyOf(path, state)) ?? this.#hold(path, state);
     return this.#readFrom(held, start, length);
   }
 
   /** The same of a file that another one has taken the place of: it is still there for whoever holds it open. */
   async readHeld(path: string, start: unknown, length: unknown, state: string): Promise<Uint8Array | null> {
-    const held = this.#held.get(keyOf(path, state));
+    const held = this.#held.get(this.#keyOf(path, state));
     return held && (await isIntact(held)) ? this.#readFrom(held, start, length) : null;
   }
 
@@ -95,8 +101,19 @@ export class RangeReader {
 
   /** Lets go of a file, so that it can be replaced, but not in the states that are still needed. */
   async close(path: string, needed: readonly string[] = []): Promise<void> {
-    const kept = new Set(needed.map((state) => this.#held.get(keyOf(path, state))));
+    const kept = new Set(needed.map((state) => this.#held.get(this.#keyOf(path, state))));
     await Promise.all(this.#heldOf(path).map((held) => kept.has(held) || this.#close(held)));
+  }
+
+  /** To be awaited before a file is written over in place: what is held of it can be read on. Fails when there is no room. */
+  async keepCopies(path: string, folder: string): Promise<void> {
+    for (const held of this.#heldOf(path)) {
+      const file = await held.opening;
+      const copy = await file.copyInto?.(folder);
+      if (!copy) continue;
+      held.opening = Promise.resolve(copy);
+      await file.close();
+    }
   }
 
   /** Holds a file that was added to as it is now, for its former states too. What it once took the place of stays held. */
@@ -105,7 +122,7 @@ export class RangeReader {
       if (await isIntact(former)) continue;
       const keys = [...this.#held].filter(([, held]) => held === former).map(([key]) => key);
       await this.#close(former);
-      const held = this.#held.get(keyOf(path, state)) ?? this.#hold(path, state);
+      const held = this.#held.get(this.#keyOf(path, state)) ?? this.#hold(path, state);
       for (const key of keys) this.#held.set(key, held);
       this.#touch(held);
     }
@@ -116,7 +133,16 @@ export class RangeReader {
   }
 
   #heldOf(path: string): Held[] {
-    return [...new Set(this.#held.values())].filter((held) => held.path === path);
+    const file = this.#fileOf(path);
+    return [...new Set(this.#held.values())].filter((held) => held.file === file);
+  }
+
+  #fileOf(path: string): string {
+    return pathKey(path, this.#options.platform);
+  }
+
+  #keyOf(path: string, state: string): string {
+    return `${state}\0${this.#fileOf(path)}`;
   }
 
   async #close(held: Held): Promise<void> {
@@ -131,8 +157,8 @@ export class RangeReader {
 
   #hold(path: string, state: string): Held {
     const { openFile = openForReading } = this.#options;
-    const held: Held = { path, opening: openFile(path) };
-    this.#held.set(keyOf(path, state), held);
+    const held: Held = { file: this.#fileOf(path), opening: openFile(path) };
+    this.#held.set(this.#keyOf(path, state), held);
     held.opening.catch(() => this.#forget(held));
     return held;
   }
@@ -140,17 +166,13 @@ export class RangeReader {
   #touch(held: Held): void {
     clearTimeout(held.idle);
     const { idleMs = IDLE_MS } = this.#options;
-    if (idleMs === null || !this.#heldOf(held.path).includes(held)) return;
+    if (idleMs === null || ![...this.#held.values()].includes(held)) return;
     held.idle = setTimeout(() => void this.#close(held), idleMs).unref();
   }
 }
 
 async function isIntact({ opening }: Held): Promise<boolean> {
   return opening.then((file) => file.isIntact?.() ?? false).catch(() => false);
-}
-
-function keyOf(path: string, state: string): string {
-  return `${state}\0${path}`;
 }
 
 function isCount(value: unknown): value is number {
@@ -169,18 +191,32 @@ async function fill(file: RangeFile, bytes: Uint8Array, start: number): Promise<
 
 async function openForReading(path: string): Promise<RangeFile> {
   const file = await open(path, "r");
-  const found = await file.stat();
-  if (!found.isFile()) {
-    await file.close();
-    throw new Error("not a file");
-  }
+  if ((await file.stat()).isFile()) return rangesOf(file);
+  await file.close();
+  throw new Error("not a file");
+}
+
+async function rangesOf(file: FileHandle): Promise<RangeFile> {
+  const { size, mtimeMs } = await file.stat();
   return {
-    size: found.size,
+    size,
     async isIntact() {
       const now = await file.stat();
-      return now.size === found.size && now.mtimeMs === found.mtimeMs;
+      return now.size === size && now.mtimeMs === mtimeMs;
     },
     read: async (buffer, position) => (await file.read(buffer, 0, buffer.length, position)).bytesRead,
+    async copyInto(folder) {
+      const path = join(folder, `${randomUUID()}.copy`);
+      const copy = await open(path, "wx+");
+      try {
+        await rm(path); // so that nothing of it stays, however this ends
+        await copyPart(file, copy, 0, size);
+        return await rangesOf(copy);
+      } catch (error) {
+        await copy.close();
+        throw error;
+      }
+    },
     close: () => file.close(),
   };
 }

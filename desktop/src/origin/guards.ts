@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { PageLink } from "../bridge/pageLink";
@@ -28,7 +29,7 @@ export function serveWebRoot(host: DesktopHost, root: string): () => Promise<voi
   const held = new Map<string, Buffer>();
   host.servePage(async (url) => {
     const file = resolveAppFile(root, url);
-    const body = file && (held.get(file) ?? (await readFile(file).catch(() => null)));
+    const body = file && (held.get(file) ?? readAtOnce(file));
     if (!body) return NOT_FOUND;
     const headers = {
       "content-type": mimeType(file),
@@ -46,6 +47,15 @@ export function serveWebRoot(host: DesktopHost, root: string): () => Promise<voi
       if (body) held.set(file, body);
     }
   };
+}
+
+/** The first page waits for each of its files, and one that is read on another thread comes a millisecond later. */
+function readAtOnce(file: string): Buffer | null {
+  try {
+    return readFileSync(file);
+  } catch {
+    return null;
+  }
 }
 
 /**

@@ -1,22 +1,17 @@
-import type { Server } from "node:net";
-import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { BrowserContents } from "./browser/browserContents";
-import { BrowserProcess } from "./browser/browserProcess";
+import type { BrowserProcess } from "./browser/browserProcess";
 import { BrowserWindow } from "./browser/browserWindow";
 import { catchDownloads } from "./browser/downloads";
-import { CommandLineSwitches } from "./browser/engineSwitches";
 import { chooseFiles } from "./browser/fileChoices";
 import { findBrowser } from "./browser/findBrowser";
-import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
 import { openHiddenPage } from "./browser/hiddenPage";
-import { forgetHistory, windowSwitches } from "./browser/launchOptions";
+import { forgetHistory } from "./browser/launchOptions";
 import type {
   DesktopHost,
   DesktopWindow,
-  Dialogs,
   HiddenPage,
   HiddenPageOptions,
   HostDialogs,
@@ -30,11 +25,8 @@ import type {
   WindowOptions,
 } from "./desktopHost";
 import { fewDialogs } from "./dialogs/fewDialogs";
-import { macDialogs } from "./dialogs/macDialogs";
-import { askInWindow } from "./dialogs/questionWindow";
-import { typedDialogs } from "./dialogs/typedDialogs";
-import { windowsDialogs } from "./dialogs/windowsDialogs";
-import { zenityDialogs } from "./dialogs/zenity";
+import { findDialogs } from "./dialogs/findDialogs";
+import type { Launch, OpenedBrowser } from "./launch";
 import { APP_ORIGIN, HOST_CHANNELS, SERVED_HOST, SERVED_ORIGIN } from "./pages/addresses";
 import { MessageRouter } from "./pages/messages";
 import { PageServer } from "./pages/pageServer";
@@ -43,7 +35,6 @@ import { writeDesktopEntry } from "./system/desktopEntry";
 import { readDisplays } from "./system/displays";
 import { findKeyKeeper } from "./system/keyKeepers";
 import { SealedSecrets } from "./system/sealedSecrets";
-import { takeInstanceLock } from "./system/singleInstance";
 import { ownStart, startApart } from "./system/startAgain";
 import { findProgram, runTool, stopHelpers } from "./system/tools";
 import { documentsFolder } from "./system/userFolders";
@@ -55,10 +46,6 @@ const BROWSER_PERMISSIONS: Record<string, string> = {
   "clipboard-read": "clipboardReadWrite",
   "clipboard-sanitized-write": "clipboardSanitizedWrite",
 };
-
-/** A browser that was killed a moment ago still holds its profile, and turns a new one away. */
-const LAUNCH_ATTEMPTS = 10;
-const LAUNCH_PAUSE_MS = 300;
 
 /** How long a closed window's browser may take to end. */
 const BROWSER_END_MS = 5000;
@@ -72,12 +59,8 @@ export interface HostOptions {
   productName: string;
   version: string;
   packaged: boolean;
-}
-
-/** A browser that shows an empty window. */
-interface OpeningWindow {
-  readonly browser: BrowserProcess;
-  readonly page: BrowserPage;
+  launch: Launch;
+  opening: Promise<OpenedBrowser>;
 }
 
 /** A desktop host made of this process and a Chromium that shows the application's window. */
@@ -91,9 +74,8 @@ class ChromiumHost implements DesktopHost {
   readonly version: string;
   readonly documents = documentsFolder();
   readonly resources = import.meta.dirname;
-  userData: string;
+  readonly userData: string;
   readonly events = new Emitter<HostEvents>();
-  readonly switches = new CommandLineSwitches(process.argv.slice(1));
   readonly messages = new MessageRouter();
   readonly dialogs: HostDialogs;
   readonly secrets = new SealedSecrets(findKeyKeeper(() => this.userData));
@@ -108,17 +90,12 @@ class ChromiumHost implements DesktopHost {
   };
 
   readonly #productName: string;
-  readonly #server = new PageServer({
-    router: this.messages,
-    sender: () => this.#sender(),
-    onNewDocument: () => this.#window?.contents.events.emit("new-document"),
-  });
-  #opening: Promise<OpeningWindow> | null = null;
+  readonly #launch: Launch;
+  readonly #opening: Promise<OpenedBrowser>;
+  readonly #server: PageServer;
   #window: BrowserWindow | null = null;
   #browserGone: Promise<unknown> = Promise.resolve();
-  #lock: Server | null = null;
   #scheme = "system";
-  /** The browser was told so when it started, and takes the whole desktop for dark. */
   #startedDark = false;
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
@@ -131,23 +108,24 @@ class ChromiumHost implements DesktopHost {
   #isEnding = false;
   #isEndedBySystem = false;
 
-  constructor({ productName, version, packaged }: HostOptions) {
+  constructor({ productName, version, packaged, launch, opening }: HostOptions) {
     this.#productName = productName;
     this.version = version;
     this.packaged = packaged;
-    this.userData = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), productName);
+    this.userData = launch.userData;
+    this.#launch = launch;
+    this.#opening = opening;
+    this.#server = new PageServer({
+      server: launch.server,
+      router: this.messages,
+      sender: () => this.#sender(),
+      onNewDocument: () => this.#window?.contents.events.emit("new-document"),
+    });
     this.dialogs = fewDialogs(findDialogs());
     this.#answerHostMessages();
     process.on("uncaughtException", (error) => this.#surviveFault(error));
     process.on("unhandledRejection", (reason) => this.#surviveFault(reason));
     for (const signal of END_SIGNALS) process.on(signal, () => void this.#endWithSystem());
-  }
-
-  async lockInstance(): Promise<boolean> {
-    const start = { argv: process.argv, workingFolder: process.cwd() };
-    this.#server.listen().catch(() => {}); // `beginWindow` waits for it, and fails
-    this.#lock = await takeInstanceLock(this.userData, start, (other) => this.events.emit("second-instance", other));
-    return this.#lock !== null;
   }
 
   servePage(answer: (url: string) => Promise<PageResponse>): void {
@@ -170,15 +148,11 @@ class ChromiumHost implements DesktopHost {
     this.#lastWork = work;
   }
 
-  beginWindow(bounds: WindowOptions["bounds"]): void {
-    this.#opening ??= this.#server.listen().then(() => this.#launch(bounds));
-    this.#opening.catch(() => {}); // `createWindow` fails
-  }
-
   async createWindow(options: WindowOptions): Promise<DesktopWindow> {
     if (this.#window) throw new Error("The application has one window.");
-    this.beginWindow(options.bounds);
-    const { browser, page } = await this.#opening!;
+    this.#launch.takeStarts((start) => this.events.emit("second-instance", start));
+    const { browser, page, bounds, isDark } = await this.#opening;
+    this.#startedDark = isDark;
     this.#browserGone = browser.ended;
     browser.ended.then((reason) => this.#browserEnded(reason));
     const { link, messageKey, cookie } = this.#server;
@@ -189,10 +163,10 @@ class ChromiumHost implements DesktopHost {
       beforeLoad: () => this.#grantPermissions(browser),
       showFirst: (url) => this.#server.showFirstPage(url),
     });
-    const window = new BrowserWindow({ browser, page, contents, options, messageKey });
+    const window = new BrowserWindow({ browser, page, contents, options, messageKey, openedAt: bounds });
     this.#window = window;
     window.events.on("closed", () => {
-      this.#lock?.close(); // a start from now on opens a window of its own
+      this.#launch.unlock();
       browser.send("Browser.close").catch(() => {}); // with its developer tools; it may have ended already
     });
     this.events.emit("contents-created", contents);
@@ -285,29 +259,6 @@ class ChromiumHost implements DesktopHost {
     this.#window?.emulateColourScheme(isLight && this.#scheme === "system" ? "light" : this.#scheme);
   }
 
-  async #launch(bounds: WindowOptions["bounds"]): Promise<OpeningWindow> {
-    const program = findBrowser();
-    this.#startedDark = this.#scheme === "dark";
-    const args = [...this.switches.list(), ...windowSwitches(this.#profile, this.#server.port, bounds)];
-    for (let attempt = 1; ; attempt++) {
-      const browser = new BrowserProcess(program, args, this.#startedDark);
-      const page = await attachFirstPage(browser).catch(() => null);
-      if (page) return { browser, page };
-      const reason = await browser.ended;
-      const wasTurnedAway = reason === "code 0";
-      if (!wasTurnedAway || attempt === LAUNCH_ATTEMPTS) {
-        throw new Error(
-          `The application's window could not be opened: Chromium ended (${reason}).\n${browser.lastWords}`,
-        );
-      }
-      await wait(LAUNCH_PAUSE_MS);
-    }
-  }
-
-  get #profile(): string {
-    return join(this.userData, "browser");
-  }
-
   #sender(): MessageSender | null {
     const window = this.#window;
     return window?.isOpen ? { contents: window.contents, mainFrame: true, url: window.contents.url } : null;
@@ -334,7 +285,7 @@ class ChromiumHost implements DesktopHost {
   }
 
   async #browserEnded(reason: string): Promise<void> {
-    forgetHistory(this.#profile);
+    forgetHistory(this.#launch.profile);
     if (reason === "code 0" || this.#isEndedBySystem) {
       this.#window = null;
       this.events.emit("all-windows-closed");
@@ -374,11 +325,11 @@ class ChromiumHost implements DesktopHost {
   async #end(code: number): Promise<void> {
     if (this.#isEnding) return;
     this.#isEnding = true;
-    this.#lock?.close();
+    this.#launch.unlock();
     await this.#lastWork().catch((error) => console.error("The application's last work failed:", error));
     this.events.emit("will-quit");
     await Promise.race([this.#browserGone, wait(BROWSER_END_MS)]);
-    forgetHistory(this.#profile); // the browser writes it once more while it ends
+    forgetHistory(this.#launch.profile); // the browser writes it once more while it ends
     stopHelpers();
     this.#server.close();
     const next = this.#startsAgain ? ownStart() : null;
@@ -386,14 +337,6 @@ class ChromiumHost implements DesktopHost {
     if (next && !isInstalling) startApart(next);
     process.exit(code);
   }
-}
-
-/** The system's own dialogs; windows of this host where no program shows them. */
-function findDialogs(): Dialogs {
-  if (process.platform === "darwin") return macDialogs(runTool);
-  if (process.platform === "win32") return windowsDialogs(runTool);
-  const zenity = findProgram("zenity");
-  return zenity ? zenityDialogs(zenity, runTool) : typedDialogs((question) => askInWindow(findBrowser(), question));
 }
 
 /** The program that opens a link in the person's browser or mail program, and what comes before the link. */

@@ -15,34 +15,25 @@ export interface DesktopHost {
   /** False while the application runs from its source. */
   readonly packaged: boolean;
   readonly version: string;
-  /** The folder of everything that the application keeps for this user. Set it before `lockInstance`. */
-  userData: string;
+  /** The folder of everything that the application keeps for this user. */
+  readonly userData: string;
   /** The user's documents folder. */
   readonly documents: string;
   /** The folder of what an installed application brings along beside its program. */
   readonly resources: string;
   readonly events: Emitter<HostEvents>;
-  /** Switches of the browser engine. Those set after the first window was made don't reach it. */
-  readonly switches: EngineSwitches;
   readonly messages: Messages;
   readonly dialogs: HostDialogs;
   readonly colourScheme: ColourScheme;
   readonly secrets: SecretStorage;
   readonly recentDocuments: RecentDocuments;
 
-  /**
-   * Makes this the one instance for the user-data folder. False when another one runs: it has then been given this
-   * start's command line, and this process should quit.
-   */
-  lockInstance(): Promise<boolean>;
   /** Answers the page's requests for its own files. */
   servePage(answer: (url: string) => Promise<PageResponse>): void;
   /** Decides what the page may use; without a rule it may use nothing. */
   allowPermissions(decide: (request: PermissionRequest) => boolean): void;
   /** Says where a download of the page goes; null drops it. */
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void;
-  /** Begins to open the window, which takes a while. `createWindow` goes on with it, or begins it itself. */
-  beginWindow(bounds: WindowOptions["bounds"]): void;
   createWindow(options: WindowOptions): Promise<DesktopWindow>;
   /** Asks the browser for the path of a file that the user picked or dropped; null for anything else. */
   pickedPath(file: unknown): Promise<string | null>;

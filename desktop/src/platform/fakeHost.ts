@@ -1,7 +1,6 @@
 // Stands in for the desktop host in tests of the shell: nothing is shown, every dialog has its answer ready, and what
 // the shell does is written down.
 import { Emitter } from "@quorvel/core/events/emitter";
-import { CommandLineSwitches } from "./browser/engineSwitches";
 import type {
   Bounds,
   ContentsEvents,
@@ -32,7 +31,6 @@ export class FakeHost implements DesktopHost {
   resources = "/opt/quorvel";
   userData: string;
   readonly events = new Emitter<HostEvents>();
-  readonly switches: CommandLineSwitches;
   readonly messages = new MessageRouter();
   readonly dialogs = new FakeDialogs();
   scheme = "system";
@@ -58,7 +56,6 @@ export class FakeHost implements DesktopHost {
       this.systemDocuments = [];
     },
   };
-  isFirstInstance = true;
   displays: Bounds[] = [{ x: 0, y: 0, width: 1920, height: 1080 }];
   openedLinks: string[] = [];
   /** The paths of the files that the user picked, by their numbers. */
@@ -75,12 +72,10 @@ export class FakeHost implements DesktopHost {
   partingWork: () => Promise<unknown> = async () => {};
   lastWork: () => Promise<unknown> = async () => {};
 
-  constructor(userData: string, argv: string[] = []) {
+  constructor(userData: string) {
     this.userData = userData;
-    this.switches = new CommandLineSwitches(argv);
   }
 
-  lockInstance = async () => this.isFirstInstance;
   workAreas = async () => this.displays;
   pickedPath = async (file: unknown) => this.pickedPaths.get(file) ?? null;
   isInDesktop = false;
@@ -115,12 +110,6 @@ export class FakeHost implements DesktopHost {
 
   setMenu(menu: NativeMenuItem[] | null): void {
     this.menu = menu;
-  }
-
-  /** The scheme that the browser is started with. */
-  firstScheme = "";
-  beginWindow(): void {
-    this.firstScheme = this.scheme;
   }
 
   async createWindow(options: WindowOptions): Promise<FakeWindow> {

@@ -1,5 +1,4 @@
 import { existsSync } from "node:fs";
-import type { ThemePrefs } from "@quorvel/core/theme/index";
 import { PageLink } from "../bridge/pageLink";
 import { pdfPathsFromArgv } from "../files/access";
 import { DrawingFiles } from "../files/openAndSave";
@@ -8,21 +7,23 @@ import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
 import { Updates } from "../system/updates";
 import { MainWindow } from "../window/mainWindow";
-import { usesOverlayFrame, type WindowPlace } from "../window/preferences";
+import { nextWindowPlace, readTheme, usesOverlayFrame } from "../window/preferences";
 import { readDevelopmentSwitches } from "./developmentSwitches";
 import { FEATURES } from "./features";
 import type { Shell } from "./shell";
-import type { NamedDrawings, StartOptions } from "./startShell";
 
-/** All of the shell that the browser's start needn't wait for. `starts` are those that named drawings until now. */
-export async function openShell(
-  host: DesktopHost,
-  options: StartOptions,
-  place: WindowPlace,
-  theme: ThemePrefs,
-  starts: readonly NamedDrawings[],
-): Promise<Shell> {
-  const shell = makeShell(host, theme);
+export interface StartOptions {
+  /** The folder of the page's built files. */
+  readonly webRoot: string;
+  readonly bridgeScript: string;
+  /** A command line that may name drawings, the program first. */
+  readonly argv: readonly string[];
+  readonly workingFolder: string;
+}
+
+/** Opens the window of the one instance, with the drawings of its command line. */
+export async function openShell(host: DesktopHost, options: StartOptions): Promise<Shell> {
+  const shell = makeShell(host);
   const { page, window, drawings } = shell;
   const openNamed = (argv: readonly string[], workingFolder: string) => {
     void drawings.open(...pdfPathsFromArgv(argv, workingFolder));
@@ -51,15 +52,18 @@ export async function openShell(
   for (const begin of FEATURES) begin(shell);
   offerInspection(shell);
 
-  for (const { argv, workingFolder } of starts) openNamed(argv, workingFolder);
-  if (drawings.waiting[0]) void drawings.keptSheets.find(drawings.waiting[0]);
+  openNamed(options.argv, options.workingFolder);
+  if (drawings.waiting[0]) void drawings.prepare(drawings.waiting[0]);
+  const place = nextWindowPlace(host.userData, await host.workAreas());
   await window.create(shell.theme, options.bridgeScript, place);
   if (!host.packaged) answerDriver(page.contents!);
   await window.load();
   return shell;
 }
 
-function makeShell(host: DesktopHost, theme: ThemePrefs): Shell {
+function makeShell(host: DesktopHost): Shell {
+  const theme = readTheme(host.userData);
+  host.colourScheme.set(theme.mode === "grey" ? "dark" : theme.mode);
   const page = new PageLink(host.messages);
   const window = new MainWindow(host, page);
   const drawings = new DrawingFiles(host, page, window, readDevelopmentSwitches(host.packaged));

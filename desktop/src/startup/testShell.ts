@@ -3,8 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { type FakeContents, FakeHost, type FakeWindow } from "../platform/fakeHost";
+import { openShell } from "./openShell";
 import type { Shell } from "./shell";
-import { startShell } from "./startShell";
 
 export interface TestShell {
   /** Its own, with the user's data in `data`. */
@@ -18,14 +18,19 @@ export interface TestShell {
 }
 
 /** The whole shell over a fake host and real files. The page has not said yet that it is ready. */
-export async function startTestShell(argv: string[] = [], packaged = true): Promise<TestShell> {
+export async function startTestShell(
+  argv: string[] = [],
+  packaged = true,
+  platform: NodeJS.Platform = "linux",
+): Promise<TestShell> {
   const folder = await mkdtemp(join(tmpdir(), "quorvel-shell-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const host = new FakeHost(folder);
   host.documents = folder;
   host.packaged = packaged;
+  host.platform = platform;
   const options = { webRoot: folder, bridgeScript: "", argv: ["quorvel", ...argv], workingFolder: folder };
-  const shell = (await startShell(host, options))!;
+  const shell = await openShell(host, options);
   const window = host.window!;
   const page = window.contents;
   const received = (channel: string) => page.received.findLast(([name]) => name === channel)?.[1];

@@ -1,6 +1,9 @@
 import { appStore } from "@app/state/app-store";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
+import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
+import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { rectHeight } from "@quorvel/core/geometry";
 import { expect, test, vi } from "vitest";
 import { testDrawing } from "./testDrawing";
 
@@ -117,6 +120,20 @@ test("a text that would run off the page wraps at its edge", () => {
   adapter.editMarkupStyles(["a"], { fontSize: 14 });
   const markup = store.get("a");
   expect(markup).toMatchObject({ autoSize: "none", box: { x1: 500, x2: 600, y2: 120 } });
+});
+
+test("a text that outgrows its box gets a higher one at once, not only when it is read again", () => {
+  const low = { x1: 100, y1: 100, x2: 200, y2: 120 };
+  const { adapter, store } = testDrawing(text("a", { box: low, rotation: 30, autoSize: "none" }));
+  const height = () => {
+    const { box, contents } = store.get("a") as FreeTextMarkup;
+    expect(growFreeTextHeight(store.get("a") as FreeTextMarkup, contents)).toBe(box);
+    return rectHeight(box);
+  };
+  adapter.editMarkupStyles(["a"], { fontSize: 24 });
+  expect(height()).toBeGreaterThan(24);
+  adapter.updateMarkups(["a"], { contents: "Door\nto the hall" });
+  expect(height()).toBeGreaterThan(48);
 });
 
 test("what stands behind a text is its cloud", () => {

@@ -56,5 +56,7 @@ test("the direction of a text markup is told once the page's text is known, or r
   await texts.get(0);
   texts.invalidate(0);
   expect(textMarkupDirection(texts, highlight(a, b, c, d))).toBe("ltr");
+  texts.invalidate(); // pages were moved
+  expect(textMarkupDirection(texts, highlight(a, b, c, d))).toBeNull();
   off();
 });

@@ -106,8 +106,14 @@ export function textMarkupDirection(texts: PageTextCache | null, markup: Annotat
 
 /** Remembers of each page that is read whether its text can run from right to left. The answer ends that. */
 export function watchTextDirection(texts: PageTextCache): () => void {
-  return texts.events.on("text-loaded", ({ page }) => {
-    const text = texts.peek(page);
-    if (text) rtlPagesOf(texts).set(page, pageHasRtl(text));
-  });
+  const offs = [
+    texts.events.on("text-loaded", ({ page }) => {
+      const text = texts.peek(page);
+      if (text) rtlPagesOf(texts).set(page, pageHasRtl(text));
+    }),
+    texts.events.on("texts-forgotten", () => rtlPages.delete(texts)),
+  ];
+  return () => {
+    for (const off of offs) off();
+  };
 }

@@ -76,11 +76,19 @@ test.each([
   ["3 kilometres", "km"],
   ["250mm", "mm"],
   ["2 km", "km"],
+  ["6 in.", "in"],
+  ["6 1/2 in.", "in"],
+  ["6 ft. 3 in.", "ft"],
+  ["3 yds.", "yd"],
+  ["12 mm.", "mm"],
   ["3", null],
+  ["3.", null],
+  ["3 pt", null],
 ])("%j is in %j", (typed, unit) => expect(unitInText(typed)).toBe(unit));
 
 test.each([
   ["12,5", "Decimals take a point: 12.5"],
+  ["1.500,25 mm", "Decimals take a point: 1500.25 mm"],
   ["50.000", "Type 50000 without a point, or with other decimals."],
   ["1/50", "Type a scale as 1:50"],
   ["5 kg", `Type a length above 0, such as 5 m or 12' 6".`],
@@ -92,7 +100,7 @@ test("millimetres that were taken for metres make a scale that is asked about", 
 });
 
 test("a length that is known gives the scale", () => {
-  const known = knownLengthScale("10 ft", "m", 72);
+  const known = knownLengthScale("10 ft.", "m", 72);
   expect([known.unit, known.metres?.toFixed(3), known.scale?.worldUnit]).toEqual(["ft", "3.048", "ft"]);
   expect(knownLengthScale("", "m", 72).scale).toBeNull();
 });

@@ -6,31 +6,21 @@ import {
   parseLengthText,
   plainLengthText,
 } from "@quorvel/measure/scales";
-import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import { metresPerUnit, parseUnitName, unitSystem } from "@quorvel/measure/units";
 
 export const calibrationUnits: readonly DrawingUnit[] = ["mm", "cm", "m", "in", "ft", "yd"];
 
-/** Tried in this order. */
-const unitPatterns: readonly (readonly [RegExp, DrawingUnit])[] = [
-  [/'|\d\s*(?:ft|feet|foot)/, "ft"],
-  [/"$|\d\s*(?:in|inch|inches)$/, "in"],
-  [/\d\s*mm$/, "mm"],
-  [/\d\s*cm$/, "cm"],
-  [/\d\s*km$/, "km"],
-  [/\d\s*m$/, "m"],
-  [/\d\s*yds?$/, "yd"],
-  [/\d\s*(?:mi|miles?)$/, "mi"],
-  [/millimet(?:re|er)s?$/, "mm"],
-  [/centimet(?:re|er)s?$/, "cm"],
-  [/kilomet(?:re|er)s?$/, "km"],
-  [/met(?:re|er)s?$/, "m"],
-  [/yards?$/, "yd"],
-];
+/** Also of a length that isn't typed to its end: "5' 6 1/". */
+const FEET = /'|\d\s*(?:ft|feet|foot)/;
+const UNIT_AFTER_NUMBER = /\d[.\s]*([^\d.,/\s-].*)$/;
 
 /** The unit that a person typed with a length; null for a bare number. */
 export function unitInText(typed: string): DrawingUnit | null {
   const text = plainLengthText(typed);
-  return unitPatterns.find(([pattern]) => pattern.test(text))?.[1] ?? null;
+  if (FEET.test(text)) return "ft";
+  const unit = parseUnitName(UNIT_AFTER_NUMBER.exec(text)?.[1]);
+  // Points measure paper, never the world.
+  return unit === "pt" || unit === "ft-in" ? null : unit;
 }
 
 /** In metres. */
@@ -58,7 +48,10 @@ export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLe
 /** What people are told of a length that can't be read. */
 export function unreadLengthText(typed: string): string {
   const text = typed.trim();
-  const pointed = text.replace(/^(\d+),(\d+)/, "$1.$2");
+  const pointed = text.replace(
+    /^(\d+|\d{1,3}(?:\.\d{3})+),(\d+)/,
+    (_, whole: string, decimals: string) => `${whole.replaceAll(".", "")}.${decimals}`,
+  );
   if (pointed !== text) return `Decimals take a point: ${pointed}`;
   const ungrouped = text.replace(/^([1-9]\d{0,2})\.(\d{3})$/, "$1$2");
   if (ungrouped !== text) return `Type ${ungrouped} without a point, or with other decimals.`;

@@ -2,8 +2,10 @@
 
 import { chooseTool } from "@app/commands/tool-choice";
 import { downloadBlob } from "@app/drawings/exporting";
+import { presentFile, presentFiles } from "@app/drawings/exporting/presentFiles";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
+import { assertInFront, frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { type PinnedFile, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type FilePickLimits, type LimitedPick, limitFilePick } from "@app/widgets/view-aids/limitFilePick";
@@ -44,8 +46,12 @@ export function readCarriedFilesNow(): Promise<void> {
   return carriedFilesReading.readNow(true);
 }
 
-export function addAttachments(files: readonly File[]): Promise<boolean> {
+export async function addAttachments(picked: readonly File[]): Promise<boolean> {
+  const drawing = frontDrawing();
+  const files = await presentFiles("Add attachments", picked);
+  if (!files) return false;
   return op("Add attachments", async () => {
+    assertInFront(drawing);
     assertPagesUnlocked();
     const bytes = await bytesForEdit();
     const { addAttachmentsToFile, listAttachments } = await attachments();
@@ -110,7 +116,8 @@ async function download(
 export async function startPin(files: readonly File[]): Promise<boolean> {
   try {
     const { PAGE_ATTACH_LIMITS } = await attachments();
-    const { kept, note }: LimitedPick<File> = limitFilePick(files, PAGE_ATTACH_LIMITS);
+    const present = await Promise.all(files.map(presentFile));
+    const { kept, note }: LimitedPick<File> = limitFilePick(present, PAGE_ATTACH_LIMITS);
     if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
     const pin = { names: kept.map(({ name }) => shortenName(name)), files: await contentsOf(kept) };
     chooseTool("select");

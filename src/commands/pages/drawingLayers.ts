@@ -1,5 +1,5 @@
 /** What changes the layers that the PDF itself has. */
-import { hiddenPdfLayers } from "@app/drawings/exporting";
+import { hiddenPdfLayers, presentFiles } from "@app/drawings/exporting";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
@@ -79,7 +79,9 @@ export interface LayerSource {
   readonly copyLayers: boolean;
 }
 
-export function importAsLayer({ file, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
+export async function importAsLayer({ file: picked, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
+  const [file] = (await presentFiles("Import as layer", [picked])) ?? [];
+  if (!file) return false;
   return op("Import as layer", async () => {
     const { importLayerIntoFile, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);

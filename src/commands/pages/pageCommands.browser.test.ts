@@ -27,10 +27,10 @@ const keepCopy = vi.hoisted(() => vi.fn());
 vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy }));
 
 /** Three sheets; a colleague's stamp is on the second, with a look that only its file knows. */
-function plan(): Uint8Array {
+function plan(sheet = "/MediaBox [0 0 400 300]"): Uint8Array {
   const file = new TestFile();
   file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
-  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 400 300] >>");
+  file.object(2, `<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 ${sheet} >>`);
   for (const page of [3, 4, 5]) {
     const marks = page === 4 ? "/Annots [10 0 R]" : "";
     file.object(page, `<< /Type /Page /Parent 2 0 R /Contents 21 0 R ${marks} >>`);
@@ -125,6 +125,32 @@ test("a replaced page hands on what people put on it, or takes it along", async 
   expect([await marks(), pageCount()]).toEqual(["", 2]);
   await undo();
   expect([await marks(), pageCount()]).toEqual(["square2 stamp2", 3]);
+});
+
+test("what lies on a replaced page stays where it shows when the new sheet is turned another way", async () => {
+  draw("mine", 1);
+  const places = async (markups = drawing.store.all()) => {
+    await adapter.settleBackgroundWork();
+    const saved = await markupsIn(await adapter.savePlainPdf());
+    const rects = (list: typeof markups) =>
+      list.map(({ type, rect }) => `${type} ${Object.values(rect).map(Math.trunc)}`).sort();
+    expect(rects(saved)).toEqual(rects(markups));
+    return rects(markups);
+  };
+  const before = ["square 0,0,90,90", "stamp 10,10,60,40"];
+  const after = ["square 229,19,320,110", "stamp 280,30,310,80"];
+  expect(await places()).toEqual(before);
+  const turned = new File([plan("/MediaBox [20 20 320 420] /Rotate 90") as BlobPart], "turned.pdf");
+  expect(await replacePages([2], await readSource(turned), [1], true)).toBe(true);
+  expect(await places()).toEqual(after);
+  await undo();
+  expect(await places()).toEqual(before);
+  await redo();
+  expect(await places()).toEqual(after);
+  expect(appStore.get().toast?.text).not.toContain("size");
+  const small = new File([plan("/MediaBox [0 0 200 150]") as BlobPart], "small.pdf");
+  await replacePages([2], await readSource(small), [1], true);
+  expect(appStore.get().toast?.text).toMatch(/^Replaced 1 page from small.pdf. Check where the markups lie/);
 });
 
 test("extracted pages go from the drawing only once their file is kept", async () => {

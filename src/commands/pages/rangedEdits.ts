@@ -3,20 +3,12 @@
  * whole file can be changed, the answer says that nothing was done.
  */
 import { countText } from "@app/model/wording";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import { withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { editByAppend, pageCount } from "./command-frame";
+import { editByAppend, type NewPages, pageCount } from "./command-frame";
 import type { AppendEdit } from "./ranged/incremental-update";
 import type { openPart } from "./ranged/partialEdit";
-
-interface MovedPages {
-  readonly map?: PageMap;
-  /** Those of new pages. */
-  readonly scales?: readonly XmlElement[];
-}
 
 /**
  * Makes edits one after the other, as one step: each is for the drawing as the one before leaves it. Gives the end of a
@@ -25,7 +17,7 @@ interface MovedPages {
 export function appendEdits(
   what: string,
   edits: readonly AppendEdit[],
-  moved: MovedPages = {},
+  moved: Partial<NewPages> = {},
 ): Promise<string | null> {
   const write = async (file: Parameters<typeof withAppendedBytes>[0]) => {
     const { writePageEditUpdate } = await import("./ranged/incremental-update");

@@ -175,16 +175,25 @@ describe("saving", () => {
     expect(shell.written.map((line) => line.split(" ")[0])).toEqual(["save", "save"]);
   });
 
-  test("nothing is written when the file has it all, unless a failed save may have written something else", async () => {
+  test("nothing is written when the file has it all, unless it is gone or a failed save may have written something else", async () => {
     const shell = fakeDesktop();
     setCurrentAdapter({
       ...engine,
       savePdfAppend: async () => ({ baseSize: 5, update: new Uint8Array(), breaks: [] }),
     });
     await openFromShell(shell.desktop, opened("a.pdf"));
-    expect([await saveDrawing(shell.desktop), shell.written]).toEqual([true, []]);
+    const save = async () => [await saveDrawing(shell.desktop), shell.written.splice(0)];
+    const look = "append a.pdf!  over a.pdf";
+    expect(await save()).toEqual([true, [look]]);
+    const gone = { ok: false, error: "a.pdf was moved or deleted.", mismatch: true } as const;
+    shell.answers.push(gone, { ...gone, goneFrom: "Projects" });
+    expect(await save()).toEqual([false, [look, "save a.pdf! whole over a.pdf"]]); // the person would rather not
+    expect(askInDialog.mock.lastCall?.[0].text).toContain('in the folder "Projects"');
+    askInDialog.mockResolvedValue(true);
+    shell.answers.push(gone, { ...gone, goneFrom: "Projects" });
+    expect(await save()).toEqual([true, [look, "save a.pdf! whole over a.pdf", "save a.pdf! whole over undefined"]]);
     frontDrawing()!.drafts = ["before", "after"].map((key) => ({ key, pageIds: [] }));
-    expect([await saveDrawing(shell.desktop), shell.written]).toEqual([true, ["save a.pdf! whole over a.pdf"]]);
+    expect(await save()).toEqual([true, ["save a.pdf! whole over whole"]]);
   });
 
   test("of a drawing read by ranges nothing is written over another file", async () => {
@@ -243,6 +252,10 @@ describe("saving", () => {
     expect([await saveDrawing(shell.desktop), names(), frontDrawing()!.token]).toEqual([true, "new.pdf", "new!"]);
     expect(await saveDrawingAs(shell.desktop)).toBe(true);
     expect(shell.saveAs).toHaveBeenLastCalledWith(bytes("whole"), "new.pdf", "pdf", "new!");
+    expect(toast()).toBeUndefined();
+    await openFromShell(shell.desktop, opened("b.pdf"));
+    expect([await saveDrawingAs(shell.desktop), names()]).toEqual([true, "new.pdf new.pdf"]);
+    expect(toast()).toBe("new.pdf was open in another tab, which still shows it as it was before.");
   });
 
   test("the times of the last 20 saves are known", async () => {

@@ -1,6 +1,7 @@
 import { browserStorage } from "@app/state/browserStorage";
 import { messageOf } from "@quorvel/core/messageOf";
 import { IndexedDbStore } from "./indexedDbStore";
+import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
 import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
 import { NO_DATABASE } from "./noDatabase";
@@ -20,12 +21,16 @@ export interface StoredDrafts {
  */
 export class DraftStorage {
   readonly durable: Promise<DurableStore>;
+  /** Called when all that was kept may be gone: the browser has cleared its storage, while the page goes on. */
+  cleared = () => {};
   #opened: DurableStore | null = null;
+  readonly #last: LastChanges;
 
   constructor(
     durable: DurableStore | Promise<DurableStore>,
     private readonly local: Storage | null = null,
   ) {
+    this.#last = new LastChanges(local);
     this.durable = Promise.resolve(durable);
     void this.durable.then((opened) => {
       this.#opened = opened;
@@ -34,13 +39,19 @@ export class DraftStorage {
 
   /** On its way when the call returns, once the storage is open. */
   async appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
-    await (this.#opened ?? (await this.durable)).appendJournal(key, records);
+    const arrived = this.#last.sent(key, records);
+    try {
+      await (this.#opened ?? (await this.durable)).appendJournal(key, records);
+    } finally {
+      arrived();
+    }
   }
 
   async keep(key: string, record: DraftRecord): Promise<void> {
     try {
       await (await this.durable).putDraft(key, record);
       listDraft(this.local, key);
+      dropLeftChanges(this.local, key, record.seq);
     } catch (error) {
       if (DISK_FAILURE.test(messageOf(error))) throw new Error("the disk is full, or can't be written to");
       const failure = writeLocalDraft(this.local, key, record);
@@ -51,20 +62,25 @@ export class DraftStorage {
   async read(key: string): Promise<StoredDrafts> {
     const local = readLocalDraft(this.local, key);
     const durable = await this.durable;
-    const [draft, journal] = await Promise.all([durable.getDraft(key), durable.readJournal(key)]);
+    const [draft, stored] = await Promise.all([durable.getDraft(key), durable.readJournal(key)]);
+    const left = leftChanges(this.local).get(key) ?? [];
+    const journal = left.length === 0 ? stored : [...stored, ...left].sort((a, b) => a.seq - b.seq);
     return { draft: draft && local && orderOf(local) > orderOf(draft) ? local : (draft ?? local), journal };
   }
 
   async drop(key: string): Promise<void> {
     removeLocalDraft(this.local, key);
+    this.#last.drop(key);
+    dropLeftChanges(this.local, key);
     await (await this.durable).dropDraft(key);
   }
 
   /** Keys that start like this and have drafts. */
   async keys(start: string): Promise<ReadonlySet<string>> {
     const stored = await (await this.durable).keysWithDrafts(start);
-    const local = localDraftKeys(this.local).filter((key) => key.startsWith(start) && readLocalDraft(this.local, key));
-    return new Set([...stored, ...local]);
+    const local = localDraftKeys(this.local).filter((key) => readLocalDraft(this.local, key));
+    const others = [...local, ...leftChanges(this.local).keys()].filter((key) => key.startsWith(start));
+    return new Set([...stored, ...others]);
   }
 }
 
@@ -77,13 +93,16 @@ let storage: DraftStorage | null = null;
 
 /** The page's own, made on first use. */
 export function draftStorage(): DraftStorage {
-  storage ??= new DraftStorage(openDurableStore(), browserStorage());
+  storage ??= new DraftStorage(
+    openDurableStore(() => storage?.cleared()),
+    browserStorage(),
+  );
   return storage;
 }
 
-async function openDurableStore(): Promise<DurableStore> {
+async function openDurableStore(cleared: () => void): Promise<DurableStore> {
   if (!("indexedDB" in globalThis)) return new MemoryDurableStore();
-  const store = new IndexedDbStore(indexedDB);
+  const store = new IndexedDbStore(indexedDB, undefined, cleared);
   return store.open().then(
     () => store,
     () => NO_DATABASE,

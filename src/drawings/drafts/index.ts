@@ -14,6 +14,15 @@ export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId } from "
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
 export { letGoOfDraftKey, takeDraftKey, thisPage } from "./openPages";
-export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
+export {
+  besideOnNewSheets,
+  broughtBeside,
+  isSameBeside,
+  mergedBeside,
+  movedBeside,
+  type PageWay,
+  pageWay,
+  type SheetWays,
+} from "./pageWays";
 export type { ChangedPages, DraftRecord, JournalRecord, KeptFileMeta } from "./records";
 export { comeBackUnasked, doubtDrafts, wantDrafts } from "./wantedDrafts";

@@ -43,11 +43,13 @@ export class IndexedDbStore implements DurableStore {
   constructor(
     factory: IDBFactory,
     private readonly name = "quorvel-durable",
+    /** Told when all that it kept may be gone. */
+    cleared?: () => void,
   ) {
     const addStores = ({ result }: IDBOpenDBRequest) => {
       for (const store of STORES) result.createObjectStore(store);
     };
-    this.#database = new BrowserDatabase(name, addStores, factory);
+    this.#database = new BrowserDatabase(name, addStores, factory, cleared);
     globalThis.document?.addEventListener("visibilitychange", () => this.#crossInOneGo());
   }
 

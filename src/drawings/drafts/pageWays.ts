@@ -1,4 +1,6 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { type Matrix, transformRect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
@@ -20,6 +22,24 @@ const PAGED_ELEMENTS: ReadonlyMap<string, { readonly members: readonly string[];
 ]);
 
 type Entry = { readonly [member: string]: unknown };
+
+/** From a place on a sheet to the same place on the one that has replaced it, by the page of the old one. */
+export type SheetWays = ReadonlyMap<PageIndex, Matrix>;
+
+/** Moves the boxes of viewports with what they lie on. */
+export function besideOnNewSheets(elements: readonly XmlElement[], ways: SheetWays): readonly XmlElement[] {
+  return elements.map((element) => {
+    const entries = element.name === "quorvel-viewports" && entriesOf(element);
+    if (!entries) return element;
+    const moved = entries.map((entry) => {
+      const way = ways.get(Number(entry.page));
+      if (!way || !Array.isArray(entry.box)) return entry;
+      const [x1, y1, x2, y2] = entry.box.map(Number);
+      return { ...entry, box: Object.values(transformRect(way, { x1, y1, x2, y2 })) };
+    });
+    return listElement(element.name, moved);
+  });
+}
 
 /** Moves what belongs to pages along with them, and drops what belongs to a page that isn't there. */
 export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlElement[] {

@@ -19,6 +19,7 @@ export {
   shownContentOfOpenPdf,
   withShownLayers,
 } from "./pdfCopies";
+export { drawingAheadOf, presentBytes, presentContent, presentFile, presentFiles } from "./presentFiles";
 export { exportMarkupsXfdf, hasFileOf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
 export { agreesToBreak } from "./signatureWarning";
 export { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";

@@ -14,6 +14,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts";
 import { draftKeyForOpening, draftKeyOfFormerVersion, openWithChangedPages } from "../save-state";
+import { notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 
 /** From this size on a file's pages are shown before it has been read. */
@@ -50,8 +51,10 @@ export async function openPdfFile(file: File, request: OpenRequest = {}): Promis
 }
 
 /** Opens whatever can be read part by part in a new tab. The biggest files are never read whole. */
-export function openFile(file: BlobLike, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
-  return openInTurn(name, request, (turn, signal) => openFrom(file, name, turn, signal, request));
+export async function openFile(file: BlobLike, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
+  const drawing = await openInTurn(name, request, (turn, signal) => openFrom(file, name, turn, signal, request));
+  if (drawing && file instanceof File) notePickedFile(drawing, file);
+  return drawing;
 }
 
 export async function openFrom(

@@ -189,6 +189,14 @@ export class DraftKeeper {
     if (this.#told.state.kind === "pending") void this.#autosave();
   }
 
+  /** What was kept may be gone. */
+  keepAnew(): void {
+    this.#fileCopy.drop();
+    this.#keepFile();
+    this.pages.keepAnew();
+    void this.keepWhole().catch(() => {}); // tried again with the next change
+  }
+
   /** The page is about to end: done once everything is kept, as far as that can be. */
   async finish(): Promise<void> {
     await this.pages.hurry();

@@ -100,6 +100,12 @@ export class PageKeeper {
     this.#timer = setTimeout(() => void this.#keep(), this.#rest.leftMs);
   }
 
+  /** The copy may be gone. */
+  keepAnew(): void {
+    this.#replaceCopy(null);
+    this.noted();
+  }
+
   /** Keeps at once what would be kept in a moment. */
   async hurry(): Promise<void> {
     await this.#copying;

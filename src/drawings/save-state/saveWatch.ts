@@ -15,7 +15,10 @@ let isInstalled = false;
 export function installSaveWatch(): void {
   if (isInstalled) return;
   isInstalled = true;
-  draftStorage(); // it takes a while to open, and the first drawing asks it before anything else
+  // It takes a while to open, and the first drawing asks it before anything else.
+  draftStorage().cleared = () => {
+    for (const drawing of unsavedDrawings()) keeperOf(drawing).keepAnew();
+  };
   draftHooks.mayHave = hasFoundDrafts;
   draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
   draftHooks.flush = async (drawing) => keeperOf(drawing).leave();

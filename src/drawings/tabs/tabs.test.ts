@@ -5,7 +5,8 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS, viewerStore } from "@app/state/viewer-store";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { saveMarkups } from "../exporting";
+import { presentBytes, saveMarkups } from "../exporting";
+import { openPdfFile } from "../opening";
 import { runSave, type SavedFile } from "../save-state";
 import { activate, close, cycle, installTabs, openInNewTab } from ".";
 
@@ -17,6 +18,7 @@ const open = async (name: string) => (await openInNewTab(new Uint8Array(1), name
 const names = () => viewerStore.get().tabs.tabs.map(({ name, dirty }) => (dirty ? `${name}*` : name));
 const shown = () => frontDrawing()?.name;
 const settled = () => inTurn(() => {});
+const encode = (text: string) => new TextEncoder().encode(text);
 
 let uninstall = () => {};
 beforeAll(() => {
@@ -162,4 +164,32 @@ test("a text that is still being typed is asked for, too", async () => {
   setCurrentAdapter(fakeAdapter({ leaveDrawing }));
   expect(await close(drawing.id)).toBe(false);
   expect([names(), shown()]).toEqual([["a*"], "a"]);
+});
+
+test("a picked file is taken as it stands in its tab, in front or not", async () => {
+  const texts: string[] = [];
+  const file = (name: string) => new File([name], name, { lastModified: 1 });
+  const read = async (picked: File) => new TextDecoder().decode(await presentBytes(picked));
+  setCurrentAdapter(
+    fakeAdapter({
+      savePdfParts: async ({ picture } = {}) => ({
+        parts: [encode(`${picture?.drawing.name} as drawn on`)],
+        breaks: [],
+      }),
+    }),
+  );
+  // In a browser: no save reaches the file.
+  for (const name of ["a.pdf", "b.pdf", "c.pdf"]) await openPdfFile(file(name));
+  const [a, b] = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+  noteChange(a);
+  noteSaved(a, a.changes);
+  noteChange(b);
+  for (const name of ["a.pdf", "b.pdf", "c.pdf", "d.pdf"]) texts.push(await read(file(name)));
+  expect([texts.splice(0), shown()]).toEqual([["a.pdf as drawn on", "b.pdf as drawn on", "c.pdf", "d.pdf"], "c.pdf"]);
+
+  [a.token, b.token] = ["file a", "file b"];
+  vi.stubGlobal("window", { quorvelDesktop: { tokenOf: async ({ name }: File) => `file ${name[0]}` } });
+  for (const name of ["a.pdf", "b.pdf", "d.pdf"]) texts.push(await read(file(name)));
+  vi.unstubAllGlobals();
+  expect(texts).toEqual(["a.pdf", "b.pdf as drawn on", "d.pdf"]);
 });

@@ -9,5 +9,5 @@ export {
   recordDocChange,
   recordPageChange,
 } from "./timeline";
-export { redo, undo } from "./undoing";
+export { offerUndo, redo, undo } from "./undoing";
 export type { CustomActions, DocumentStep, StepInPlace } from "./undoTimeline";

@@ -1,11 +1,20 @@
 import { type Drawing, type FoundLook, noteChange, type Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
+import { transformWithPage } from "@quorvel/annotations/geometry/bounds/edits";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { clamp, type PageGeometry } from "@quorvel/core/geometry";
+import { clamp, type PageGeometry, transformPoint } from "@quorvel/core/geometry";
 import { isSameList } from "@quorvel/core/isSameList";
-import { isSameMarkup, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
+import {
+  besideOnNewSheets,
+  isSameMarkup,
+  mergedBeside,
+  movedBeside,
+  type PageWay,
+  pageWay,
+  type SheetWays,
+} from "../drafts";
 import { type DrawingContents, type DrawingMoment, stateWithContents } from "./documentState";
 import { centreOfView, scrollBackTo } from "./keepView";
 
@@ -19,6 +28,8 @@ export interface ShownChange {
   readonly replaces?: ReadonlySet<Annotation> | null;
   /** With `replaces`: scales and such stay as they are now. */
   readonly keepsBeside?: boolean;
+  /** For pages that show the same sheet turned or placed in another way: what lies on them is to stay where it shows. */
+  readonly sheetWays?: SheetWays;
   /** The new pages have markups of their own, which are read once they are shown. */
   readonly bringsAnnotations?: boolean;
   /** A change has failed halfway: what the drawing is now must not come back, even if it can't be shown as it was before. */
@@ -35,7 +46,9 @@ const SILENT = { origin: "import", source: "import", keepDates: true } as const;
 export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
   const adapter = currentAdapter();
   await adapter.openAhead({ ...change.to, name: drawing.name }, turn);
-  const centre = centreOfView(drawing);
+  const seen = centreOfView(drawing);
+  const onSheet = seen && change.sheetWays?.get(drawing.pageIds.indexOf(seen.pageId));
+  const centre = onSheet ? { ...seen, ...transformPoint(onSheet, seen) } : seen;
   const shown = adapter.engineHandles();
   const pictures = shown && snapshotPages(shown.viewer.element);
 
@@ -73,7 +86,7 @@ function looksSame(a: PageGeometry, b: PageGeometry): boolean {
   return a.rotation === b.rotation && isSameList(Object.values(a.cropBox), Object.values(b.cropBox));
 }
 
-function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: ShownChange): void {
+function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWays = new Map() }: ShownChange): void {
   const { store, heldIds } = drawing;
   const way = pageWay(drawing.pageIds, to.pageIds);
   const present = new Set(drawing.pageIds);
@@ -81,7 +94,8 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: Shown
   const before = store.all();
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
-      const there = markupOnMovedPages(markup, way);
+      const onSheet = sheetWays.get(markup.page);
+      const there = markupOnMovedPages(onSheet ? transformWithPage(markup, onSheet) : markup, way);
       return there ? [[markup.id, there]] : [];
     }),
   );
@@ -96,7 +110,7 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: Shown
   drawing.looks.clear();
   for (const [id, look] of looks) drawing.looks.set(id, look);
 
-  const beside = movedBeside(drawing.beside, way);
+  const beside = movedBeside(besideOnNewSheets(drawing.beside, sheetWays), way);
   const kept = to.contents?.beside ?? [];
   if (replaces && !keepsBeside) {
     drawing.beside = [...beside.filter(({ name }) => !kept.some((given) => given.name === name)), ...kept];

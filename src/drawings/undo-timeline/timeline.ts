@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore, endOffer, type ToastAction } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import { historyHooks } from "@app/state/engine-access";
 import { type PageUndoStep, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -123,7 +123,26 @@ function dropClosed(): void {
   }
 }
 
+/** The step that the next undo takes back, if it is one of the document's. */
+export function latestStep(): DocumentStep | null {
+  const front = frontDrawing();
+  const next = front && timelines.of(front).nextUndo(front.history);
+  return next?.kind === "document" ? next.step : null;
+}
+
+let offer: { readonly action: ToastAction; readonly step: DocumentStep | null } | null = null;
+
+/** The message that offers to take back the latest step goes with the next one. */
+export function endWithNextStep(action: ToastAction): void {
+  offer = { action, step: latestStep() };
+}
+
 function publish(): void {
+  if (offer && offer.step !== latestStep()) {
+    const { action } = offer;
+    offer = null;
+    endOffer(action);
+  }
   const front = frontDrawing();
   const canUndo = front !== null && timelines.of(front).canUndo(front.history);
   const canRedo = front !== null && timelines.of(front).canRedo(front.history);

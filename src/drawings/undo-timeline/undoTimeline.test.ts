@@ -3,10 +3,11 @@ import { type Drawing, inTurn, makeDrawing, setFrontDrawing } from "@app/state/d
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { DrawingMoment } from "./documentState";
 import { OpenTimelines } from "./openTimelines";
-import { undo } from "./undoing";
+import { installTimeline, recordCustomSteps } from "./timeline";
+import { offerUndo, undo } from "./undoing";
 import { NO_HISTORY, UndoTimeline } from "./undoTimeline";
 
 let store: AnnotationStore;
@@ -68,6 +69,34 @@ test("where others have overtaken a step, the person is told", async () => {
   appStore.set({ toast: null });
   await undo();
   expect([store.size, appStore.get().toast]).toEqual([0, null]);
+});
+
+test("a message offers to take back its own step, and no later one", async () => {
+  const end = installTimeline();
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: ["a"] });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  const undone: string[] = [];
+  const offer = (what: string) => {
+    recordCustomSteps([{ what, undo: () => undone.push(what), redo: () => {} }]);
+    offerUndo(`${what}.`);
+    appStore.set({ tool: "line" }); // no step
+    return appStore.get().toast!.action as { readonly run: () => void };
+  };
+  offer("First").run();
+  await vi.waitFor(() => expect(undone).toEqual(["First"]));
+  offer("Second");
+  recordCustomSteps([{ what: "Third", undo: () => undone.push("Third"), redo: () => {} }]);
+  expect(appStore.get().toast).toBeNull();
+
+  // What was drawn a moment ago becomes a step only now.
+  const { run } = offer("Fourth");
+  store = drawing.store;
+  drawing.history = new MarkupHistory(store);
+  draw("a");
+  run();
+  await inTurn(() => {});
+  expect([undone, store.size]).toEqual([["First"], 1]);
+  end();
 });
 
 test("a new change leaves nothing to redo", () => {

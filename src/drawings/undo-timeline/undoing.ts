@@ -6,7 +6,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
 import type { DrawingMoment } from "./documentState";
 import { type ShownChange, showChanged } from "./showChanged";
-import { moveTimeline, stateNow, timelines } from "./timeline";
+import { endWithNextStep, latestStep, markupHistory, moveTimeline, stateNow, timelines } from "./timeline";
 import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";
 
 type Direction = "undo" | "redo";
@@ -20,6 +20,18 @@ export function undo(): Promise<boolean> {
 
 export function redo(): Promise<boolean> {
   return step("redo");
+}
+
+/** Tells of the step that was just recorded, and offers to take it back until another one follows. */
+export function offerUndo(text: string): void {
+  const step = latestStep();
+  const run = () => {
+    markupHistory()?.flush(); // what is being drawn may be a newer step
+    if (latestStep() === step) void undo();
+  };
+  const action = { label: "Undo", run };
+  endWithNextStep(action);
+  showToast(text, "info", action);
 }
 
 async function step(direction: Direction): Promise<boolean> {

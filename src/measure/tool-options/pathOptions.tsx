@@ -1,5 +1,5 @@
 import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units";
-import { refuse } from "@app/model/refusal";
+import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
@@ -37,11 +37,18 @@ export function RisesField() {
         help="Rise (+) or drop (-) of each segment: one number for all, or a list in the order drawn, such as 0.5, 1, -0.5"
         value={rise}
         unit={unit}
-        read={(text) => (riseList(text) ? { ok: true, value: text.trim() } : refuse("Enter numbers"))}
+        read={readRises}
         onTake={(value) => setToolInputs({ rise: value })}
       />
     </Option>
   );
+}
+
+/** Those who put a comma before decimals mean "0,5" as one rise, and would get two. */
+function readRises(text: string): { readonly ok: true; readonly value: string } | Refusal {
+  const typed = text.trim();
+  if (/^[+-]?\d+,\d+$/.test(typed)) return refuse("Decimals take a point");
+  return riseList(typed) ? { ok: true, value: typed } : refuse("Enter numbers");
 }
 
 export function JoinRunTick() {

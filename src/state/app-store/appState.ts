@@ -44,10 +44,11 @@ export interface AppState {
   readonly layers: readonly MarkupLayer[];
   readonly pdfLayers: readonly PdfLayer[];
   readonly scales: PageScales;
-  /** Others may come, also in place of these: no view tells the scale yet, nor that there is none. */
-  readonly areScalesAwaited: boolean;
-  /** Those that will be there then, where that is known. For views alone: so far the drawing doesn't have them. */
-  readonly comingScales: ComingScales | null;
+  /**
+   * Those that are still to come, also in place of these: for views alone, since so far the drawing doesn't have them. While
+   * they are unknown, no view tells the scale, nor that there is none. Null once all are there.
+   */
+  readonly comingScales: ComingScales | "unknown" | null;
   /** World to page, of the scales in use whose two sides share a unit. */
   readonly scaleRatios: readonly number[];
   readonly calibration: Calibration | null;
@@ -244,7 +245,6 @@ export function startState(storage = browserStorage()): AppState {
     layers: [{ name: "Markups", visible: true, locked: false }],
     pdfLayers: [],
     scales: {},
-    areScalesAwaited: false,
     comingScales: null,
     scaleRatios: [],
     calibration: null,

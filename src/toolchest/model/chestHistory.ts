@@ -1,5 +1,5 @@
 import { chooseTool } from "@app/commands/tool-choice";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore, endOffer, showToast } from "@app/state/app-store";
 import { Store } from "@app/state/store";
 import { isSameList } from "@quorvel/core/isSameList";
 import {
@@ -75,6 +75,18 @@ export function undoChest(): void {
     isLatest: true,
   });
   if (isStored) showToast(`Undone: ${step.label}.`);
+}
+
+/** Tells of the step that was just made, and offers to take it back until another one follows. */
+export function offerUndoChest(text: string): void {
+  const action = { label: "Undo", run: undoChest };
+  showToast(text, "info", action);
+  const { done } = chestHistory.get();
+  const stop = chestHistory.subscribe(() => {
+    if (chestHistory.get().done === done) return;
+    stop();
+    endOffer(action);
+  });
 }
 
 export function redoChest(): void {

@@ -3,7 +3,7 @@ import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { beforeEach, expect, test, vi } from "vitest";
 import { storedDefaults } from "../defaults/record";
-import { renameTool } from "../using-tools";
+import { deleteTool, renameTool } from "../using-tools";
 import { asChestStep, chestHistory, redoChest, undoChest } from "./chestHistory";
 import { addSet, deleteSet, renameSet, setDrawingScale, shiftSet, showToolSet } from "./setEdits";
 import {
@@ -55,6 +55,16 @@ test("undo takes back a step and nothing that came beside it", () => {
   expect(chestLists().tools[0]).toMatchObject({ name: "a", scale: "1:50" });
   redoChest();
   expect(chest()).toBe("Doors: Gate c; Pipes: b; Taps: d");
+});
+
+test("the message about a deleted tool offers to bring it back until something else is done", () => {
+  const [a, b] = chestLists().tools;
+  deleteTool(a!);
+  expect(appStore.get().toast).toMatchObject({ text: 'Deleted "a".', action: { label: "Undo" } });
+  chestHistory.set({ isLatest: false }); // the person draws
+  expect(appStore.get().toast).not.toBeNull();
+  renameTool(b!.id, "Valve");
+  expect(appStore.get().toast).toBeNull();
 });
 
 test("a renamed set takes along what came into it, a deleted one comes back to its place", () => {

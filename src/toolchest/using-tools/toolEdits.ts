@@ -3,7 +3,7 @@ import { setSavedTools } from "@app/commands/tool-choice";
 import { readLinkTarget } from "@app/model/saved-tools";
 import { appStore, showToast } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
-import { asChestStep, shownName, shownToolName, undoChest } from "../model/chestHistory";
+import { asChestStep, offerUndoChest, shownName, shownToolName } from "../model/chestHistory";
 import type { Objection } from "../model/setEdits";
 import { chestLists, type SavedTool, setChestLists, type ToolLink, type ToolSequence } from "../model/toolChest";
 import { endSavedTool, takeSavedTool } from "./takingTools";
@@ -23,7 +23,7 @@ export function deleteTool({ id, name }: SavedTool): void {
     setSavedTools(appStore.get().savedTools.filter((tool) => tool.id !== id)),
   );
   if (isActive) endSavedTool();
-  showToast(`Deleted "${name}".`, "info", { label: "Undo", run: undoChest });
+  offerUndoChest(`Deleted "${name}".`);
 }
 
 export function moveToolsToSet(ids: readonly string[], set: string): void {

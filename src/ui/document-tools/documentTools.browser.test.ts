@@ -205,7 +205,7 @@ test("in the desktop window a large result goes to the disk with its scales and 
     append: async (_: string, part: Uint8Array) => parts.push(part) > 0,
     end: async () => ({ name: "All.pdf" }),
   };
-  vi.stubGlobal("quorvelDesktop", { streamSave });
+  vi.stubGlobal("quorvelDesktop", { streamSave, tokenOf: async () => null });
   const source = { ...(await openFileForCombine(scaled, 1)), size: 40_000_000 };
   expect([await combineFiles([source, source]), toast()]).toEqual([true, "Combined 2 files into All.pdf"]);
   vi.unstubAllGlobals();

@@ -62,6 +62,10 @@ test("a failed write says why and leaves nothing behind", async () => {
   const write = atomicWriteReleasing(gone, new Uint8Array(3), (path) => released.push(path));
   await expect(write).rejects.toThrow("plan.pdf could not be saved: its folder no longer exists.");
   expect(released).toEqual([gone]);
+  const long = `${"x".repeat(260)}.pdf`;
+  await expect(atomicWrite(join(folder, long), new Uint8Array(3))).rejects.toThrow(
+    `${long} could not be saved: its name is too long.`,
+  );
   await mkdir(join(folder, "taken", "inside"), { recursive: true });
   await expect(atomicWrite(join(folder, "taken"), new Uint8Array(3))).rejects.toThrow("taken could not be saved");
   expect(await readdir(folder)).toEqual(["taken"]);

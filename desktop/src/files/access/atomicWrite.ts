@@ -128,6 +128,8 @@ export function saveErrorMessage(target: string, error: unknown): string {
       return `${failed}: its disk is read-only.`;
     case "ENOSPC":
       return `${failed}: the disk is full.`;
+    case "ENAMETOOLONG":
+      return `${failed}: its name is too long.`;
     case "ENOENT":
       return `${failed}: its folder no longer exists.`;
     default:

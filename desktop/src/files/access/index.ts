@@ -15,6 +15,6 @@ export { FileTurns } from "./fileTurns";
 export { asOnlyWriter } from "./onlyWriter";
 export { displayName, isAcceptablePickedPath, isPdfPath, pdfPathsFromArgv } from "./paths";
 export { placeNoOverwrite } from "./placeNoOverwrite";
-export { putInPlace } from "./putInPlace";
+export { copyPart, isWrittenOver, putInPlace } from "./putInPlace";
 export { bufferBytes, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
 export { suggestedFileName, withExtension } from "./saveNames";

@@ -1,6 +1,7 @@
-import { chmod, chown, type FileHandle, open, rename, rm, stat } from "node:fs/promises";
+import { chmod, chown, type FileHandle, open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { placeNoOverwrite } from "./placeNoOverwrite";
+import { behindLinks, unfinishedPath } from "./unfinishedFiles";
 
 const PART_BYTES = 4 * 2 ** 20;
 
@@ -16,6 +17,18 @@ export async function putInPlace(
   if (!(await takeOverRights(temporary, file))) return writeOver(temporary, file);
   await move(temporary, file);
   await flushFolder(dirname(file));
+}
+
+/** Whether a file can only be written over: then whoever holds it open loses what it had. */
+export async function isWrittenOver(target: string): Promise<boolean> {
+  const file = await behindLinks(target);
+  const trial = unfinishedPath(file);
+  await writeFile(trial, "", { flag: "wx" });
+  try {
+    return !(await takeOverRights(trial, file));
+  } finally {
+    await rm(trial, { force: true });
+  }
 }
 
 /** Without this a loss of power may bring the former file back, when nothing else has the new one's content any more. */
@@ -76,7 +89,7 @@ async function fill(into: FileHandle, from: FileHandle, copy: string): Promise<v
   }
 }
 
-async function copyPart(from: FileHandle, into: FileHandle, start: number, end: number): Promise<void> {
+export async function copyPart(from: FileHandle, into: FileHandle, start: number, end: number): Promise<void> {
   const part = new Uint8Array(Math.max(0, Math.min(PART_BYTES, end - start)));
   for (let done = start; done < end; ) {
     const { bytesRead } = await from.read(part, 0, Math.min(part.length, end - done), done);

@@ -21,6 +21,8 @@ export interface WindowParts {
   options: WindowOptions;
   /** Lets the bridge script talk to the host. */
   messageKey: string;
+  /** Where the browser opened it, before all was known that decides its place. */
+  openedAt: WindowOptions["bounds"];
 }
 
 /** The application's window: a browser's window that shows one page, steered over the browser's pipe. */
@@ -31,6 +33,9 @@ export class BrowserWindow implements DesktopWindow {
   #isOpen = true;
   #isFocused = true;
   #title: string;
+  // Told the same colours again, the page would be painted anew for nothing.
+  #background = "";
+  #scheme = "system";
   #normalBounds: Bounds | null = null;
   #mayClose: () => boolean | Promise<boolean> = () => true;
   #isAsking = false;
@@ -53,7 +58,7 @@ export class BrowserWindow implements DesktopWindow {
       this.contents.command("Page.enable"),
       this.contents.command("Inspector.enable"),
       this.contents.command("Page.addScriptToEvaluateOnNewDocument", { source }),
-      this.#sampleBounds(),
+      this.#goToPlace().then(() => this.#sampleBounds()),
     ]);
   }
 
@@ -85,6 +90,7 @@ export class BrowserWindow implements DesktopWindow {
   }
 
   setTitle(title: string): void {
+    if (title === this.#title) return; // each new page is told by itself
     this.#title = title;
     this.#showTitle();
   }
@@ -93,6 +99,8 @@ export class BrowserWindow implements DesktopWindow {
   setEdited(): void {}
 
   setBackgroundColour(colour: string): void {
+    if (colour === this.#background) return;
+    this.#background = colour;
     const [r, g, b] = [1, 3, 5].map((start) => Number.parseInt(colour.slice(start, start + 2), 16));
     this.#try(this.contents.command("Emulation.setDefaultBackgroundColorOverride", { color: { r, g, b, a: 1 } }));
   }
@@ -102,6 +110,8 @@ export class BrowserWindow implements DesktopWindow {
 
   /** Shows the page in a light or dark system, whatever the system is. */
   emulateColourScheme(scheme: string): void {
+    if (scheme === this.#scheme) return;
+    this.#scheme = scheme;
     const features = scheme === "system" ? [] : [{ name: "prefers-color-scheme", value: scheme }];
     this.#try(this.contents.command("Emulation.setEmulatedMedia", { features }));
   }
@@ -185,6 +195,14 @@ export class BrowserWindow implements DesktopWindow {
       targetId: page.targetId,
     });
     await browser.send("Browser.setWindowBounds", { windowId, bounds });
+  }
+
+  /** Its display may be gone since the last run. */
+  async #goToPlace(): Promise<void> {
+    const { openedAt, options } = this.#parts;
+    const { x, y, width, height } = options.bounds;
+    const isThere = x === openedAt.x && y === openedAt.y && width === openedAt.width && height === openedAt.height;
+    if (!isThere) await this.#setPlace({ left: x, top: y, width, height });
   }
 
   /** The window manager follows in its own time, if it knows the state at all. */

@@ -9,7 +9,8 @@ test("the browser keeps no passwords and nothing that is typed, and its other se
   const file = join(profile, "Default", "Preferences");
   await mkdir(join(profile, "Default"));
   await writeFile(file, JSON.stringify({ autofill: { profile_enabled: true, version: 7 }, zoom: 1 }));
-  windowSwitches(profile, 1, { width: 800, height: 600 });
+  const bounds = { width: 800, height: 600 };
+  windowSwitches({ profile, program: import.meta.filename, port: 1, bounds });
   expect(JSON.parse(await readFile(file, "utf8"))).toMatchObject({
     autofill: { profile_enabled: false, credit_card_enabled: false, version: 7 },
     credentials_enable_service: false,

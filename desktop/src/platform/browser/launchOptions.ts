@@ -1,8 +1,8 @@
-import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { crc32 } from "@quorvel/core/zip/crc32";
 import type { HiddenPageOptions, WindowOptions } from "../desktopHost";
 import { FIRST_PAGE, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
 import { DESKTOP_NAME } from "../system/desktopEntry";
@@ -27,13 +27,23 @@ const QUIET_SWITCHES = [
   "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
 ];
 
+export interface WindowStart {
+  /** The browser's own folder for this user. */
+  readonly profile: string;
+  /** The file of this program, which is another one after each build. */
+  readonly program: string;
+  /** Where this process serves the page. */
+  readonly port: number;
+  readonly bounds: WindowOptions["bounds"];
+}
+
 /** The browser's command line for the application window. */
-export function windowSwitches(profile: string, port: number, bounds: WindowOptions["bounds"]): string[] {
+export function windowSwitches({ profile, program, port, bounds }: WindowStart): string[] {
   const hasPlace = bounds.x !== undefined && bounds.y !== undefined;
   prepareProfile(profile);
   return [
     ...sharedSwitches(profile, bounds),
-    `--disk-cache-dir=${keptFilesFolder(join(profile, "kept-files"))}`,
+    `--disk-cache-dir=${keptFilesFolder(join(profile, "kept-files"), program)}`,
     // The page reaches this one port under our name, and nothing else anywhere.
     `--host-resolver-rules=MAP ${SERVED_HOST} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
     ...(hasPlace ? [`--window-position=${bounds.x},${bounds.y}`] : []),
@@ -76,11 +86,8 @@ export function sharedSwitches(profile: string, { width, height }: Size): string
  * Where the browser keeps the page's files, each with the headers that it came with. Every build of this program has a
  * folder of its own: the same file may come with other headers from the next.
  */
-function keptFilesFolder(parent: string): string {
-  const build = createHash("sha256")
-    .update(readFileSync(import.meta.filename))
-    .digest("hex")
-    .slice(0, 16);
+function keptFilesFolder(parent: string, program: string): string {
+  const build = crc32(readFileSync(program)).toString(16); // to load Node's own hashes would take longer than all else here
   const others = existsSync(parent) ? readdirSync(parent).filter((name) => name !== build) : [];
   try {
     for (const name of others) rmSync(join(parent, name), { recursive: true });

@@ -1,6 +1,5 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { MessageSender, PageResponse } from "../desktopHost";
 import {
@@ -23,6 +22,8 @@ const MAX_MESSAGE_BYTES = 2 * 1024 ** 3 + 1024 ** 2;
 const COOKIE = "quorvel-key";
 
 export interface PageServerOptions {
+  /** Listens already. */
+  server: Server;
   router: MessageRouter;
   /** Who the window's main frame is right now; null while there is no window. */
   sender: () => MessageSender | null;
@@ -40,10 +41,9 @@ export class PageServer {
   /** Goes to the bridge script, so that frames inside the page can send nothing. */
   readonly messageKey = randomBytes(32).toString("base64url");
   readonly link: DocumentLink;
-  readonly #server = createServer((request, response) => this.#serve(request, response));
+  readonly #server: Server;
   readonly #options: PageServerOptions;
   readonly #strangers = new Strangers();
-  #listening: Promise<void> | null = null;
   #answerPage: (url: string) => Promise<PageResponse> = async () => NOT_FOUND;
   #tellFirstPage: (url: string) => void = () => {};
   /** The window's first request waits for this address until the window is ready for its page. */
@@ -53,6 +53,8 @@ export class PageServer {
 
   constructor(options: PageServerOptions) {
     this.#options = options;
+    this.#server = options.server;
+    this.#server.on("request", (request, response) => this.#serve(request, response));
     this.link = new DocumentLink(options.onNewDocument);
     // The browser keeps connections for later; closing them from here would lose a message that is under way.
     this.#server.keepAliveTimeout = 0;
@@ -62,19 +64,6 @@ export class PageServer {
 
   get cookie(): { name: string; value: string } {
     return { name: COOKIE, value: this.cookieKey };
-  }
-
-  get port(): number {
-    return (this.#server.address() as AddressInfo).port;
-  }
-
-  /** Resolves once the server listens, which the first call begins. */
-  listen(): Promise<void> {
-    this.#listening ??= new Promise((resolve, reject) => {
-      this.#server.once("error", reject);
-      this.#server.listen(0, "127.0.0.1", resolve);
-    });
-    return this.#listening;
   }
 
   close(): void {

@@ -1,9 +1,16 @@
 import type { Bounds } from "../desktopHost";
 import { findProgram, type RunTool, runTool } from "./tools";
 
+const findReader = () => findProgram("xrandr");
+
+/** Whether `readDisplays` will tell any. */
+export function canReadDisplays(): boolean {
+  return findReader() !== null;
+}
+
 /** The attached displays, the main one first; none where the system doesn't tell. */
 export async function readDisplays(run: RunTool = runTool): Promise<Bounds[]> {
-  const xrandr = findProgram("xrandr");
+  const xrandr = findReader();
   if (!xrandr) return [];
   const { output } = await run(xrandr, ["--current"]);
   return parseDisplays(output);

@@ -1,8 +1,7 @@
-import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { dirname, join, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** What a second start hands to the first. */
@@ -14,6 +13,9 @@ export interface StartRequest {
 const isOnWindows = process.platform === "win32";
 
 const MAX_REQUEST_CHARACTERS = 1024 ** 2;
+
+/** The least that systems have room for is 104, with a mark at the end. */
+const MOST_ADDRESS_BYTES = 100;
 
 /** A gate that stays shut for longer was left by a start that was killed. */
 const GATE_MS = 3000;
@@ -32,34 +34,43 @@ export async function takeInstanceLock(
 ): Promise<Server | null> {
   // The window waits for these steps, and each takes far longer when it is handed to another thread.
   mkdirSync(userData, { recursive: true, mode: 0o700 });
-  const shortcut = isOnWindows ? null : makeShortcut(userData);
   const openGate = await passGate(join(userData, "starting"));
   try {
-    const address = shortcut ? join(shortcut, "instance.sock") : pipeName(userData);
-    if (await handOver(address, start)) return null;
-    if (shortcut) rmSync(address, { force: true }); // left by an instance that was killed
-    return await listen(address, onStart);
+    if (isOnWindows) {
+      const pipe = await pipeName(userData);
+      return (await handOver(pipe, start)) ? null : await listen(pipe, onStart);
+    }
+    const socket = join(userData, "instance.sock");
+    return await withShortAddress(socket, async (address) => {
+      if (existsSync(socket)) {
+        if (await handOver(address, start)) return null;
+        rmSync(socket, { force: true }); // left by an instance that was killed; one that ends takes it away itself
+      }
+      return listen(address, onStart);
+    });
   } finally {
-    if (shortcut) removeShortcut(shortcut);
     openGate();
   }
 }
 
 /** Windows has named pipes, which lie in no folder and end with their process. */
-function pipeName(userData: string): string {
+async function pipeName(userData: string): Promise<string> {
+  const { createHash } = await import("node:crypto"); // takes a while, which other systems save
   return `\\\\.\\pipe\\quorvel-${createHash("sha256").update(resolve(userData).toLowerCase()).digest("hex")}`;
 }
 
-/** A socket's address has room for some 100 characters only: a short link reaches the folder. */
-function makeShortcut(userData: string): string {
-  const link = join(mkdtempSync(join(tmpdir(), "quorvel-")), "data");
-  symlinkSync(resolve(userData), link);
-  return link;
-}
-
-function removeShortcut(link: string): void {
-  unlinkSync(link);
-  rmdirSync(dirname(link));
+/** A socket's address has no room for a long path: there a short link reaches the folder, for as long as `use` takes. */
+async function withShortAddress<Result>(socket: string, use: (address: string) => Promise<Result>): Promise<Result> {
+  if (Buffer.byteLength(socket) <= MOST_ADDRESS_BYTES) return use(socket);
+  const folder = mkdtempSync(join(tmpdir(), "quorvel-"));
+  const link = join(folder, "data");
+  symlinkSync(resolve(dirname(socket)), link);
+  try {
+    return await use(join(link, basename(socket)));
+  } finally {
+    unlinkSync(link);
+    rmdirSync(folder);
+  }
 }
 
 /** Lets one start after the other look for a running instance: two at the same moment would both find none. */

@@ -85,11 +85,16 @@ test("nothing is sealed where no key is kept, or none that is there the next tim
   await expect(new SealedSecrets(forgetful).seal("secret")).rejects.toThrow("could not be used");
 });
 
-test("of starts at the same moment one is the first, and is given the others", async () => {
-  writeFileSync(join(folder, "instance.sock"), ""); // left by an instance that was killed
+test.each([
+  ["a folder", "data"],
+  ["one whose path is longer than a socket's may be", "data".repeat(30)],
+])("of starts at the same moment one is the first, and is given the others, in %s", async (_, name) => {
+  const userData = join(folder, name);
+  mkdirSync(userData);
+  writeFileSync(join(userData, "instance.sock"), ""); // left by an instance that was killed
   const opened = vi.fn();
   const starts = ["a.pdf", "b.pdf", "c.pdf"].map((name) => ({ argv: [name], workingFolder: "/plans" }));
-  const locks = await Promise.all(starts.map((start) => takeInstanceLock(folder, start, opened)));
+  const locks = await Promise.all(starts.map((start) => takeInstanceLock(userData, start, opened)));
   const first = locks.findIndex((lock) => lock !== null);
   expect(locks.filter((lock) => lock !== null)).toHaveLength(1);
   const others = starts.filter((_, index) => index !== first);

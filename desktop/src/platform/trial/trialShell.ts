@@ -4,14 +4,22 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { answerDriver } from "../answerDriver";
 import { createDesktopHost } from "../createDesktopHost";
+import { Launch } from "../launch";
 
 const PAGE = `<!doctype html><title>Trial</title><body style="margin:0">
   <input type="file" id="file"><a id="out" href="https://example.com/">out</a>
   <a id="new" target="_blank" href="mailto:a@example.com">new</a>`;
 
 const userData = process.env.QUORVEL_PDF_USER_DATA!;
-const host = createDesktopHost({ productName: "Trial", version: "1.0.0", packaged: false });
-host.userData = userData;
+const bounds = { x: 0, y: 0, width: 900, height: 600 };
+const launch = new Launch({ userData, program: import.meta.filename });
+if (!(await launch.lock())) {
+  console.error("already running");
+  process.exit(0);
+}
+writeFileSync(join(userData, "process"), String(process.pid));
+const opening = launch.openBrowser({ bounds, isDark: false });
+const host = createDesktopHost({ productName: "Trial", version: "1.0.0", packaged: false, launch, opening });
 
 const log: unknown[] = [];
 let mayClose = false;
@@ -50,13 +58,8 @@ host.messages.on("trial:may-close", () => {
 });
 
 async function start(): Promise<void> {
-  if (!(await host.lockInstance())) {
-    console.error("already running");
-    process.exit(0);
-  }
-  writeFileSync(join(userData, "process"), String(process.pid));
   const window = await host.createWindow({
-    bounds: { x: 0, y: 0, width: 900, height: 600 },
+    bounds,
     minimumSize: { width: 400, height: 300 },
     title: "A title",
     backgroundColour: "#102030",

@@ -29,7 +29,17 @@ export function windowStateFile(userData: string): string {
 
 /** Where the window is to open. */
 export function nextWindowPlace(userData: string, workAreas: readonly Bounds[]): WindowPlace {
-  return placeWindow(parseWindowState(readJsonSync(windowStateFile(userData))), workAreas);
+  return placeWindow(readWindowState(userData), workAreas);
+}
+
+/** The same before the displays are known: the window goes where it was, if its place will still be checked. */
+export function lastWindowPlace(userData: string, willBeChecked: boolean): WindowPlace {
+  const saved = readWindowState(userData);
+  return placeWindow(saved, saved?.bounds && willBeChecked ? [saved.bounds] : []);
+}
+
+function readWindowState(userData: string): SavedWindow | null {
+  return parseWindowState(readJsonSync(windowStateFile(userData)));
 }
 
 export function parseWindowState(value: unknown): SavedWindow | null {
@@ -41,12 +51,12 @@ export function parseWindowState(value: unknown): SavedWindow | null {
   return { bounds, maximized: value.maximized === true };
 }
 
-/** Puts the window where it was, wholly onto a display that is still there. */
+/** Puts the window where it was, wholly onto a display that is still there; the main one if its own is gone. */
 export function placeWindow(saved: SavedWindow | null, workAreas: readonly Bounds[]): WindowPlace {
   const maximized = saved?.maximized ?? false;
   const bounds = saved?.bounds;
   if (!bounds) return { bounds: fitSize(DEFAULT_SIZE, workAreas[0] ?? DEFAULT_SIZE), maximized };
-  const area = workAreas.find((candidate) => sharedArea(candidate, bounds) >= VISIBLE_AREA);
+  const area = workAreas.find((candidate) => sharedArea(candidate, bounds) >= VISIBLE_AREA) ?? workAreas[0];
   const { width, height } = fitSize(bounds, area ?? DEFAULT_SIZE);
   if (!area) return { bounds: { width, height }, maximized };
   const x = Math.max(area.x, Math.min(bounds.x, area.x + area.width - width));

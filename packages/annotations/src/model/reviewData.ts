@@ -16,8 +16,6 @@ export const MARKUP_LIMITS = {
   /** Status changes of one markup. */
   history: 200,
   scaleLabel: 80,
-  /** Page scales of one file. */
-  scales: 5000,
 } as const;
 
 /** Up to 5 decimal places, from 8 to 64 fraction denominators, below 1 rounding steps. */

@@ -32,6 +32,8 @@ describe("stored page scales", () => {
     const { page, ...scale } = { ...entry, label: "1 in = 20 ft" };
     expect(readPageScales(list, 2)).toEqual([{ page, scale }]);
     expect(readPageScales({ 0: entry }, 2)).toEqual([]);
+    const ofSet = Array.from({ length: 6000 }, (_, index) => ({ ...entry, page: index + 1 }));
+    expect(readPageScales(ofSet, 6000)).toHaveLength(6000);
     const [long] = readPageScales([{ ...entry, label: "x".repeat(100), source: "typed" }], 2);
     expect(long.scale).toMatchObject({ label: "x".repeat(80), source: "custom" });
   });

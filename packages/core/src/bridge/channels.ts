@@ -56,11 +56,11 @@ export interface PageRequests {
    * most 32 MiB a read, clipped at the file's end.
    */
   "desktop:read-range": (token: FileToken, start: number, length: number, seen: FileState) => Uint8Array | null;
-  /** Replaces the file of `seen`, or writes a file that is gone anew. */
+  /** Replaces the file of `seen`; without one it writes a new file where none is. */
   "desktop:save": (token: FileToken, bytes: Uint8Array, seen: FileState | null) => SaveResult;
   /**
    * Adds to the file of `seen`. `expectedSize` is the size that the update was made for: that of the file, or a smaller
-   * one when its end broke off, which the update then takes the place of.
+   * one when its end broke off, which the update then takes the place of. An empty update asks whether the file is there.
    */
   "desktop:append-update": (
     token: FileToken,

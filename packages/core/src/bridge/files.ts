@@ -21,6 +21,8 @@ export interface OpenedFile {
   /** Set for a big drawing, which the page reads part by part. */
   ranged?: { size: number };
   state: FileState;
+  /** What the renderer says of its first sheet, packed, if the shell has asked it already. */
+  firstAnswers?: Uint8Array;
 }
 
 /** A row of the recent list. Its key opens the drawing until the next listing. */
@@ -51,8 +53,11 @@ export interface FailedWrite extends Failure {
   found?: FileState;
 }
 
-/** The answer to a whole save; `ms` is the time the write took. */
-export type SaveResult = { ok: true; ms: number; state: FileState } | FailedWrite;
+/**
+ * The answer to a whole save; `ms` is the time the write took. `goneFrom` names the folder when no file lies there any more:
+ * nothing was written, and a write without `seen` makes a new one. Ask the person first.
+ */
+export type SaveResult = { ok: true; ms: number; state: FileState } | (FailedWrite & { goneFrom?: string });
 
 /**
  * The answer to an appended update: `size` is the file's new size. After a `mismatch` without `found` the page writes

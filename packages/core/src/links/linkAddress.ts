@@ -2,6 +2,8 @@ export const LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "tel"
 
 const MAX_ADDRESS_LENGTH = 2048;
 const MAX_PATH_LENGTH = 260;
+/** Without the signs that a system keeps for itself, and those that an address reads as the end of a name or a code. */
+const PATH_SEGMENT = /^[^\p{C}\p{Zl}\p{Zp}<>:"\\|?*#%]+$/u;
 
 export type AddressCheck =
   { readonly ok: true; readonly uri: string } | { readonly ok: false; readonly reason: string };
@@ -40,7 +42,5 @@ function refused(reason: string): AddressCheck {
 /** A path to another PDF that stays inside the drawing's own folder. */
 export function isRelativePdfPath(path: string): boolean {
   if (path.length > MAX_PATH_LENGTH || !/\.pdf$/i.test(path)) return false;
-  return path
-    .split("/")
-    .every((segment) => segment !== "." && segment !== ".." && /^[\p{L}\p{M}\p{N} ._()&'+,-]+$/u.test(segment));
+  return path.split("/").every((segment) => segment !== "." && segment !== ".." && PATH_SEGMENT.test(segment));
 }

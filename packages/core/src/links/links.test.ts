@@ -22,9 +22,19 @@ test.each([
 ])("refuses %s", (text, reason) => expect(checkLinkAddress(text)).toEqual({ ok: false, reason }));
 
 test("keeps other drawings inside the folder", () => {
-  for (const path of ["sheets/A-101 (rev 2).PDF", "Gru\u0308n.pdf", "नक्शा.pdf"])
+  for (const path of ["sheets/A-101 (rev 2).PDF", "A-101 [Rev B]; as built = no.pdf", "Gru\u0308n.pdf", "नक्शा.pdf"])
     expect(isRelativePdfPath(path)).toBe(true);
-  for (const path of ["/a.pdf", "../a.pdf", "a//b.pdf", "C:\\a.pdf", "a.txt", "a%2f.pdf"]) {
+  for (const path of [
+    "/a.pdf",
+    "../a.pdf",
+    "a//b.pdf",
+    "C:\\a.pdf",
+    "a.txt",
+    "a%2f.pdf",
+    "a\n.pdf",
+    "a.exe?.pdf",
+    "a#b.pdf",
+  ]) {
     expect(isRelativePdfPath(path)).toBe(false);
   }
 });

@@ -16,9 +16,12 @@ export function parseLengthText(text: string, bareUnit: DrawingUnit): number | n
   return metres !== null && metres > 0 ? metres : null;
 }
 
-/** In plain signs and small letters, and with no more than commas between thousands. */
+/** In plain signs and small letters, without the full stop of "6 in.", and with no more than commas between thousands. */
 export function plainLengthText(text: string): string {
-  return plainSigns(text).toLowerCase().replace(THOUSANDS_MARKS, "");
+  return plainSigns(text)
+    .toLowerCase()
+    .replace(/(?<=[a-z])\.$/, "")
+    .replace(THOUSANDS_MARKS, "");
 }
 
 /** The text with plain fractions and quotes, however a person or a text program wrote them. */

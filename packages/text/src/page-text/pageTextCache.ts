@@ -19,6 +19,8 @@ export interface PageTextCacheOptions {
 interface PageTextEvents {
   /** A page's text was built and stored. */
   "text-loaded": { readonly page: number };
+  /** All pages were forgotten: each may stand elsewhere now. */
+  "texts-forgotten": undefined;
 }
 
 const DEFAULT_CAPACITY = 20;
@@ -79,6 +81,7 @@ export class PageTextCache {
     if (page === undefined) {
       this.#texts.clear();
       this.#builds.clear();
+      this.events.emit("texts-forgotten");
     } else {
       this.#texts.delete(page);
       this.#builds.delete(page);

@@ -1,4 +1,4 @@
-import { appStore, type ComingScales } from "@app/state/app-store";
+import { type AppState, appStore } from "@app/state/app-store";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { measureStore } from "@app/state/panel-stores";
@@ -27,13 +27,17 @@ export function restoreBeside(adapter: Adapter, open: OpenDrawing): void {
   const areMarkupsAwaited = ownMarkups === "unread";
   const told = areMarkupsAwaited ? elementsInFile(open) : null;
   adapter.restoreOthers(open, beside.length === 0 && told ? told.elements : beside);
-  const hasScale = drawing.page in appStore.get().scales || measureStore.get().viewports.length > 0;
-  const areScalesTold = told !== null && (told.areAll || hasScale);
-  const areScalesAwaited = areMarkupsAwaited && !areScalesTold;
-  let comingScales: ComingScales | null | undefined = null;
-  if (areScalesAwaited && told) comingScales = measuredScales(open);
-  else if (areScalesAwaited && !draftHooks.mayHave?.(drawing)) comingScales = libraryHooks.comingScales?.(drawing);
-  appStore.set({ areMarkupsAwaited, areScalesAwaited, comingScales: comingScales ?? null });
+  appStore.set({ areMarkupsAwaited, comingScales: areMarkupsAwaited ? scalesToCome(open, told) : null });
+}
+
+function scalesToCome(open: OpenDrawing, told: ToldElements | null): AppState["comingScales"] {
+  const { drawing } = open;
+  if (told) {
+    const hasScale = drawing.page in appStore.get().scales || measureStore.get().viewports.length > 0;
+    return told.areAll || hasScale ? null : (measuredScales(open) ?? "unknown");
+  }
+  const isKnown = !draftHooks.mayHave?.(drawing);
+  return (isKnown && libraryHooks.comingScales?.(drawing)) || "unknown";
 }
 
 /** Null where they can't be found at once, and where others will take their place. */

@@ -12,12 +12,12 @@ export class BytesAhead {
   readonly #opening: Promise<ShownFile>;
   #tellWanted = () => {};
 
-  constructor(bytes: Uint8Array, name: string, signal?: AbortSignal) {
+  constructor(bytes: Uint8Array, name: string, signal?: AbortSignal, firstAnswers?: Uint8Array) {
     const isWanted = new Promise<void>((resolve) => {
       this.#tellWanted = resolve;
     });
     const end = signal ? AbortSignal.any([signal, this.#end.signal]) : this.#end.signal;
-    this.#opening = openShownFile(bytes, { name, signal: end, isWanted });
+    this.#opening = openShownFile(bytes, { name, signal: end, isWanted, firstAnswers });
     this.#opening.catch(() => {}); // whoever takes it is told
   }
 
@@ -50,9 +50,13 @@ let first: { readonly bytes: Uint8Array; readonly ahead: BytesAhead } | null = n
 let isTooLate = false;
 
 /** Settles when its sheet is on the screen, or can't be before the application is there. */
-export async function openFirstBytes(bytes: Uint8Array, name: string): Promise<SheetElements | undefined> {
+export async function openFirstBytes(
+  bytes: Uint8Array,
+  name: string,
+  answers?: Uint8Array,
+): Promise<SheetElements | undefined> {
   if (first || isTooLate || !looksReadable(bytes)) return undefined;
-  const ahead = new BytesAhead(bytes, name);
+  const ahead = new BytesAhead(bytes, name, undefined, answers);
   first = { bytes, ahead };
   return ahead.showFirstSheet(bytes.length <= SMALL_BYTES).catch(() => undefined); // the application tells what is wrong
 }

@@ -159,7 +159,7 @@ async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void
   } catch (error) {
     console.error(`The markups of ${drawing.name} could not be read:`, error);
   } finally {
-    if (adapter.state.doc === open) appStore.set({ areMarkupsAwaited: false, areScalesAwaited: false });
+    if (adapter.state.doc === open) appStore.set({ areMarkupsAwaited: false, comingScales: null });
   }
 }
 
@@ -213,7 +213,7 @@ function clearView(adapter: Adapter): void {
     history: { canUndo: false, canRedo: false },
     pdfLayers: [],
     scales: {},
-    areScalesAwaited: false,
+    comingScales: null,
     scaleRatios: [],
     calibration: null,
     formFields: [],

@@ -1,14 +1,14 @@
-import { appStore, type ComingScales } from "@app/state/app-store";
+import { type AppState, appStore } from "@app/state/app-store";
 import { measureStore } from "@app/state/panel-stores";
 import { expect, test, vi } from "vitest";
 import { samplePlan, TestScreen } from "../../engine/testScreen";
 
 test("the scales that are told with the sheet are those that are read after it", async () => {
   const screen = await TestScreen.start();
-  const told: (ComingScales | null)[] = [];
+  const told: AppState["comingScales"][] = [];
   const unfollow = appStore.subscribe(() => {
-    const { doc, areScalesAwaited, comingScales } = appStore.get();
-    if (doc.phase === "ready" && areScalesAwaited) told.push(comingScales);
+    const { doc, comingScales } = appStore.get();
+    if (doc.phase === "ready" && comingScales) told.push(comingScales);
   });
   await screen.open(await samplePlan());
   await vi.waitFor(() => expect(appStore.get().areMarkupsAwaited).toBe(false));

@@ -33,11 +33,12 @@ export interface OpenFileOptions {
   readonly onPassword?: (password: string) => void;
   /** Nobody is asked for a password before that. */
   readonly isWanted?: Promise<void>;
+  readonly firstAnswers?: Uint8Array;
 }
 
 /** Opens bytes, or a file that is read part by part. Fails with a sentence, and leaves nothing open then. */
 export async function openShownFile(content: Uint8Array | BlobLike, options: OpenFileOptions): Promise<ShownFile> {
-  const { name, signal, onPassword, isWanted } = options;
+  const { name, signal, onPassword, isWanted, firstAnswers } = options;
   const lost = new AbortController();
   const lostText = `${name} can't be read any more. It may have been moved or changed`;
   const tellLost = () => {
@@ -53,6 +54,7 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
       staysRanged: true,
       localRangeMinBytes: READ_BY_PARTS_FROM,
       spareWorker: true,
+      firstAnswers,
       cMapUrl: cmapBaseUrl(),
       rendererSrc: RENDERER_WORKER_SCRIPT,
       glyphAdvances: true,

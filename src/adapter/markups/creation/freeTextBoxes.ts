@@ -7,10 +7,11 @@ import {
   freeTextLines,
   freeTextPadding,
   freeTextSize,
+  growFreeTextHeight,
   roomToEdge,
 } from "@quorvel/annotations/drawing/free-text-layout";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations";
 import { inflateRect, type Rect, rectHeight, rectsEqual, rectWidth, type Size } from "@quorvel/core/geometry";
 
 /** A box that stops following its text has reached the width that there was room for. */
@@ -62,18 +63,29 @@ export function boxForText(markup: FreeTextMarkup, text: string, widthLimit?: nu
 /** What else changes in a free text whose look or text was changed, so that the text still fits its box. */
 export function refitFreeText(before: FreeTextMarkup, after: FreeTextMarkup, page: Rect | null): MarkupPatch {
   if (!Number.isFinite(after.rotation)) return {};
-  return after.autoSize === "auto" ? fitToText(before, after, page) : fitToBorder(before, after);
+  const needsRoom = after.contents !== "" && !hasSameText(before, after);
+  if (after.autoSize === "auto") return needsRoom ? fitToText(after, page) : {};
+  const patch = fitToBorder(before, after);
+  if (!needsRoom || after.autoSize === "fixed-height") return patch;
+  const bordered = updateAnnotation(after, patch);
+  return { ...patch, ...fitCalloutToBox(bordered, growFreeTextHeight(bordered, after.contents)) };
 }
 
-function fitToText(before: FreeTextMarkup, after: FreeTextMarkup, page: Rect | null): MarkupPatch {
-  const { font, contents, strokeWidth, border, box, rotation } = after;
-  const isSameFont = (["family", "size", "bold", "italic"] as const).every((name) => font[name] === before.font[name]);
-  const isSameMargin = cloudMargin(strokeWidth, border) === cloudMargin(before.strokeWidth, before.border);
-  const isSame = isSameFont && isSameMargin && contents === before.contents && strokeWidth === before.strokeWidth;
-  if (isSame || contents === "") return {};
-  const fitted = boxForText(after, contents, roomForGrowth(box, font.size, page, rotation));
+/** Whether the text takes as much room as before. */
+function hasSameText(before: FreeTextMarkup, after: FreeTextMarkup): boolean {
+  const isSameFont = (["family", "size", "bold", "italic"] as const).every(
+    (name) => after.font[name] === before.font[name],
+  );
+  const isSameText = after.contents === before.contents && after.richContents === before.richContents;
+  const isSameMargin = cloudMargin(after.strokeWidth, after.border) === cloudMargin(before.strokeWidth, before.border);
+  return isSameFont && isSameText && isSameMargin && after.strokeWidth === before.strokeWidth;
+}
+
+function fitToText(markup: FreeTextMarkup, page: Rect | null): MarkupPatch {
+  const { font, contents, box, rotation } = markup;
+  const fitted = boxForText(markup, contents, roomForGrowth(box, font.size, page, rotation));
   if (rectsEqual(fitted.box, box)) return {};
-  return { ...fitCalloutToBox(after, fitted.box), ...(fitted.capped && { autoSize: "none" }) };
+  return { ...fitCalloutToBox(markup, fitted.box), ...(fitted.capped && { autoSize: "none" }) };
 }
 
 function fitToBorder(before: FreeTextMarkup, after: FreeTextMarkup): MarkupPatch {

@@ -1,14 +1,12 @@
 import { hubStore } from "@app/adapter/models/hubStore";
+import { presentBytes } from "@app/drawings/exporting";
 import type { Project } from "@app/model/hub/project";
 import { isPdfFile } from "@app/model/pdfFiles";
-import { isUnsaved } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import {
   type LibraryItem,
   library,
   markedUpFile,
-  originOf,
   readItemBlob,
   replaceWithVersion,
   updateProject,
@@ -25,10 +23,9 @@ export async function checkIn(
 ): Promise<number> {
   const actor = hubStore.get().profile.email;
   const item = await library().newest(id);
-  if (!version) refuseUnsaved(item);
-  else if (!isPdfFile(version)) throw new Error("Only PDF drawings can be checked in.");
+  if (version && !isPdfFile(version)) throw new Error("Only PDF drawings can be checked in.");
   const current = await library().read(id);
-  const bytes = version ? new Uint8Array(await version.arrayBuffer()) : await markedUpFile(item, { contents: current });
+  const bytes = version ? await presentBytes(version) : await markedUpFile(item, { contents: current });
   const change = (project: Project, first: string, next: string) => {
     const firstUpload = { author: project.owner, date: item.created, blobKey: first, size: current.length };
     const revision = { comment, blobKey: next, size: bytes.length };
@@ -54,12 +51,4 @@ async function keepFirstUpload(id: string, current: Uint8Array): Promise<string>
   const [first, next] = [`${id}@1`, await readItemBlob(`${id}@2`)];
   const isReplaced = next !== null && sameBytes(next, current) && (await readItemBlob(first)) !== null;
   return isReplaced ? first : writeItemBlob(id, 1, current);
-}
-
-function refuseUnsaved({ id, name }: LibraryItem): void {
-  const isOpen = viewerStore.get().tabs.tabs.some(({ drawing }) => {
-    const origin = originOf(drawing);
-    return origin?.kind === "library" && origin.id === id && isUnsaved(drawing);
-  });
-  if (isOpen) throw new Error(`${name} is open with unsaved changes. Save it first.`);
 }

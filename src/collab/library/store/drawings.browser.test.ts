@@ -10,8 +10,12 @@ import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { setProfile, setSessionServer } from "../../hubSettings";
+import { playInPage } from "../../test-server/playInPage";
+import { TestSessionServer } from "../../test-server/TestSessionServer";
+import { addSharedProject, projectsApi } from "../shared-spaces";
 import { library, openFromLibrary, openLibrary, PERSONAL, recordOrigin, saveBack, saveToLibrary } from ".";
-import type { LibraryItem } from "./libraryItems";
+import { type LibraryItem, markupsKey } from "./libraryItems";
 import { withSaves } from "./savesBefore";
 
 let screen: TestScreen;
@@ -85,8 +89,8 @@ test("views know the library's scales before the drawing has them", async () => 
     return lay(drawing);
   });
   await open(item);
-  expect(before).toMatchObject([{ scales: {}, areScalesAwaited: true, comingScales: { scales: { 1: scale } } }]);
-  expect(appStore.get()).toMatchObject({ scales: { 1: scale }, areScalesAwaited: false });
+  expect(before).toMatchObject([{ scales: {}, comingScales: { scales: { 1: scale } } }]);
+  expect(appStore.get()).toMatchObject({ scales: { 1: scale }, comingScales: null });
 });
 
 test("changed pages are saved, too, with the markups on them", async () => {
@@ -180,6 +184,29 @@ test("a slower save that knew nothing of this one takes nothing away", async () 
   await library().saveMarkups(item.id, withSaves(writeXfdf([a!]), [await library().readMarkups(item.id)]));
   await saveToLibrary();
   expect([idsOf(drawing), await names()]).toEqual([["a"], ["plan.pdf"]]);
+});
+
+test("what a slower save has replaced on a server is saved again, with theirs", async () => {
+  const address = "http://sessions.example";
+  playInPage(new TestSessionServer(), address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([square("a")]));
+  const drawing = await open(item);
+  const before = await library().readMarkups(item.id);
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  drawing.store.add(square("mine"));
+  await saveToLibrary();
+  const theirs = withSaves(writeXfdf([square("a"), square("theirs")]), [before]);
+  await library().writeBlob(markupsKey(item.id), new TextEncoder().encode(theirs));
+  const look = timers.mock.calls.findLast(([, ms]) => ms === 5000)![0] as () => void;
+  look();
+  await vi.waitFor(async () => expect((await keptIds(item.id)).sort()).toEqual(["a", "mine", "theirs"]));
+  expect(idsOf(drawing).sort()).toEqual(["a", "mine", "theirs"]);
+  timers.mockRestore();
+  vi.unstubAllGlobals();
 });
 
 test("what can't be brought together is saved beside the other", async () => {

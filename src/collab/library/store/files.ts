@@ -1,10 +1,11 @@
 import { keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { connectorOf } from "../../cloud/connectors";
 import { type LibraryItem, PERSONAL } from "./libraryItems";
-import { markedUpFile } from "./markedUpFile";
+import { markedUpFile, refuseUnsaved } from "./markedUpFile";
 import { isLibraryOpen, library } from "./opened";
 
 /** Files that come into the library and go out of it. */
@@ -25,7 +26,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
       continue;
     }
     try {
-      added.push(await library().upload(space, parentId, file.name, new Uint8Array(await file.arrayBuffer())));
+      added.push(await library().upload(space, parentId, file.name, await presentBytes(file)));
     } catch (error) {
       if (files.length === 1) throw error;
       throw new Error(`${file.name} was not added, and ${added.length} before it were: ${messageOf(error)}`);
@@ -36,6 +37,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
 
 export async function downloadItem(item: LibraryItem): Promise<void> {
   const { id, name } = item;
+  refuseUnsaved(item);
   const markedUp = await markedUpFile(item).catch(() => null);
   const isSaved = await keepFile(markedUp ?? (await library().read(id)), name, PDF_TYPE, null);
   if (markedUp || !isSaved) return;

@@ -37,3 +37,9 @@ export function recordLibraryFile(
   const isKnown = origin?.kind === "library" && origin.id === id && origin.name === name && origin.space === space;
   if (!isKnown) recordOrigin(drawing, { kind: "library", id, name, space });
 }
+
+/** The next save reads what the file has now, even if its time tells of nothing new. */
+export function forgetSaved(drawing: Drawing): void {
+  const file = files.get(drawing);
+  if (file) files.set(drawing, { ...file, saved: undefined });
+}

@@ -1,4 +1,7 @@
 import { stampOwnLook } from "@app/adapter/checks-and-waits/ownLook";
+import { makeDrawing, newPageIds, noteChange } from "@app/state/drawing";
+import { tabOf } from "@app/state/drawing/changes";
+import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -6,11 +9,13 @@ import { contract, type Objects, signAs, signFile, stream } from "@quorvel/forms
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { expect, test } from "vitest";
+import { downloadItem } from "./files";
 import { Library } from "./library";
 import { PERSONAL } from "./libraryItems";
 import { markedUpFile } from "./markedUpFile";
 import { MemoryBackend } from "./memoryBackend";
 import { library, setOpenedLibrary } from "./opened";
+import { recordOrigin } from "./origins";
 
 /** A page with a stamp that has a look of its own, a note that was deleted here, and a signature field. */
 const SHEET: Objects = {
@@ -56,4 +61,16 @@ test("a protected file keeps its markups in the library, and says so", async () 
   await expect(markedUpFile(item)).rejects.toThrow(
     "can't be written into it. Open it, save it as a PDF, and use that.",
   );
+});
+
+test("a drawing that is open with unsaved changes has to be saved first", async () => {
+  const item = await marked(PLAN);
+  const drawing = makeDrawing({ name: item.name, bytes: PLAN, pageIds: newPageIds(1) });
+  recordOrigin(drawing, { kind: "library", id: item.id, name: item.name, space: PERSONAL });
+  viewerStore.set({ tabs: { tabs: [tabOf(drawing)], active: drawing.id } });
+  await expect(markedUpFile(item)).resolves.toBeInstanceOf(Uint8Array);
+  noteChange(drawing);
+  for (const take of [markedUpFile, downloadItem]) {
+    await expect(take(item)).rejects.toThrow(`${item.name} is open with unsaved changes. Save it first.`);
+  }
 });

@@ -12,6 +12,7 @@ import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
 import { isLibraryOpen, library } from "./opened";
 import { originOf } from "./origins";
 import { takeOthersMarkups } from "./othersMarkups";
+import { lookAfterSave } from "./overlookedSaves";
 import { withSaves } from "./savesBefore";
 
 const UNREAD_MARKUPS =
@@ -120,6 +121,7 @@ async function keepOnce(
     }
     kept = { item, reason };
     recordLibraryFile(drawing, item, { markups: await markups, from: picture.bytes });
+    if (isShared(item.space)) lookAfterSave(drawing);
     return isLasting(item.space) ? { ok: true } : null;
   };
   await runSave(drawing, write, within);

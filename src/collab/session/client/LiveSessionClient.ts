@@ -1,7 +1,9 @@
 import { openBytes } from "@app/drawings/opening";
 import { draftKeyForOpening, refreshSaveTarget } from "@app/drawings/save-state";
 import { activate } from "@app/drawings/tabs";
+import { shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
+import { tellOfComing } from "@app/state/comingDrawing";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import {
   currentAdapter,
@@ -47,6 +49,12 @@ const NOT_CONNECTED = "Not connected to the session; try again in a moment.";
 const OUTBOX_FULL =
   "Too many changes are waiting offline to keep them all if this tab closes. Keep it open until you are back online.";
 
+interface FetchedDocument {
+  readonly bytes: Uint8Array;
+  /** Of the Revit views on its sheets. */
+  readonly map: unknown;
+}
+
 /** Takes part in one live session. A page is in one at most. */
 export class LiveSessionClient {
   readonly #state: LiveSessionState;
@@ -60,6 +68,8 @@ export class LiveSessionClient {
   readonly #person: string;
   readonly #copies: ConfirmedCopies;
   #isStopped = false;
+  /** Of the drawings that are on their way. */
+  #fetching = new AbortController();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #publishing: ReturnType<typeof setTimeout> | undefined;
   #asking: ReturnType<typeof setTimeout> | undefined;
@@ -190,22 +200,61 @@ export class LiveSessionClient {
     const document = this.#document(docId);
     if (!document) throw new Error("That document is no longer in the session.");
     if (await this.#showTabOf(docId)) return;
-    const [bytes, map] = await Promise.all([
-      this.server.document(this.sessionId, docId),
-      document.revit ? this.server.revitMap(this.sessionId, docId) : null,
-    ]);
-    // Whoever waits for a slow server may have asked twice.
-    if (this.#isStopped || (await this.#showTabOf(docId))) return;
-    const drawing = await openBytes(bytes, document.name, { hasDrafts: false });
+    const { signal } = this.#fetching;
+    const endTelling = tellOfComing({
+      title: `${shortenName(document.name)} is coming`,
+      source: this.#sourceOf(),
+      giveUp: () => this.#stopFetching(),
+    });
+    signal.addEventListener("abort", endTelling);
+    try {
+      const fetched = await this.#fetch(document, signal);
+      // Whoever waits for a slow server may have asked twice.
+      if (fetched && !this.#isStopped && !(await this.#showTabOf(docId))) await this.#show(document, fetched);
+    } finally {
+      endTelling();
+    }
+  }
+
+  /** Null when the person didn't want to wait for it any longer. */
+  async #fetch({ id, revit }: SessionDocument, signal: AbortSignal): Promise<FetchedDocument | null> {
+    const { server, sessionId } = this;
+    try {
+      const [bytes, map] = await Promise.all([
+        server.document(sessionId, id, signal),
+        revit ? server.revitMap(sessionId, id) : null,
+      ]);
+      return signal.aborted ? null : { bytes, map };
+    } catch (error) {
+      if (signal.aborted) return null;
+      throw error;
+    }
+  }
+
+  async #show({ id, name }: SessionDocument, { bytes, map }: FetchedDocument): Promise<void> {
+    const drawing = await openBytes(bytes, name, { hasDrafts: false });
     if (!drawing || this.#isStopped) return;
-    const sheets = new SharedSheets(docId, drawing, this.#state, this.#sendSoon);
+    const sheets = new SharedSheets(id, drawing, this.#state, this.#sendSoon);
     this.#sheets.set(drawing, sheets);
-    recordOrigin(drawing, { kind: "session", id: docId, name: document.name });
+    recordOrigin(drawing, { kind: "session", id, name });
     this.#permit();
     await sheets.join();
     if (this.#isStopped) return;
     this.#follow();
     if (map && frontDrawing() === drawing) await addRevitViews(map, drawing.pageIds.length);
+  }
+
+  #sourceOf(): string | undefined {
+    const { session } = this.#state;
+    if (!session) return undefined;
+    const { name, owner } = session.info;
+    const whose = owner === this.me() ? "your" : `${shortenName(this.nameOf(owner))}'s`;
+    return `From ${whose} session "${shortenName(name)}"`;
+  }
+
+  #stopFetching(): void {
+    this.#fetching.abort();
+    this.#fetching = new AbortController();
   }
 
   /** False when no tab has the document. */
@@ -437,6 +486,7 @@ export class LiveSessionClient {
     this.#send();
     const mayKeep = this.#mayKeep;
     this.#isStopped = true;
+    this.#stopFetching();
     this.#connection.stop();
     clearTimeout(this.#timer);
     clearTimeout(this.#publishing);

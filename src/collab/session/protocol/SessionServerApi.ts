@@ -28,6 +28,7 @@ interface Request {
   readonly body?: object;
   readonly method?: "PUT" | "DELETE";
   readonly headers?: Readonly<Record<string, string>>;
+  readonly signal?: AbortSignal;
 }
 
 /** What one person asks of a session server beside a live connection. Everything here fails with a sentence. */
@@ -69,8 +70,8 @@ export class SessionServerApi {
   }
 
   /** The drawing as it was added. */
-  async document(session: string, document: string): Promise<Uint8Array> {
-    return new Uint8Array(await (await this.#ask(documentPath(session, document))).arrayBuffer());
+  async document(session: string, document: string, signal?: AbortSignal): Promise<Uint8Array> {
+    return new Uint8Array(await (await this.#ask(documentPath(session, document), { signal })).arrayBuffer());
   }
 
   /** Where the sheets show views of a Revit model; null when that isn't known, or can't be had. */

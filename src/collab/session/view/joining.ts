@@ -1,6 +1,7 @@
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
+import { tellOfComing } from "@app/state/comingDrawing";
 import { frontDrawing } from "@app/state/drawing";
 import { wait } from "@quorvel/core/events/wait";
 import { neededJoinCode } from "../../namesAndJoinCodes";
@@ -32,6 +33,7 @@ export async function joinSession(id: string): Promise<void> {
     const client = LiveSessionClient.start(sessionServer(), id);
     hubStore.set({ sessionPanel: true });
     navigateHub({ view: "viewer" });
+    tellOfJoining(client);
     const told = firstDocument(client);
     const first = await Promise.race([told, wait(PATIENCE_MS)]);
     if (first) await client.openDocument(first.id);
@@ -39,6 +41,19 @@ export async function joinSession(id: string): Promise<void> {
   } catch (error) {
     showFailure(error);
   }
+}
+
+/** Until the session answers. After that its drawing is told of, or that the owner has to let the person in. */
+function tellOfJoining(client: LiveSessionClient): void {
+  const end = tellOfComing({ title: "Joining the session", giveUp: () => client.leave(false) });
+  const look = () => {
+    const view = liveStore.get();
+    const isAsking = view?.status === "connecting" || view?.status === "offline";
+    if (currentLiveClient() === client && isAsking && !view.snapshot) return;
+    off();
+    setTimeout(end); // what comes is told of by then, and takes its place
+  };
+  const off = liveStore.subscribe(look);
 }
 
 /** By then the person may have another drawing in front: that stays. */

@@ -1,5 +1,5 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { copyOfOpenPdf } from "@app/drawings/exporting";
+import { copyOfOpenPdf, presentBytes } from "@app/drawings/exporting";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, sessionAllows } from "@app/state/engine-access";
 import { library, markedUpFile, openLibrary } from "../../library/store";
@@ -13,12 +13,10 @@ export interface SessionDrawing {
 }
 
 export function drawingOfFile(file: File): SessionDrawing {
-  const read = async () => {
-    const content = await file.arrayBuffer().catch((cause: unknown) => {
+  const read = () =>
+    presentBytes(file).catch((cause: unknown) => {
       throw new Error(`${file.name} could not be read.`, { cause });
     });
-    return new Uint8Array(content);
-  };
   return { name: file.name, read };
 }
 

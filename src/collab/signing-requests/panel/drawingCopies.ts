@@ -1,5 +1,5 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting";
+import { allMarkupsHidden, hideModeOfView, presentBytes } from "@app/drawings/exporting";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
@@ -36,10 +36,9 @@ export async function copyOfFront(): Promise<DrawingCopy | null> {
 
 export async function bytesOfFile({ name, source }: FileRow): Promise<Uint8Array> {
   if (!(source instanceof File)) return source.bytes;
-  const content = await source.arrayBuffer().catch((cause: unknown) => {
+  return presentBytes(source).catch((cause: unknown) => {
     throw new Error(`${name} could not be read`, { cause });
   });
-  return new Uint8Array(content);
 }
 
 export async function copySheets(bytes: Uint8Array): Promise<readonly PageGeometry[]> {

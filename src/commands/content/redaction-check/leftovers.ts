@@ -22,7 +22,8 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { contentTexts } from "./contentTexts";
-import { CHECK_LIMITS, type CheckNotes, type FindingKind, type FixCategory } from "./records";
+import { CHECK_LIMITS, type CheckNotes, type FindingFix, type FindingKind, type FixCategory } from "./records";
+import { isPackedFile, isWideText, type StoredText, scriptsWithin, storedTextsOf } from "./storedTexts";
 import { quotedNames, quotedTerms, termsIn } from "./words";
 
 export interface LeftoverSearch {
@@ -80,8 +81,7 @@ class SearchedFile {
   readonly #pages = new Map<PDFObject, PageNumber>();
   /** The annotation that an object belongs to. */
   readonly #annotations = new Map<PDFObject, PDFRef>();
-  /** The streams of attached files, with their names. */
-  readonly #attached = new Map<PDFObject, string>();
+  #stored: ReadonlyMap<PDFObject, StoredText> = new Map();
   readonly #told = new Set<string>();
 
   constructor(
@@ -102,14 +102,16 @@ class SearchedFile {
         this.#findInContent(contentTexts(document, content, resources, this.search.deadline), index + 1, refs[index]);
       };
     }
-    yield () => this.#mapAttached();
+    yield () => {
+      this.#stored = storedTextsOf(document);
+    };
     const parts = new Map(streamParts(document).map((part) => [part.ref, part]));
     for (const [ref, object] of document.context.enumerateIndirectObjects()) {
       if (this.#content.has(ref) || isContainer(object)) continue;
       yield () => {
         if (++this.#objects > CHECK_LIMITS.objects) this.#end(`stopped after ${CHECK_LIMITS.objects} objects`);
         else if (Date.now() > this.search.deadline) this.#end("stopped: time limit");
-        else if (ref === document.context.trailerInfo.Info && object instanceof PDFDict) this.#findInInfo(object);
+        else if (ref === document.context.trailerInfo.Info && object instanceof PDFDict) this.#findInInfo(ref, object);
         else {
           const part = parts.get(ref);
           const content = part ? (readStreamBytes(part.stream) ?? new Uint8Array()) : null;
@@ -161,17 +163,10 @@ class SearchedFile {
     }
   }
 
-  #mapAttached(): void {
-    for (const [, object] of this.document.context.enumerateIndirectObjects()) {
-      const files = object instanceof PDFDict ? dictEntry(object, "EF") : null;
-      const name = files && (textEntry(object as PDFDict, "UF") ?? textEntry(object as PDFDict, "F") ?? "");
-      for (const file of files?.values() ?? []) this.#attached.set(this.document.context.lookup(file)!, name!);
-    }
-  }
-
-  #findInInfo(info: PDFDict): void {
-    for (const [key, value] of info.entries()) {
-      const text = nameOrText(this.document.context.lookup(value));
+  #findInInfo(ref: PDFRef, info: PDFDict): void {
+    for (const [key, entry] of info.entries()) {
+      const value = this.document.context.lookup(entry)!;
+      const text = nameOrText(value);
       const found = text ? termsIn(text, this.search.terms) : [];
       if (!text || found.length === 0) continue;
       const names = quotedNames(text, found);
@@ -179,13 +174,13 @@ class SearchedFile {
       this.notes.add({
         ...{ kind: "info", page: 0, detail: `${names} is still in the document ${field}` },
         say: `The document ${field} still contains ${names}`,
-        fix: { kind: "sanitise", cats: ["metadata"] },
+        fix: this.#fixOf(entry instanceof PDFRef ? entry : ref, value, "metadata", found),
       });
     }
   }
 
   #findInObject(ref: PDFRef, object: PDFObject, drawn: string | null): void {
-    const text = this.#textOf(object, drawn);
+    const text = this.#textOf(ref, object, drawn);
     const found = text ? termsIn(text, this.search.terms) : [];
     if (found.length === 0) return;
     const names = quotedNames(text, found);
@@ -195,10 +190,9 @@ class SearchedFile {
       return;
     }
     const dict = object instanceof PDFStream ? object.dict : object;
-    const role = dict instanceof PDFDict ? roleOf(dict, object instanceof PDFStream) : null;
+    const role = roleOfStored(this.#stored.get(ref)) ?? (dict instanceof PDFDict ? roleOf(dict, object) : null);
     if (role) {
       const { kind, subject, category } = role;
-      const isInWords = canLoseWords(object, category, this.search.terms);
       this.notes.add({
         ...{
           kind,
@@ -206,15 +200,27 @@ class SearchedFile {
           detail: `${names} is still in the file (${kind})`,
           say: `${subject} still contains ${names}`,
         },
-        fix: isInWords
-          ? { kind: "scrub", obj: this.#numberOf(ref), terms: found }
-          : { kind: "sanitise", cats: [category] },
+        fix: this.#fixOf(ref, object, category, found),
       });
       return;
     }
     const page = this.#pages.get(ref);
     if (drawn !== null && page) this.#findInContent(text, page, ref);
-    else this.#tellOfObject(ref, found);
+    else this.#tellOfObject(ref, object, found);
+  }
+
+  /** Takes away what holds the words, and nothing else, unless they are in names: other objects have these, too. */
+  #fixOf(ref: PDFRef, object: PDFObject, category: FixCategory, terms: readonly string[]): FindingFix {
+    const isInName = object instanceof PDFName || hasTermInName(object, this.search.terms);
+    return isInName ? { kind: "sanitise", cats: [category] } : this.#scrubOf(ref, object, terms);
+  }
+
+  #scrubOf(ref: PDFRef, object: PDFObject, terms: readonly string[]): FindingFix {
+    const stored = this.#stored.get(ref);
+    const scripts = stored?.kind === "script" ? [ref] : scriptsWithin(object, terms);
+    const isPacked = object instanceof PDFStream && isPackedFile(object, readStreamBytes(object), stored);
+    const removes = scripts.length > 0 ? "the script that holds them" : isPacked && attachedFile(stored);
+    return { kind: "scrub", obj: this.#numberOf(ref), terms, ...(removes && { removes }) };
   }
 
   #findInContent(text: string, page: PageNumber, ref: PDFRef): void {
@@ -246,12 +252,12 @@ class SearchedFile {
     });
   }
 
-  #tellOfObject(ref: PDFRef, terms: readonly string[]): void {
+  #tellOfObject(ref: PDFRef, object: PDFObject, terms: readonly string[]): void {
     const [obj, names] = [this.#numberOf(ref), quotedTerms(terms)];
     this.notes.add({
       ...{ kind: "object", page: 0, detail: `${names} is still in the file (object ${obj})` },
       say: `An object in the file (number ${obj}) still contains ${names}`,
-      fix: { kind: "scrub", obj, terms },
+      fix: this.#scrubOf(ref, object, terms),
     });
   }
 
@@ -259,18 +265,16 @@ class SearchedFile {
     return String(this.search.realNumber?.(objectNumber) ?? objectNumber);
   }
 
-  #textOf(object: PDFObject, drawn: string | null): string {
+  #textOf(ref: PDFRef, object: PDFObject, drawn: string | null): string {
     const texts: string[] = [];
     this.#collect(object instanceof PDFStream ? object.dict : object, texts, 0);
     if (drawn !== null) texts.push(drawn);
     else if (object instanceof PDFStream && !isBinary(object.dict)) {
       const data = readStreamBytes(object);
       if (data && this.#take(data.length)) texts.push(...plainTexts(data));
-      const name = this.#attached.get(object);
-      const isAttached = name !== undefined || nameEntry(object.dict, "Type") === "EmbeddedFile";
-      if (isAttached && !(data && (isPlain(data) || isWide(data)))) {
-        const file = name ? `the attached file "${name.slice(0, MAX_NAME)}"` : "an attached file";
-        this.notes.limit(`${file} can't be searched for the redacted words: look into it yourself`);
+      const stored = this.#stored.get(ref);
+      if (isPackedFile(object, data, stored)) {
+        this.notes.limit(`${attachedFile(stored)} can't be searched for the redacted words: look into it yourself`);
       }
     }
     return texts.join("\n");
@@ -313,29 +317,8 @@ function isBinary(dict: PDFDict): boolean {
 function plainTexts(data: Uint8Array): string[] {
   const latin = new TextDecoder("latin1").decode(data);
   if (latin.includes("begincmap")) return [];
-  const wide = isWide(data) ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
+  const wide = isWideText(data) ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
   return [latin, new TextDecoder().decode(data), ...wide];
-}
-
-/** A text of two bytes a letter begins with a mark that says so. */
-function isWide([first, second]: Uint8Array): boolean {
-  return (first === 0xfe && second === 0xff) || (first === 0xff && second === 0xfe);
-}
-
-/** Documents, archives and pictures pack their words away. */
-function isPlain(data: Uint8Array): boolean {
-  const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
-  return !(isWide(data) || start.startsWith("%PDF") || start.includes("\0"));
-}
-
-/** Of these a file can have many, of which most hold none of the words. */
-const LASTING_CATEGORIES: ReadonlySet<FixCategory> = new Set(["forms", "bookmarks", "attachments"]);
-
-/** Whether the words can go out of an object alone. Names stay whole, since other objects have them, and so do files that are no plain text. */
-function canLoseWords(object: PDFObject, category: FixCategory, terms: readonly string[]): boolean {
-  if (!LASTING_CATEGORIES.has(category)) return false;
-  if (object instanceof PDFStream) return isPlain(readStreamBytes(object) ?? new Uint8Array());
-  return !hasTermInName(object, terms);
 }
 
 function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): boolean {
@@ -348,22 +331,35 @@ function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): bo
 
 const MAX_NAME = 40;
 
-function roleOf(dict: PDFDict, isStream: boolean): Role | null {
+function attachedFile(stored: StoredText | undefined): string {
+  return stored?.kind === "file" && stored.name
+    ? `the attached file "${stored.name.slice(0, MAX_NAME)}"`
+    : "an attached file";
+}
+
+function roleOfStored(stored: StoredText | undefined): Role | null {
+  if (!stored) return null;
+  if (stored.kind === "script") return SCRIPT;
+  const file = attachedFile(stored);
+  return { kind: "attachment", subject: `${file[0].toUpperCase()}${file.slice(1)}`, category: "attachments" };
+}
+
+const SCRIPT: Role = { kind: "javascript", subject: "A script in the file", category: "scripts" };
+
+function roleOf(dict: PDFDict, object: PDFObject): Role | null {
   const [type, subtype] = [nameEntry(dict, "Type"), nameEntry(dict, "Subtype")];
   const has = (...keys: readonly string[]) => keys.some((key) => entryOf(dict, key) !== undefined);
   const named = (subject: string, key: string) => {
     const name = textEntry(dict, key);
     return name ? `${subject} "${name.slice(0, MAX_NAME)}"` : subject;
   };
-  if (type === "Metadata" || (isStream && subtype === "XML")) {
+  if (type === "Metadata" || (object instanceof PDFStream && subtype === "XML")) {
     return { kind: "xmp", subject: "The document's XMP metadata", category: "metadata" };
   }
   if (type === "EmbeddedFile" || type === "Filespec") {
     return { kind: "attachment", subject: "An attached file", category: "attachments" };
   }
-  if (has("JS") || nameEntry(dict, "S") === "JavaScript") {
-    return { kind: "javascript", subject: "A script in the file", category: "scripts" };
-  }
+  if (has("JS") || nameEntry(dict, "S") === "JavaScript") return SCRIPT;
   if (has("Title") && has("Parent", "First", "Next", "Count")) {
     return { kind: "bookmark", subject: named("The bookmark", "Title"), category: "bookmarks" };
   }

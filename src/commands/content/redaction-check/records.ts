@@ -57,8 +57,8 @@ export type FindingFix =
   | { readonly kind: "sanitise"; readonly cats: readonly FixCategory[] }
   /** `id` is that of the markup. */
   | { readonly kind: "markup"; readonly id: string; readonly terms: readonly string[] }
-  /** `obj` is the number of an object of the file. */
-  | { readonly kind: "scrub"; readonly obj: string; readonly terms: readonly string[] };
+  /** `obj` is the number of an object of the file. `removes` tells what can't lose the words alone, and goes as a whole. */
+  | { readonly kind: "scrub"; readonly obj: string; readonly terms: readonly string[]; readonly removes?: string };
 
 export interface RedactionFinding {
   readonly kind: FindingKind;
@@ -86,14 +86,19 @@ export function findingSentence({ say, page, kind, detail }: RedactionFinding): 
   return say ?? `${page === 0 ? "File" : `Page ${page}`}, ${kind}: ${detail}`;
 }
 
+/** Tells a finding from all others: several objects can hold the same words. */
+export function findingKey({ kind, page, detail, fix }: RedactionFinding): string {
+  return [kind, page, detail, fix?.kind === "scrub" ? fix.obj : ""].join(" ");
+}
+
 /** Collects findings, each once, and what cut the check short. */
 export class CheckNotes {
   readonly findings: RedactionFinding[] = [];
   readonly #limits = new Set<string>();
 
   add(finding: RedactionFinding): void {
-    const { kind, page, detail } = finding;
-    if (this.findings.some((known) => known.kind === kind && known.page === page && known.detail === detail)) return;
+    const key = findingKey(finding);
+    if (this.findings.some((known) => findingKey(known) === key)) return;
     if (this.findings.length < CHECK_LIMITS.findings) this.findings.push(finding);
     else this.limit(`only the first ${CHECK_LIMITS.findings} findings are listed`);
   }

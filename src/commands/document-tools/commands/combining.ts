@@ -1,4 +1,5 @@
 import { joinFiles } from "@app/commands/pages/joinFiles";
+import { presentFile } from "@app/drawings/exporting";
 import { openNewFile } from "@app/drawings/opening";
 import { replacedFileNote } from "@app/drawings/tabs";
 import { countText } from "@app/model/wording";
@@ -29,8 +30,9 @@ export interface CombineSource {
 
 const PASSWORD_TRIES = 3;
 
-/** Reads a picked file. Fails with a sentence. */
-export async function openFileForCombine(file: File, id: number): Promise<CombineSource> {
+/** Reads a picked file, or an open drawing as it stands in its tab. Fails with a sentence. */
+export async function openFileForCombine(picked: File, id: number): Promise<CombineSource> {
+  const file = await presentFile(picked);
   const { name, size } = file;
   const [{ COMBINE_LIMITS }, { hasSignature }, { loadPdf }] = await Promise.all([
     import("@quorvel/editing/pages/files/combineFiles"),

@@ -1,11 +1,10 @@
 import { openFile } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
+import { activate, findTabOf } from "@app/drawings/tabs";
 import { fileNameOf } from "@app/model/drawing-set/set-file";
-import { appStore, readFileBytes, rememberFile } from "@app/state/app-store";
+import { appStore, rememberFile } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import type { DrawingTab } from "@app/state/viewer-store";
 import type { FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 
 /** How long the desktop's shell may take to open a drawing. */
 const SHELL_MS = 30_000;
@@ -60,19 +59,10 @@ export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<
   const desktop = window.quorvelDesktop;
   const token = await desktop?.tokenOf(file);
   if (desktop?.openPicked(file)) return token ? shownByShell(token, file.name) : null;
-  const open = await findOpenTab(file, isFree);
+  const open = await findTabOf(file, isFree); // two tabs with one drawing would soon have different markups
   if (open) return (await activate(open.id)) ? open.drawing : null;
   rememberFile(file);
   return openFile(file, file.name);
-}
-
-/** Two tabs with one drawing would soon have different markups. */
-async function findOpenTab(file: File, isFree: IsFree): Promise<DrawingTab | null> {
-  const isLike = ({ name, drawing }: DrawingTab) => name === file.name && drawing.disk?.bytes.length === file.size;
-  const tabs = viewerStore.get().tabs.tabs.filter((tab) => isLike(tab) && isFree(tab));
-  if (tabs.length === 0) return null;
-  const bytes = await readFileBytes(file);
-  return tabs.find(({ drawing }) => drawing.disk && sameBytes(drawing.disk.bytes, bytes)) ?? null;
 }
 
 /**

@@ -18,6 +18,7 @@ export { refreshFacts, watchDocument } from "./pageFacts";
 export {
   editByAppend,
   movedPageIds,
+  type NewPages,
   type PageUpdate,
   reopenWith,
   reopenWithNewPages,

@@ -1,4 +1,4 @@
-import { isSameBeside } from "@app/drawings/drafts";
+import { isSameBeside, type SheetWays } from "@app/drawings/drafts";
 import { type DrawingContents, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
@@ -24,14 +24,18 @@ export function reopenWith(
   return onPages((work) => reopen(work, { what, map, given }, { bytes, file: null }));
 }
 
-/** The same for pages of other files. Their scales and viewports, counted as they are afterwards, come along. */
-export function reopenWithNewPages(
-  what: string,
-  bytes: Uint8Array,
-  map: PageMap,
-  scales: readonly XmlElement[],
-): Promise<void> {
-  return onPages((work) => reopen(work, { what, map, scales }, { bytes, file: null }));
+/** What comes with pages of other files. */
+export interface NewPages {
+  readonly map: PageMap;
+  /** Their scales and viewports, counted as they are afterwards. */
+  readonly scales: readonly XmlElement[];
+  /** For those that replace others. */
+  readonly sheetWays: SheetWays;
+}
+
+/** The same for pages of other files. */
+export function reopenWithNewPages(what: string, bytes: Uint8Array, pages: NewPages): Promise<void> {
+  return onPages((work) => reopen(work, { what, ...pages }, { bytes, file: null }));
 }
 
 type GivenContents = Pick<DrawingContents, "markups" | "beside">;
@@ -41,11 +45,12 @@ interface Reopening {
   readonly map?: PageMap | null;
   readonly given?: string | GivenContents;
   readonly scales?: readonly XmlElement[];
+  readonly sheetWays?: SheetWays;
 }
 
 async function reopen(
   { drawing, turn, known, bringsAnnotations }: PageWork,
-  { what, map, given: changed, scales }: Reopening,
+  { what, map, given: changed, scales, sheetWays }: Reopening,
   content: Pick<Drawing, "bytes" | "file">,
 ): Promise<void> {
   assertPagesUnlocked();
@@ -54,12 +59,18 @@ async function reopen(
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
   const given = changed === undefined ? null : givenContents(drawing, changed);
   const contents = given ?? (scales ? { markups: [], looks: new Map(), beside: scales } : null);
-  const change = { to: { ...content, pageIds, page, contents }, replaces: given && known, bringsAnnotations };
+  const change = {
+    to: { ...content, pageIds, page, contents },
+    replaces: given && known,
+    sheetWays,
+    bringsAnnotations,
+  };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
   const beside = given?.beside ?? [];
   const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
-  const changesBeside = !isSameBeside(beside, former);
-  recordPageChange(drawing, { what, before, changesMarkups: given !== null, changesBeside });
+  const movesMarkups = sheetWays !== undefined && sheetWays.size > 0;
+  const changesBeside = movesMarkups || !isSameBeside(beside, former);
+  recordPageChange(drawing, { what, before, changesMarkups: given !== null || movesMarkups, changesBeside });
   pagePanelStore.set(({ version }) => ({ version: version + 1 }));
 }
 
@@ -97,7 +108,7 @@ export interface PageUpdate {
 export async function editByAppend(
   what: string,
   write: (file: BlobLike) => Promise<PageUpdate | null>,
-  { map, scales }: Pick<Reopening, "map" | "scales"> = {},
+  pages: Partial<NewPages> = {},
 ): Promise<string | null> {
   return onPages(async (work) => {
     const { file, bytes } = work.drawing;
@@ -105,7 +116,7 @@ export async function editByAppend(
     assertPagesUnlocked();
     const written = await write(file);
     if (!written) return null;
-    await reopen(work, { what, map, scales }, { bytes: null, file: withAppendedBytes(file, written.update) });
+    await reopen(work, { what, ...pages }, { bytes: null, file: withAppendedBytes(file, written.update) });
     return written.droppedNote;
   });
 }

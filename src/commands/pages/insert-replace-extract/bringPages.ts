@@ -24,9 +24,10 @@ export async function bringAllPages(
   steps: readonly { readonly plan: PagePlan; readonly source: JoiningSource }[],
 ): Promise<string> {
   assertPagesUnlocked();
-  const [{ planToAppendEdit }, { joiningFile }] = await Promise.all([
+  const [{ planToAppendEdit }, { joiningFile }, { waysToNewSheets }] = await Promise.all([
     import("../ranged/incremental-update/appendEdit"),
     import("@quorvel/annotations/pdf/writing"),
+    import("./sheetWays"),
   ]);
   const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
   const takenIds = new Set(heldIds);
@@ -37,9 +38,13 @@ export async function bringAllPages(
   }
   if (joining.length === 0) return "";
   const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
-  const scales = scalesOf(joining);
+  const pages = {
+    map,
+    scales: scalesOf(joining),
+    sheetWays: await waysToNewSheets(joining[0].plan, joining[0].source.bytes),
+  };
   const edits = joining.map(({ plan, source }) => planToAppendEdit(plan, [source]));
-  const note = await appendEdits(what, edits, { map, scales });
+  const note = await appendEdits(what, edits, pages);
   if (note !== null) return note;
 
   let bytes: Uint8Array | null = null;
@@ -51,7 +56,7 @@ export async function bringAllPages(
     bytes = edited.bytes;
     dropped += edited.links?.outlineDropped ?? 0;
   }
-  await reopenWithNewPages(what, bytes!, map, scales);
+  await reopenWithNewPages(what, bytes!, pages);
   return dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
 }
 

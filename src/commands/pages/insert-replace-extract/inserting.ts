@@ -1,13 +1,14 @@
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
+import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
+import { mapOfPlan, planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
 import { assertPagesUnlocked, op, pageCount, toIndexes } from "../command-frame";
 import { bringAllPages, bringPages } from "./bringPages";
 import { clipboardImage } from "./clipboardImage";
+import { isSameSheetSize } from "./sheetSizes";
 import { readSource } from "./sources";
 
 const BRINGS = { bringsAnnotations: true } as const;
@@ -91,8 +92,17 @@ export function replacePages(
     async () => {
       const what = countText(pages.length, "page");
       const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carry);
+      const { doc, markups } = appStore.get();
+      const marked = pages.filter((page) => carry && markups.some((markup) => markup.page === page));
       const note = await bringPages(`Replace ${what}`, plan, source);
-      showToast(`Replaced ${what} from ${source.name}${note}`);
+      const { oldToNew } = mapOfPlan(plan);
+      const isResized = marked.some((page) => {
+        const place = oldToNew[page - 1];
+        return place !== null && !isSameSheetSize(doc.pages[page - 1]!, appStore.get().doc.pages[place]!);
+      });
+      // Nobody knows where on the new sheet they belong.
+      const hint = isResized ? ". Check where the markups lie: the size of the sheet has changed" : "";
+      showToast(`Replaced ${what} from ${source.name}${note}${hint}`);
     },
     BRINGS,
   );

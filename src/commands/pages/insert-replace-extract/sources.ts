@@ -1,4 +1,5 @@
 /** The files that pages are taken from. */
+import { presentBytes } from "@app/drawings/exporting";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -70,7 +71,7 @@ export function isPictureType(type: string): boolean {
 
 async function bytesOf(file: File): Promise<Uint8Array> {
   try {
-    return new Uint8Array(await file.arrayBuffer());
+    return await presentBytes(file);
   } catch (error) {
     throw new Error(`${file.name} can't be read`, { cause: error });
   }

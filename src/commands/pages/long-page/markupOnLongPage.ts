@@ -1,9 +1,8 @@
-import { transformMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import { transformWithPage } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Matrix, transformPoint, transformRect } from "@quorvel/core/geometry";
+import { type Matrix, transformPoint } from "@quorvel/core/geometry";
 import { linkFromXfdf, linkToPlace, linkWithPage } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { withAttribute } from "@quorvel/core/xml/guardedXml";
 import { withUserUnit } from "@quorvel/measure/scales";
 import type { StackedPages } from "./stackPages";
 
@@ -29,15 +28,10 @@ interface LongPage {
 }
 
 function markupOnLongPage(markup: Annotation, way: Matrix, { page, userUnit }: LongPage): Annotation {
-  if (markup.type !== "unknown") {
-    const moved = { ...transformMarkup(markup, way), page };
-    if (!markup.measure || !moved.measure) return moved;
-    // Its size on paper is the same, and so is what it reads.
-    const settings = withUserUnit(markup.measure.settings, userUnit);
-    const { label } = markup.measure;
-    return { ...moved, contents: markup.contents, measure: { ...moved.measure, settings, label } };
-  }
-  const rect = transformRect(way, markup.rect);
-  const corners = [rect.x1, rect.y1, rect.x2, rect.y2].map((value) => Number(value.toFixed(6)));
-  return { ...markup, page, rect, element: withAttribute(markup.element, "rect", corners.join(",")) };
+  const moved = { ...transformWithPage(markup, way), page };
+  if (!markup.measure || !moved.measure) return moved;
+  // Its size on paper is the same, and so is what it reads.
+  const settings = withUserUnit(markup.measure.settings, userUnit);
+  const { label } = markup.measure;
+  return { ...moved, contents: markup.contents, measure: { ...moved.measure, settings, label } };
 }

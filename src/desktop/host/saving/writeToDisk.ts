@@ -1,9 +1,12 @@
 import { endsOfFile } from "@app/drawings/drafts";
 import { agreesToBreak } from "@app/drawings/exporting";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
+import { showToast } from "@app/state/app-store";
 import { askInDialog } from "@app/state/dialogQuestion";
 import type { Drawing, SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import type { AppendPlan } from "@app/state/engine-access/operations/saving";
+import { viewerStore } from "@app/state/viewer-store";
 import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
 import { type BlobLike, isBlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { fileOnShell } from "../opening/fileOnShell";
@@ -64,6 +67,10 @@ async function writeInParts(
 
 /** Null when the person cancelled, or was told by the shell why nothing was written. */
 function savedAs(desktop: QuorvelDesktop, drawing: Drawing, saved: SavedAs | null) {
+  const isReplaced = (other: Drawing) => other !== drawing && other.token === saved?.token;
+  if (saved && viewerStore.get().tabs.tabs.some((tab) => isReplaced(tab.drawing))) {
+    showToast(`${saved.name} was open in another tab, which still shows it as it was before.`, "error");
+  }
   return saved && { ok: true as const, name: saved.name, ...writtenWhole(desktop, drawing, saved.token, saved.state) };
 }
 
@@ -90,9 +97,16 @@ class FileSave {
     if (!(await agreesToBreak(plan.breaks, "Save"))) return null;
     if (plan.update.length > 0) return this.#append(plan.baseSize, plan.update);
     // A save that failed may have written all the same, and has left a place for drafts of its file.
-    if (picture.drawing.bytes && picture.drawing.drafts.length > 1) return this.#writeWhole(true);
+    const mayDiffer = picture.drawing.bytes !== null && picture.drawing.drafts.length > 1;
+    if (mayDiffer || (await this.#isGone(plan))) return this.#writeWhole(true);
     noteSaveTimes(this.#started, performance.now(), 0);
     return { ok: true };
+  }
+
+  /** Nothing is new, but people save to have the file. */
+  async #isGone({ baseSize, update }: AppendPlan): Promise<boolean> {
+    const answer = await this.desktop.appendUpdate(this.token, baseSize, update, this.#seen);
+    return !answer.ok && answer.mismatch === true && !answer.found;
   }
 
   async #append(baseSize: number, update: Uint8Array): Answer {
@@ -126,9 +140,23 @@ class FileSave {
       const answer = await desktop.save(token, bytes, this.#seen);
       noteSaveTimes(this.#started, built, answer.ok ? answer.ms : -1);
       if (answer.ok) return { ok: true, ...writtenWhole(desktop, drawing, token, answer.state) };
-      if (!answer.found || !drawing.bytes) return { ok: false, error: answer.error };
-      if (!(await this.#mayReplace(answer.found))) return null;
+      const { found, goneFrom, error } = answer;
+      if (!drawing.bytes || (!found && goneFrom === undefined)) return { ok: false, error };
+      if (!(await (found ? this.#mayReplace(found) : this.#mayMakeNew(goneFrom)))) return null;
     }
+  }
+
+  /** People would go on with the file that they have moved, which lacks what is saved from now on. */
+  async #mayMakeNew(folder = ""): Promise<boolean> {
+    this.#seen = null;
+    const { name } = this.picture.drawing;
+    return askInDialog({
+      title: `Save ${name} as a new file?`,
+      text:
+        `${name} was moved or deleted since it was opened. A new file would be made where it was, in the folder ` +
+        `"${folder}". To save into the file that you moved, cancel and use Save as.`,
+      action: "Make a new file",
+    });
   }
 
   /** Nobody else's work is replaced without a question. */

@@ -101,6 +101,10 @@ test.each([
   ["", 0],
   ["0.9x2.1, 1.2 x 2.1", 4.41],
   [".5; 2.; 1×1", 3.5],
+  ["1x2,1x2", 4],
+  ["1,2,3", 6],
+  ["1,2x2,1", null], // one opening with decimal commas, or three
+  ["4; 1,5", null],
   ["0.9x2.1x3", null],
   ["0x2", null],
   ["-1", null],

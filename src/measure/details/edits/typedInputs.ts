@@ -4,11 +4,15 @@ import { refuse } from "@app/model/refusal";
 const MAX_OPENINGS_LENGTH = 400;
 const MAX_OPENINGS = 50;
 const OPENING = /^(\d+\.?\d*|\.\d+)(?:\s*[x×*]\s*(\d+\.?\d*|\.\d+))?$/i;
+/** One opening, as those write it who put a comma before decimals. */
+const ONE_OPENING = /^\d+(?:[.,]\d+)?(?:\s*[x×*]\s*\d+(?:[.,]\d+)?)?$/i;
 
 /** Adds up openings as people type them: "0.9x2.1, 1.2 x 2.1" or plain areas. */
 export function parseOpenings(text: string): TypedNumber {
   const refusal = refuse("Use width x height, e.g. 0.9x2.1");
   if (text.trim() === "") return { ok: true, value: 0 };
+  const hasDecimalComma = text.split(/;|,\s/).some((part) => part.includes(",") && ONE_OPENING.test(part.trim()));
+  if (hasDecimalComma) return refuse("Decimals take a point, e.g. 0.9x2.1"); // it would count as several openings
   const openings = text
     .split(/[,;]/)
     .map((opening) => opening.trim())
@@ -32,5 +36,6 @@ export function parseRise(text: string): TypedNumber {
 /** The height of a wall or the depth of a volume. */
 export function parseSize(text: string): TypedNumber {
   const value = positiveNumber(text);
-  return value === null ? refuse("Enter a number above 0") : { ok: true, value };
+  if (value !== null) return { ok: true, value };
+  return refuse(/^\d+,\d+$/.test(text.trim()) ? "Decimals take a point" : "Enter a number above 0");
 }

@@ -35,9 +35,9 @@ export function useScaleFacts(): ScaleFacts {
   const selection = useAppStore((state) => state.selection);
   const markups = useAppStore((state) => state.markups);
   const ratios = useAppStore((state) => state.scaleRatios);
-  const isAwaited = useAppStore((state) => state.areScalesAwaited);
-  const told = useAppStore((state) => state.comingScales);
-  const coming = isAwaited && (told?.page === null || told?.page === page) ? told : null;
+  const toCome = useAppStore((state) => state.comingScales);
+  const isTold = toCome !== null && toCome !== "unknown" && (toCome.page === null || toCome.page === page);
+  const coming = isTold ? toCome : null;
   const pageScale = useAppStore(({ scales }) => (coming?.scales ?? scales)[page] ?? null);
   const isRead = useAppStore((state) => !state.areMarkupsAwaited);
   const savedTool = useAppStore((state) => state.activeSavedTool);
@@ -50,7 +50,7 @@ export function useScaleFacts(): ScaleFacts {
   const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
   const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
   const isBare = !pageScale && viewports.length === 0 && !hasMap;
-  const isKnown = !isAwaited || coming !== null || hasMap || toolScale !== null;
+  const isKnown = toCome === null || coming !== null || hasMap || toolScale !== null;
   return {
     page,
     pageScale,

@@ -111,7 +111,7 @@ test("typed sheet texts replace and remove, guesses only fill gaps", () => {
   expect(emptied.entries[0]).toEqual({ path: "a.pdf", pages: 1 });
 });
 
-test("guesses sheets from page labels and the first bookmark of each page", () => {
+test("guesses sheets from page labels and bookmarks", () => {
   const bookmark = (title: string, page: number | null, ...children: SheetBookmark[]): SheetBookmark => ({
     title,
     dest: page === null ? null : { page },
@@ -122,13 +122,15 @@ test("guesses sheets from page labels and the first bookmark of each page", () =
     bookmark("Second name", 1),
     bookmark("A-103-2", 2),
     bookmark("M2.01 Ducts", 3),
+    bookmark("Electrical", 6, bookmark("E-101 Basement", 6), bookmark("E-102 Roof", 7)),
   ];
-  expect(sheetsFromPageLabels(6, ["A-1", "2", " ", "4", "5", "6a"], outline)).toEqual([
+  expect(sheetsFromPageLabels(7, ["A-1", "2", " ", "4", "5", "6a", "E-101"], outline)).toEqual([
     { page: 1, number: "A-1", name: "Ground floor" },
     { page: 2, number: "A-102", name: "Roof" },
     { page: 3, name: "A-103-2" },
     { page: 4, number: "M2.01", name: "Ducts" },
     { page: 6, number: "6a" },
+    { page: 7, number: "E-101", name: "Basement" },
   ]);
 
   let nested = bookmark("Roof", 0);

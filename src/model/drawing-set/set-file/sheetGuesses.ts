@@ -21,32 +21,40 @@ export interface SheetBookmark {
   readonly children: readonly SheetBookmark[];
 }
 
-/** Numbers from page labels, names (and missing numbers) from the first bookmark of each page. */
+/**
+ * Numbers from page labels, names (and missing numbers) from the first bookmark of each page. One with the number of the
+ * page goes before: the first sheet of a chapter isn't called after that.
+ */
 export function sheetsFromPageLabels(
   pageCount: number,
   labels: readonly (string | null | undefined)[],
   outline: readonly SheetBookmark[],
 ): SheetInfo[] {
-  const titles = firstTitles(outline);
+  const titles = titlesByPage(outline);
   const sheets: SheetInfo[] = [];
   for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
     const label = cleanSetText(labels[page - 1]);
-    const title = splitTitle(cleanSetText(titles.get(page), MAX_TITLE));
     const number = label === String(page) ? "" : label;
-    const sheet = sheetInfo(page, number || title.number, title.name);
+    const found = (titles.get(page) ?? []).map((title) => splitTitle(cleanSetText(title, MAX_TITLE)));
+    const title = found.find((own) => number !== "" && own.number === number) ?? found[0];
+    const sheet = sheetInfo(page, number || (title?.number ?? ""), title?.name ?? "");
     if (sheet) sheets.push(sheet);
   }
   return sheets;
 }
 
 /** By page, in reading order. Bookmarks of crafted files nest deeper than calls can. */
-function firstTitles(outline: readonly SheetBookmark[]): Map<PageNumber, string> {
-  const titles = new Map<PageNumber, string>();
+function titlesByPage(outline: readonly SheetBookmark[]): Map<PageNumber, string[]> {
+  const titles = new Map<PageNumber, string[]>();
   const waiting = outline.toReversed();
   for (let bookmark = waiting.pop(); bookmark; bookmark = waiting.pop()) {
     const { title, dest, children } = bookmark;
     const page = dest && pageNumberOf(dest.page);
-    if (page !== null && !titles.has(page)) titles.set(page, title);
+    if (page !== null) {
+      const own = titles.get(page);
+      if (own) own.push(title);
+      else titles.set(page, [title]);
+    }
     for (const child of children.toReversed()) waiting.push(child);
   }
   return titles;

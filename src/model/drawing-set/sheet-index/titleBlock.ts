@@ -23,12 +23,18 @@ export interface TitleBlock {
   readonly revision: string;
 }
 
-/** Null for a text without a sheet number, and for a list of sheets. */
-export function readTitleBlock(text: string): TitleBlock | null {
+/**
+ * Null for a text without a sheet number, and for a list of sheets. A number that is known already is looked for first:
+ * numbers that were stamped on the sheet can stand behind it.
+ */
+export function readTitleBlock(text: string, known = ""): TitleBlock | null {
   const words = titleBlockWords(text);
   const revision = takeRevision(words);
   const others = words.filter((word) => !isWrittenLike(withoutPunctuation(word), revision));
-  const number = lastSheetNumberInText(others.join(" ")) ?? lastSheetNumberInText(words.join(" "));
+  const number =
+    words.map(withoutPunctuation).find((word) => word !== "" && word === known) ??
+    lastSheetNumberInText(others.join(" ")) ??
+    lastSheetNumberInText(words.join(" "));
   if (number === null || isSheetList(words, number)) return null;
   return { number, title: titleBeside(words, number), revision };
 }

@@ -1,4 +1,5 @@
-import { copyOfOpenPdf, downloadBlob, keepCsv } from "@app/drawings/exporting";
+import { copyOfOpenPdf, keepCsv, keepFile } from "@app/drawings/exporting";
+import { PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { readFileBytes, showToast } from "@app/state/app-store";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
@@ -35,7 +36,7 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
       showToast("The report has no sheet pages: the drawings could not be read.", "error");
       return [];
     });
-    downloadBlob(await buildReportPdf({ report, sheets }), fileName, "application/pdf");
+    await keepFile(await buildReportPdf({ report, sheets }), fileName, PDF_TYPE);
   } catch (error) {
     reportEngineFailure("Saving the report", error);
   }

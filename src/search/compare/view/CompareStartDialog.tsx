@@ -1,4 +1,6 @@
 import "./compare.css";
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
+import { drawingAheadOf, presentContent } from "@app/drawings/exporting";
 import {
   assignSheet,
   isPlainSheetPairing,
@@ -17,6 +19,7 @@ import { DialogShell } from "@app/widgets/dialog-shell";
 import { FileName } from "@app/widgets/FileName";
 import { CheckRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { useEffect, useRef, useState } from "react";
@@ -60,30 +63,27 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
   const names = tabDisplayNames(tabs);
   const isBusy = progress !== null;
 
-  const choose = async (chosen: Uint8Array | BlobLike, chosenName: string) => {
+  const choose = async (chosenName: string, read: () => Promise<Uint8Array | BlobLike>) => {
     reading.current = new AbortController();
     const { signal } = reading.current;
     setFailure(null);
     setProgress({ done: 0, total: 0 });
-    const issue = await readIssues(chosen, chosenName, (done, total) => setProgress({ done, total }), signal);
-    if (signal.aborted) return;
-    setProgress(null);
-    if (issue) onChoose(issue);
+    try {
+      const chosen = await read();
+      const issue = await readIssues(chosen, chosenName, (done, total) => setProgress({ done, total }), signal);
+      if (issue && !signal.aborted) onChoose(issue);
+    } catch (error) {
+      setFailure(`${chosenName} could not be read: ${messageOf(error)}`);
+    }
+    if (!signal.aborted) setProgress(null);
   };
-  const chooseFile = () => {
-    const field = document.createElement("input");
-    Object.assign(field, { type: "file", accept: "application/pdf,.pdf" });
-    field.addEventListener("change", async () => {
-      const file = field.files?.[0];
-      if (!file) return;
-      try {
-        await choose(file.size < MAX_READ_BYTES ? await readFileBytes(file) : file, file.name);
-      } catch (error) {
-        setFailure(`${file.name} could not be read: ${(error as Error).message}`);
-      }
+  const chooseFile = () =>
+    pickFiles({ accept: "application/pdf,.pdf" }, async ([file]) => {
+      // People look here for what they changed since the last save.
+      const isBehind = (await drawingAheadOf(file)) !== null;
+      const read = async () => (file.size < MAX_READ_BYTES ? readFileBytes(file) : file);
+      await choose(isBehind ? `${file.name} (as saved)` : file.name, read);
     });
-    field.click();
-  };
   const status = progress && (
     <span role="status">
       {progress.total > 0 ? `Reading sheets ${progress.done} of ${progress.total}` : "Reading sheets"}
@@ -123,10 +123,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}
-                onClick={() => {
-                  const content = drawing.bytes ?? drawing.file;
-                  if (content) void choose(content, drawing.name);
-                }}
+                onClick={() => void choose(drawing.name, () => presentContent(drawing))}
               >
                 Compare
               </Button>

@@ -12,7 +12,7 @@ import {
 import { type BatchFile, batchSummary, checkBatchFiles } from "@app/commands/document-tools/batch-runner";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import type { Logo } from "@app/commands/document-tools/steps";
-import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting";
+import { countHiddenMarkups, hiddenLeftOutText, presentBytes } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Button } from "@app/widgets/button";
@@ -63,7 +63,7 @@ export function BatchDialog() {
     const more = picked.map((file) => ({
       name: file.name,
       size: file.size,
-      load: async () => new Uint8Array(await file.arrayBuffer()),
+      load: () => presentBytes(file),
     }));
     if (more.length === 0) return;
     const all = [...files, ...more];

@@ -3,12 +3,13 @@ import { expect, test } from "vitest";
 import { checkPortfolioFolder } from "../portfolio/portfolioFolder";
 import { readSheets } from "./readSheets";
 
-const labels = "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >>] >>";
-const plan = testPdf({ 3: testPage(), 4: testPage(), 5: testPage() }, labels);
+const labels =
+  "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >> 3 << /P (A-102) >>] >>";
+const plan = testPdf({ 3: testPage(), 4: testPage(), 5: testPage(), 6: testPage() }, labels);
 const crop = { x1: 0, y1: 0, x2: 200, y2: 100 };
 
 test("sheets are known by their labels, else by their title blocks", async () => {
-  const blocks = ["Roof A-999 Rev P2", "Drainage C-201 Rev B", ""];
+  const blocks = ["Roof A-999 Rev P2", "Drainage C-201 Rev B", "", "A-102 First floor Sheet FC-0004"];
   const session = {
     pageBoxes: () => ({ crop, media: crop, rotation: 0 as const }),
     textInRect: async (page: number) => blocks[page - 1],
@@ -19,6 +20,7 @@ test("sheets are known by their labels, else by their title blocks", async () =>
     { page: 1, number: "A-101", title: "", revision: "P2" },
     { page: 2, number: "C-201", title: "Drainage", revision: "B" },
     { page: 3, number: "", title: "", revision: "" },
+    { page: 4, number: "A-102", title: "First floor", revision: "" },
   ]);
   wanted = 1;
   expect(await readSheets(plan, session as never, watch)).toBeNull();

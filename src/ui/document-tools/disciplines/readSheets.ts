@@ -33,7 +33,7 @@ export async function readSheets(
     onProgress(page - 1, total);
     const { number = "", name = "" } = guesses.get(page) ?? {};
     const guess = guessedSheet(number, name);
-    const block = readTitleBlock(await cornerText(session, page));
+    const block = readTitleBlock(await cornerText(session, page), guess.number);
     const isOfBlock = !guess.number || guess.number === block?.number;
     sheets.push({
       page,

@@ -1,6 +1,7 @@
 import "../documentTools.css";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
+import { presentBytes } from "@app/drawings/exporting";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { countText, formatFileSize, shortenName } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -49,11 +50,11 @@ export function PortfolioDialog() {
     const added: PortfolioRow[] = [];
     for (const file of kept) {
       try {
-        const bytes = new Uint8Array(await file.arrayBuffer());
+        const bytes = await presentBytes(file);
         const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
-        const { name, size, type } = file;
+        const { name, type } = file;
         const modified = new Date(file.lastModified);
-        added.push({ id: ++lastId.current, name, size, type, modified, bytes, folder });
+        added.push({ id: ++lastId.current, name, size: bytes.length, type, modified, bytes, folder });
       } catch {
         problems.push(`${shortenName(file.name)} could not be read.`);
       }

@@ -70,7 +70,7 @@ const REQUEST: WebPageRequest = {
 };
 
 function printing(reply: WebPageResult): void {
-  vi.stubGlobal("quorvelDesktop", { printWebPage: async () => reply });
+  vi.stubGlobal("quorvelDesktop", { printWebPage: async () => reply, tokenOf: async () => null });
 }
 
 test("a web page is named after its title, and says where it is from", async () => {

@@ -64,6 +64,7 @@ export function useMenuBar(menus: readonly AppMenu[], bar: RefObject<HTMLElement
     isInside: (target) =>
       target instanceof Element && (bar.current?.contains(target) || target.closest(".app-menu") !== null),
     close: () => setState(CLOSED),
+    leave,
     toggleBar: () => (isActive ? leave() : show({ ...CLOSED, bar: 0, keys: true })),
     openLetter(letter) {
       const menu = state.open === null ? menuOfLetter(menus, letter) : -1;
@@ -105,6 +106,8 @@ interface WindowActions {
   readonly isActive: boolean;
   readonly isInside: (target: EventTarget | null) => boolean;
   readonly close: () => void;
+  /** Closes, and gives the focus back. */
+  readonly leave: () => void;
   readonly toggleBar: () => void;
   /** True when a menu has this letter. */
   readonly openLetter: (letter: string) => boolean;
@@ -119,6 +122,7 @@ function useWindowListeners(actions: WindowActions): void {
     const isPlain = !ctrlKey && !metaKey && !shiftKey;
     if (key === "Alt" && repeat) return;
     isAltAlone.current = key === "Alt" && isPlain && !isModalOpen();
+    if (actions.isActive && (ctrlKey || metaKey) && key.length === 1) actions.leave(); // for what the shortcut does
     if (!altKey || !isPlain || key.length !== 1 || isModalOpen() || !actions.openLetter(key)) return;
     event.preventDefault();
     event.stopPropagation();

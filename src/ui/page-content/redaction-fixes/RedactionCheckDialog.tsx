@@ -1,4 +1,4 @@
-import { findingSentence, type RedactionCheckResult } from "@app/commands/content/redaction-check/records";
+import { findingKey, findingSentence, type RedactionCheckResult } from "@app/commands/content/redaction-check/records";
 import {
   closeRedactionCheck,
   redactionCheckStore,
@@ -67,7 +67,7 @@ export function RedactionCheckDialog() {
           {findings.map((finding) => {
             const sentence = findingSentence(finding);
             return (
-              <li key={`${finding.kind} ${finding.page} ${finding.detail}`}>
+              <li key={findingKey(finding)}>
                 <span className="fill">{sentence}</span>
                 {finding.fix && (
                   <Button

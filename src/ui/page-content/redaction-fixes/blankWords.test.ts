@@ -19,7 +19,7 @@ test("a blanked text keeps its length", () => {
 
 test("words go out of single objects, and the numbers and names of a drawing stay", async () => {
   const file = new TestFile();
-  file.object(1, "<< /Type /Catalog /Pages 2 0 R /Own 7 0 R /Metadata 8 0 R >>");
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /Own 7 0 R /Metadata 8 0 R /OpenAction 10 0 R >>");
   file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 200 200] >>");
   const resources = "/Resources << /Font << /F1 6 0 R >> /XObject << /Fm 9 0 R >> >>";
   file.object(3, `<< /Type /Page /Parent 2 0 R /Contents 5 0 R ${resources} >>`);
@@ -29,11 +29,13 @@ test("words go out of single objects, and the numbers and names of a drawing sta
   file.object(7, "<< /Note [(No 100) (1000)] >>");
   file.stream(8, "/Type /Metadata /Subtype /XML", "<t>\u00e9 100</t>");
   file.stream(9, "/Type /XObject /Subtype /Form /BBox [0 0 9 9]", "BT /F1 10 Tf (100) Tj ET 100 w");
+  file.object(10, "<< /S /JavaScript /JS 11 0 R /Next << /S /JavaScript /JS (beep) >> >>");
+  file.stream(11, "", "zoom = 100;");
   const bytes = file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
 
-  const scrubs = ["3", "7", "8", "99"].map((obj) => ({ obj, terms: ["100"] }));
+  const scrubs = ["3", "7", "8", "11", "99"].map((obj) => ({ obj, terms: ["100"] }));
   const scrubbed = await blankWordsInObjects(bytes, scrubs);
-  expect(scrubbed.changed).toBe(3);
+  expect(scrubbed).toMatchObject({ changed: 3, scripts: 1 });
   const document = await loadPdfAsIs(scrubbed.bytes);
   const content = new TextDecoder().decode(pageContentBytes(document.getPage(0).node));
   expect(content).toContain("100 0 0 100 5 5 cm");
@@ -48,4 +50,5 @@ test("words go out of single objects, and the numbers and names of a drawing sta
   expect(textOf(9)).toContain("100 w");
   expect(textOf(8)).not.toContain("100");
   expect(textOf(7)).toContain("(1000)");
+  expect([textOf(10), textOf(11)]).toEqual([expect.stringContaining("beep"), "<FEFF>"]);
 });

@@ -1,5 +1,12 @@
 import { readGlyph } from "@app/commands/content/redaction-check/contentTexts";
 import { joinGlyphs } from "@app/commands/content/redaction-check/glyphs";
+import {
+  isPackedFile,
+  isWideText,
+  type StoredText,
+  scriptsWithin,
+  storedTextsOf,
+} from "@app/commands/content/redaction-check/storedTexts";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
 import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
@@ -25,12 +32,14 @@ import {
   streamParts,
   withContent,
 } from "@quorvel/editing/pages/content/rewriting";
+import { removeStoredFile } from "@quorvel/editing/pages/files/attachments";
 import { collectGarbage, dictEntry, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
 import {
   PDFArray,
   PDFDict,
   type PDFDocument,
   PDFHexString,
+  PDFName,
   type PDFObject,
   PDFRef,
   PDFStream,
@@ -48,26 +57,38 @@ export interface WordScrub {
 
 export interface ScrubbedFile {
   readonly bytes: Uint8Array;
-  /** How many of the objects held such words. */
+  /** How many of the objects lost such words alone. */
   readonly changed: number;
+  /** How many scripts went because of them. */
+  readonly scripts: number;
+  /** The names of the attached files that went. */
+  readonly files: readonly string[];
 }
 
-/** Takes words out of single objects of a file. Of a page's content only its texts change, never its numbers and names. */
+/**
+ * Takes words out of single objects of a file. Of a page's content only its texts change, never its numbers and names.
+ * What can't lose them alone goes as a whole: a script would no longer run, and a packed file no longer open.
+ */
 export async function blankWordsInObjects(bytes: Uint8Array, scrubs: readonly WordScrub[]): Promise<ScrubbedFile> {
   const document = await loadPdf(bytes);
   const words = new FileWords(document);
   const changed = scrubs.filter(({ obj, terms }) => words.blank(Number(obj), terms)).length;
-  if (changed === 0) return { bytes, changed };
+  const { scripts, files } = words;
+  if (changed + scripts + files.length === 0) return { bytes, changed, scripts, files };
   collectGarbage(document); // the content that was replaced
-  return { bytes: await savePdf(document), changed };
+  return { bytes: await savePdf(document), changed, scripts, files };
 }
 
 class FileWords {
+  scripts = 0;
+  readonly files: string[] = [];
+  readonly #stored: ReadonlyMap<PDFObject, StoredText>;
   readonly #pages: ReadonlyMap<PDFRef, PagePart>;
   readonly #streams: ReadonlyMap<PDFObject, StreamPart>;
 
   constructor(private readonly document: PDFDocument) {
     const refs = document.getPages().map(({ ref }) => ref);
+    this.#stored = storedTextsOf(document);
     this.#pages = new Map(pageParts(document).map((part) => [refs[part.index], part]));
     this.#streams = new Map(streamParts(document).map((part) => [part.ref, part]));
   }
@@ -76,6 +97,11 @@ class FileWords {
     const ref = PDFRef.of(number);
     const { context } = this.document;
     const object = context.lookup(ref);
+    if (!object || this.#removeWhole(ref, object)) return false;
+    for (const action of scriptsWithin(object, terms)) {
+      action.set(PDFName.of("JS"), NO_SCRIPT); // what comes next still does
+      this.scripts++;
+    }
     const page = this.#pages.get(ref);
     if (page) return this.#blankPage(page, terms);
     const part = this.#streams.get(ref);
@@ -84,9 +110,22 @@ class FileWords {
       return this.#blankStream(part, terms) || isChanged;
     }
     if (object instanceof PDFStream) return this.#blankText(ref, object, terms);
-    const scrubbed = object && scrubPdfStrings(object, terms);
+    const scrubbed = scrubPdfStrings(object, terms);
     if (!scrubbed) return false;
     if (scrubbed !== object) context.assign(ref, scrubbed);
+    return true;
+  }
+
+  #removeWhole(ref: PDFRef, object: PDFObject): boolean {
+    const stored = this.#stored.get(ref);
+    if (stored?.kind === "script") {
+      this.document.context.assign(ref, NO_SCRIPT);
+      this.scripts++;
+      return true;
+    }
+    if (!(object instanceof PDFStream && isPackedFile(object, readStreamBytes(object), stored))) return false;
+    removeStoredFile(this.document, ref);
+    this.files.push(stored?.name ?? "");
     return true;
   }
 
@@ -95,7 +134,7 @@ class FileWords {
     checkContentIsWhole(page);
     const content = contentWithoutWords(this.document, pageContentBytes(page), resources, terms);
     if (content) setPageContents(page, content);
-    let isChanged = content !== null;
+    let isChanged = scrubPdfStrings(page, terms) !== null || content !== null;
     const seen = new Set<PDFObject>();
     const pending = [resources];
     for (let next = pending.pop(); next !== undefined; next = pending.pop()) {
@@ -130,6 +169,7 @@ class FileWords {
 }
 
 function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {
+  if (isWideText(bytes)) return wideTextWithoutWords(bytes, terms);
   try {
     const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
     const blanked = blankWholeWords(text, terms);
@@ -139,6 +179,17 @@ function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Arr
     const blanked = blankWholeWords(text, terms);
     return blanked === text ? null : Uint8Array.from(blanked, (character) => character.charCodeAt(0));
   }
+}
+
+function wideTextWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {
+  const isLittleEndian = bytes[0] === 0xff;
+  const view = new DataView(bytes.slice().buffer);
+  const places = Array.from({ length: bytes.length >> 1 }, (_, index) => 2 * index);
+  const text = places.map((place) => String.fromCharCode(view.getUint16(place, isLittleEndian))).join("");
+  const blanked = blankWholeWords(text, terms);
+  if (blanked === text) return null;
+  for (const place of places) view.setUint16(place, blanked.charCodeAt(place / 2), isLittleEndian);
+  return new Uint8Array(view.buffer);
 }
 
 /** The content without the glyphs of the words; null when it shows none of them. */
@@ -195,6 +246,7 @@ function holdsTerm(value: Operand, terms: readonly string[]): boolean {
 }
 
 const MAX_DEPTH = 8;
+const NO_SCRIPT = textString("");
 
 /**
  * Takes words out of every string inside a value. Gives what takes its place: the value itself when it was changed inside,

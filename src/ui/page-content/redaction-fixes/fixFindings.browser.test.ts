@@ -1,12 +1,13 @@
 import { redactionCheckStore, runRedactionCheck } from "@app/commands/content/redaction-check/running";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { frontDrawing } from "@app/state/drawing";
-import { addAttachmentsToFile, readAttachment } from "@quorvel/editing/pages/files/attachments";
+import { addAttachmentsToFile, listAttachments, readAttachment } from "@quorvel/editing/pages/files/attachments";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
-import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { fixFindings } from "./fixFindings";
+import { fixTitle } from "./fixTitle";
 
 test("forms and attached files lose the redacted words, and nothing else", async () => {
   const form = testForm({
@@ -30,17 +31,47 @@ test("forms and attached files lose the redacted words, and nothing else", async
   await end();
 });
 
-const WIDE_TEXT = Uint8Array.from([
-  0xff,
-  0xfe,
-  ...Array.from("by Sommerfeld", (letter) => [letter.charCodeAt(0), 0]).flat(),
-]);
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+const wideText = (text: string) =>
+  Uint8Array.from([0xff, 0xfe, ...Array.from(text, (letter) => [letter.charCodeAt(0), 0]).flat()]);
 
-test.each([
-  ["a text of two bytes a letter", "/V (100)", [{ name: "a.txt", data: WIDE_TEXT }]],
-  ["a name", "/V (100) /A << /S /GoTo /D /Sommerfeld >>", []],
-])("words in %s go with what holds them", async (_, entries, attached) => {
-  const { end } = await openForCommands((await addAttachmentsToFile(testForm({ price: { entries } }), attached)).bytes);
+test("a script or a packed file that holds a redacted word goes as a whole, and no other one", async () => {
+  const action = (script: string) =>
+    `/A << /S /JavaScript /JS (${script}) /Next << /S /JavaScript /JS (beep\\(\\)) >> >>`;
+  const form = testForm({
+    send: { entries: `/FT /Btn ${action("bill\\('Sommerfeld'\\)")}` },
+    print: { entries: `/FT /Btn ${action("print\\(\\)")}` },
+  });
+  const attached = [
+    { name: "offer.zip", data: bytesOf("PK\0 Sommerfeld") },
+    { name: "plan.zip", data: bytesOf("PK\0 plan") },
+    { name: "wide.txt", data: wideText("by Sommerfeld, paid") },
+  ];
+  const { end } = await openForCommands((await addAttachmentsToFile(form, attached)).bytes);
+  await runRedactionCheck(async () => frontDrawing()!.bytes!, { areas: [], areaTexts: ["Sommerfeld"] }, "form.pdf");
+  const { findings } = redactionCheckStore.get().result!;
+  expect(findings.map(fixTitle).sort()).toEqual([
+    "Blanks the redacted words in this part of the file",
+    'Removes the attached file "offer.zip"',
+    "Removes the script that holds them",
+  ]);
+  await fixFindings(findings);
+  expect(redactionCheckStore.get()).toMatchObject({
+    result: { findings: [] },
+    fixed: `Removed 1 script, removed the attached file "offer.zip", blanked the words in 1 part of the file, and checked the file again.`,
+  });
+  const bytes = frontDrawing()!.bytes!;
+  expect((await listAttachments(bytes)).embedded.map(({ name }) => name)).toEqual(["plan.zip", "wide.txt"]);
+  expect(await readAttachment(bytes, "wide.txt")).toEqual(wideText("by           , paid"));
+  const fields = fileFields(await loadPdfAsIs(bytes));
+  const actions = ["send", "print"].map((name) => String(fields.get(name)![0].dict.get(PDFName.of("A"))));
+  expect(actions.map((text) => text.match(/beep|print/g))).toEqual([["beep"], ["print", "beep"]]);
+  await end();
+});
+
+test("words in a name go with what holds them", async () => {
+  const form = testForm({ price: { entries: "/FT /Tx /V (100) /A << /S /GoTo /D /Sommerfeld >>" } });
+  const { end } = await openForCommands(form);
   await runRedactionCheck(async () => frontDrawing()!.bytes!, { areas: [], areaTexts: ["Sommerfeld"] }, "form.pdf");
   expect(redactionCheckStore.get().result!.findings).toHaveLength(1);
   await fixFindings(redactionCheckStore.get().result!.findings);

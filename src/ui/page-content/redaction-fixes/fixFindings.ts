@@ -13,7 +13,7 @@ import { frontDrawing } from "@app/state/drawing";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { WordScrub } from "./blankWords";
+import type { ScrubbedFile, WordScrub } from "./blankWords";
 import { removeWholeWords } from "./words";
 
 /** Takes away what the findings tell of, and checks the file again. */
@@ -45,7 +45,7 @@ const counted = (count: number, word: string) => `${count} ${count === 1 ? word 
 /** Tells what was done. Objects come first: the other repairs may give them other numbers. */
 async function repair({ areas, markups, cats, scrubs }: MergedFixes): Promise<readonly string[]> {
   const done: string[] = [];
-  const blanked = scrubs.length > 0 ? await blankWords(scrubs) : 0;
+  const scrubbed = scrubs.length > 0 ? await blankWords(scrubs) : null;
   if (areas.length > 0) {
     const { reapplyRedactionAreas } = await import("@app/commands/content/redaction-marks/applying");
     const isMeant = (area: FixArea) =>
@@ -59,20 +59,25 @@ async function repair({ areas, markups, cats, scrubs }: MergedFixes): Promise<re
     const removed = await removeHidden(cats);
     if (removed !== null) done.push(`removed ${counted(removed, "hidden item")} (${cats.join(", ")})`);
   }
+  if (!scrubbed) return done;
+  const { changed: blanked, scripts, files } = scrubbed;
+  if (scripts > 0) done.push(`removed ${counted(scripts, "script")}`);
+  for (const name of files) done.push(name ? `removed the attached file "${name}"` : "removed an attached file");
   if (blanked > 0) done.push(`blanked the words in ${counted(blanked, "part")} of the file`);
   return done;
 }
 
-/** Gives how many objects held the words. */
-async function blankWords(scrubs: readonly WordScrub[]): Promise<number> {
+/** Null when it was not done. */
+async function blankWords(scrubs: readonly WordScrub[]): Promise<ScrubbedFile | null> {
   const label = "Blank redacted words";
-  const changed = await runBusy(label, async () => {
+  const scrubbed = await runBusy(label, async () => {
     const { blankWordsInObjects } = await import("./blankWords");
-    const scrubbed = await blankWordsInObjects(await bytesForEdit(), scrubs);
-    if (scrubbed.changed > 0) await reopenWith(label, scrubbed.bytes);
-    return scrubbed.changed;
+    const bytes = await bytesForEdit();
+    const result = await blankWordsInObjects(bytes, scrubs);
+    if (result.bytes !== bytes) await reopenWith(label, result.bytes);
+    return result;
   });
-  return changed ?? 0;
+  return scrubbed ?? null;
 }
 
 /** Null when it was not done. */

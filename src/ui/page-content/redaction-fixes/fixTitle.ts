@@ -21,7 +21,7 @@ export function fixTitle({ fix }: Pick<RedactionFinding, "fix">): string {
     case "markup":
       return "Takes the redacted words out of this markup's text";
     case "scrub":
-      return "Blanks the redacted words in this part of the file";
+      return fix.removes ? `Removes ${fix.removes}` : "Blanks the redacted words in this part of the file";
     default:
       return "";
   }

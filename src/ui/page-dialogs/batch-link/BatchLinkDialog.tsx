@@ -73,7 +73,8 @@ export function BatchLinkDialog() {
       {result !== null ? (
         <Empty text={result} />
       ) : state.kind === "reading" ? (
-        <Progress label="Reading sheets" done={state.done} total={state.total} />
+        // Each sheet is gone through twice, so that the numbers would name twice as many sheets as there are.
+        <Progress label="Reading sheets" done={state.done} total={state.total} text="" />
       ) : (
         <Notice tone="error" text="This drawing could not be read." />
       )}

@@ -116,6 +116,11 @@ test("values are typed down a column of one's own, and locked markups keep their
   const values = ["m0", "m1", "m2"].map((id) => store.get(id)?.data[columnValuesKey]);
   expect(values).toEqual([{ rate: 1250 }, undefined, { rate: 7 }]);
   expect(document.activeElement).toBe(document.body);
+
+  await userEvent.fill(page.getByLabelText("Rate").first(), "42,50");
+  await userEvent.keyboard("{Enter}");
+  expect(appStore.get().toast?.text).toBe("42,50 can't be read as a number. Decimals take a point.");
+  expect(store.get("m0")?.data[columnValuesKey]).toEqual(values[0]);
 });
 
 test("a value that is still being typed goes along when the drawing is saved or left", async () => {

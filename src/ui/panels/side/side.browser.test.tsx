@@ -66,6 +66,18 @@ test("of 2,000 sheets those that one looks at are drawn first, from the top on",
   expect(document.querySelectorAll(".sheet").length).toBeLessThan(20);
 });
 
+test("the current sheet stays in view when the list gets less room, and another place that one looks at, too", async () => {
+  const isCurrentShown = () => pagesInView().slice(0, -1).includes(1000);
+  appStore.set({ page: 1000 });
+  await vi.waitFor(() => expect(isCurrentShown()).toBe(true));
+  host.style.height = "400px";
+  await vi.waitFor(() => expect([list().clientHeight < 400, isCurrentShown()]).toEqual([true, true]));
+  list().scrollTop = 0;
+  host.style.height = "300px";
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(list().scrollTop).toBe(0);
+});
+
 test("pages are selected with the keyboard, and by what is typed", async () => {
   await page.getByRole("button", { name: "Page 1", exact: true }).click();
   await userEvent.keyboard("{ArrowDown}{Shift>}{ArrowDown}{ArrowDown}{/Shift}");

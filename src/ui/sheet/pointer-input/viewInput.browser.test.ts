@@ -56,7 +56,7 @@ test("a press selects text or follows a link, as it goes on", async () => {
   screen.drag([94, 205], [150, 205], [204, 205]);
   expect([selected(), viewerStore.get().linkConfirm]).toEqual(["doors close", null]);
   screen.click(340, 40);
-  expect([selected(), appStore.get().page]).toEqual([null, 3]);
+  expect([selected(), appStore.get().page, viewerStore.get().linkHover]).toEqual([null, 3, null]);
 });
 
 test("two presses select a word, three its paragraph", async () => {

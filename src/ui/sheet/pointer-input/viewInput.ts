@@ -199,7 +199,10 @@ class ViewInput {
     }
     if (gesture.kind === "markup") return true;
     const isDrag = pointDistance(pointer.viewer, gesture.press.viewer) > LINK_PIXELS;
-    if (phase === "up" && !isDrag) followLink(gesture.link);
+    if (phase === "up" && !isDrag) {
+      setHotLink(null); // another sheet comes under the pointer, which may rest
+      followLink(gesture.link);
+    }
     if (phase !== "move" || !isDrag) return true;
     if (gesture.text) {
       this.#beginText(gesture.press, gesture.text);

@@ -1,4 +1,5 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { type ComingDrawing, comingDrawing } from "@app/state/comingDrawing";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { useStore } from "@app/state/useStore";
 import { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/ui/shell/frame/commands";
@@ -21,6 +22,7 @@ const ADVICE = "Check the file is a PDF that opens elsewhere, then try again.";
 export function OpeningScreen() {
   const doc = useAppStore((state) => state.doc);
   const isAwaited = useStore(firstDrawing, (state) => state.isAwaited);
+  const coming = useStore(comingDrawing, (state) => state.coming);
   const [isOver, setIsOver] = useState(false);
   // It stays while a drawing is tried, for those who have mistyped it.
   const [address, setAddress] = useState("");
@@ -42,10 +44,22 @@ export function OpeningScreen() {
     <div className="opening" onDragOver={onDragOver} onDragLeave={onDragLeave} onDrop={onDrop}>
       {doc.phase === "loading" ? (
         <h2>Opening {doc.name}</h2>
+      ) : coming ? (
+        <Coming {...coming} />
       ) : (
         !isAwaited && <WaysToOpen isOver={isOver} address={address} onAddress={setAddress} />
       )}
     </div>
+  );
+}
+
+function Coming({ title, source, giveUp }: ComingDrawing) {
+  return (
+    <>
+      <h2>{title}</h2>
+      {source && <p className="quiet">{source}</p>}
+      <Button onClick={giveUp}>Cancel</Button>
+    </>
   );
 }
 

@@ -126,6 +126,7 @@ test("undo brings back a cleared form, but for what was filled in since", async 
   expect(await savedValues()).toMatchObject({ a: "", b: "", sum: "0" });
   entry("a")!.focus();
   await userEvent.keyboard("4");
+  expect(appStore.get().toast).toMatchObject({ action: { label: "Undo" } });
   await undoCommand();
   expect(await savedValues()).toEqual({ ...filled, a: "4", sum: "11" });
   await redoCommand();

@@ -5,9 +5,11 @@ import { outbox } from "@app/collab/session/outbox";
 import { SessionServerApi } from "@app/collab/session/protocol";
 import { payloadOf } from "@app/collab/session/shared-markups/localMarkups";
 import { square, TestPerson } from "@app/collab/session/testPerson";
+import { joinSession } from "@app/collab/session/view";
 import { playInPage } from "@app/collab/test-server/playInPage";
 import { TestSessionServer } from "@app/collab/test-server/TestSessionServer";
 import { appStore } from "@app/state/app-store";
+import { comingDrawing } from "@app/state/comingDrawing";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { showRightPanel } from "@app/state/sidePanels";
 import { testForm } from "@quorvel/forms/fields/testForm";
@@ -104,6 +106,31 @@ test("a drawing belongs to its session until the person leaves that", async () =
   await soon(() => expect(hubStore.get().open).toEqual({ kind: "session", id: docId, name: "Plan.pdf" }));
   currentLiveClient()!.leave();
   expect([hubStore.get().open, frontDrawing()!.name]).toEqual([null, "Plan.pdf"]);
+});
+
+test("whoever joins on a slow line is told what comes and from whom, and can give up", async () => {
+  const { id } = await api.create({ name: "Site meeting", invite: [], restricted: false });
+  await api.addDocument(id, "Plan.pdf", PLAN);
+  const answer = server.answer.bind(server);
+  const held: (() => void)[] = [];
+  vi.spyOn(server, "answer").mockImplementation(async (request) => {
+    const isDrawing = request.method === "GET" && /\/documents\/[^/]+$/.test(request.url);
+    if (isDrawing) await new Promise<void>((resolve) => held.push(resolve));
+    return answer(request);
+  });
+  setProfile({ name: "Bob", email: BOB });
+  void joinSession(id);
+  expect(comingDrawing.get().coming?.title).toBe("Joining the session");
+  await expect.element(page.getByText("Plan.pdf is coming")).toBeVisible();
+  await expect.element(page.getByText(`From Ann's session "Site meeting"`)).toBeVisible();
+  await button("Cancel").click();
+  await expect.element(page.getByRole("heading", { name: "Open a drawing" })).toBeVisible();
+  held.pop()!();
+  await button("Plan.pdf").click();
+  await soon(() => expect(held).toHaveLength(1));
+  held.pop()!();
+  await soon(() => expect(frontDrawing()?.name).toBe("Plan.pdf"));
+  expect(page.getByText("Plan.pdf is coming").query()).toBeNull();
 });
 
 test("what was drawn without a connection, and came too late, is brought back", async () => {

@@ -17,9 +17,11 @@ import {
   roundTo,
   subtractPoints,
   transformPoint,
+  transformRect,
   transformVector,
   unitVector,
 } from "@quorvel/core/geometry";
+import { withAttribute } from "@quorvel/core/xml/guardedXml";
 import { withoutAppearance, withoutEmptiness } from "../../model/data-records/hatch";
 import { refreshKeptExtras } from "../../model/kept-extras/keptExtras";
 import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
@@ -131,6 +133,14 @@ export function transformMarkup(markup: Annotation, matrix: Matrix): Annotation 
   const { points } = markup as Extract<Annotation, { type: "polyline" | "polygon" }>;
   const mapped = bulgesAfterTransform(points, bulges, markup.type === "polygon", point);
   return updateAnnotation(markup, { ...patch, data: { ...markup.data, ...patch.data, [BULGE_KEY]: mapped } });
+}
+
+/** As `transformMarkup` for all that lies on a page, also for links and others that aren't modelled. */
+export function transformWithPage(markup: Annotation, matrix: Matrix): Annotation {
+  if (markup.type !== "unknown") return transformMarkup(markup, matrix);
+  const rect = transformRect(matrix, markup.rect);
+  const corners = [rect.x1, rect.y1, rect.x2, rect.y2].map((value) => Number(value.toFixed(6)));
+  return { ...markup, rect, element: withAttribute(markup.element, "rect", corners.join(",")) };
 }
 
 function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {

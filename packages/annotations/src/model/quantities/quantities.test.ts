@@ -192,7 +192,7 @@ describe("viewports", () => {
     expect(list).toEqual([{ ...saved("a"), scale: expect.any(String) }]);
     expect(viewports.load([...list, saved("b", 1), saved("c", -1), null], 1)).toEqual({ loaded: 1, skipped: 3 });
     const many = Array.from({ length: 2500 }, (_, index) => saved(`${index}`));
-    expect(viewports.load(many, 1)).toEqual({ loaded: 2000, skipped: 500 });
+    expect(viewports.load(many, 1)).toEqual({ loaded: 2500, skipped: 0 });
     expect(viewports.load("no list", 1)).toEqual({ loaded: 0, skipped: 0 });
   });
 

@@ -34,7 +34,8 @@ export interface ViewportEvents {
   "viewports-changed": { readonly pages: readonly number[] };
 }
 
-const MAX_VIEWPORTS = 2000;
+/** Far more than sets of thousands of sheets have: what isn't read is lost with the next save. */
+const MAX_VIEWPORTS = 100_000;
 const MAX_ID_LENGTH = 100;
 const MAX_NAME_LENGTH = 120;
 const MAX_SCALE_TEXT = 200;

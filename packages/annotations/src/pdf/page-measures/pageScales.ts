@@ -16,13 +16,10 @@ export interface PageScale {
   readonly scale: DrawingScale;
 }
 
-/** The usable entries of a parsed list of page scales. */
+/** The usable entries of a parsed list of page scales, however many: what isn't read is lost with the next save. */
 export function readPageScales(value: unknown, pageCount: number): PageScale[] {
   if (!Array.isArray(value)) return [];
-  return value
-    .slice(0, MARKUP_LIMITS.scales)
-    .map((entry) => readPageScale(entry, pageCount))
-    .filter((entry) => entry !== null);
+  return value.map((entry) => readPageScale(entry, pageCount)).filter((entry) => entry !== null);
 }
 
 function readPageScale(entry: unknown, pageCount: number): PageScale | null {

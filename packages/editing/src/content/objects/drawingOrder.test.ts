@@ -22,6 +22,25 @@ test.each([
   ).toBe(order);
 });
 
+test.each([
+  ["past another layer", "/OC /A BDC a EMC /OC /B BDC f f EMC f", "forward", "/A EMC /B f f EMC /A Tj EMC f"],
+  ["within its own layer", "/OC /A BDC a f f EMC", "forward", "/A f Tj f EMC"],
+  ["into another part of its layer", "/OC /A BDC a EMC /OC /A BDC f f EMC", "forward", "/A EMC /A f Tj f EMC"],
+  ["before another layer", "/OC /B BDC f f EMC /OC /A BDC a EMC", "backward", "/A Tj EMC /B f f EMC /A EMC"],
+  ["past a marked text", "a /P BMC f f EMC f", "forward", "BMC f f EMC Tj f"],
+  ["to the front", "/OC /A BDC /P BMC a EMC EMC f", "front", "/A BMC EMC EMC f /A Tj EMC"],
+] as const)("an object that goes %s is hidden with its own layer alone", async (_, parts, step, order) => {
+  const content = parts.replace("a", "BT /F 20 Tf 20 20 Td (a) Tj ET").replace(/\bf\b/g, "20 20 20 20 re f");
+  const document = await testDrawing(content);
+  const place = content.split("Tj")[0]!.match(/\b(BDC|BMC|EMC|BT|Tf|Td|re|f)\b/g)!.length;
+  reorderPageObject(document, 0, `t${place}`, step);
+  expect(
+    contentOf(document)
+      .match(/\/[AB](?= BDC)|\b(BMC|EMC|Tj|f)\b/g)
+      ?.join(" "),
+  ).toBe(order);
+});
+
 test("behind everything else no clip is left, and exact factors stay exact", async () => {
   const document = await testDrawing(
     "q 0 0 1 1 re W n q 0.01417323 0 0 0.01417323 0 0 cm BI /W 1 ID x EI 0 0 1 1 re f",

@@ -11,7 +11,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
 import type { ContentItem, FillColour, PlacedImage, PlacedText } from "../stream/interpreter";
-import { type ContentOp, finiteOr } from "../stream/operations";
+import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations";
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
 import { RESTORE, type Replacements, SAVE, withReplacements } from "./object-edits/objectEdit";
@@ -29,8 +29,9 @@ export function reorderPageObject(document: PDFDocument, index: PageIndex, id: s
   const { ops } = state;
   const item = findTextOrPicture(state, id);
   if (item.kind === "text") refuseClippingText(item);
-  const target = targetOf(state, item, step);
-  const drawn = standaloneObjectOps(state, item);
+  const marks = openMarks(ops);
+  const target = targetOf(state, item, step, marks);
+  const drawn = withMarks(standaloneObjectOps(state, item), marks[item.index], marks[target]);
   const edits: Replacements = new Map([
     [item.index, item.kind === "text" ? keepTextAdvance(ops[item.index], item) : []],
   ]);
@@ -46,18 +47,54 @@ export function reorderPageObject(document: PDFDocument, index: PageIndex, id: s
 }
 
 /** The operation in front of which the object is drawn from now on. */
-function targetOf({ ops, items }: PageState, item: PlacedText | PlacedImage, step: OrderStep): number {
+function targetOf(
+  { ops, items }: PageState,
+  item: PlacedText | PlacedImage,
+  step: OrderStep,
+  marks: readonly Marks[],
+): number {
+  const own = marks[item.index];
+  const points = topLevelInsertionPoints(ops).filter((point) => [...marks[point].keys()].every((key) => own.has(key)));
   const box = boxOf(item);
   const others = items.filter((other) => other.kind !== "shading" && other !== item && rectsOverlap(boxOf(other), box));
   if (step === "forward") {
     const next = others.find((other) => other.index > item.index);
-    return next ? (topLevelInsertionPoints(ops).find((point) => point > next.index) ?? ops.length) : ops.length;
+    return next ? (points.find((point) => point > next.index) ?? ops.length) : ops.length;
   }
   if (step === "backward") {
     const previous = others.findLast((other) => other.index < item.index);
-    return previous ? (topLevelInsertionPoints(ops).findLast((point) => point <= startOf(previous)) ?? 0) : 0;
+    return previous ? (points.findLast((point) => point <= startOf(previous)) ?? 0) : 0;
   }
   return step === "front" ? ops.length : 0;
+}
+
+/** The marked parts around a place, by what they are marked as: all parts of one layer are the same. */
+type Marks = ReadonlyMap<string, ContentOp>;
+
+/** Those around each place, the end included. */
+function openMarks(ops: readonly ContentOp[]): Marks[] {
+  const open: Marks[] = [];
+  let marks: Marks = new Map();
+  const around = ops.map((operation, index) => {
+    const before = marks;
+    if (operation.op === "BDC" || operation.op === "BMC") {
+      open.push(marks);
+      marks = new Map([...marks, [layerOf(operation) ?? String(index), operation]]);
+    } else if (operation.op === "EMC") marks = open.pop() ?? marks;
+    return before;
+  });
+  return [...around, marks];
+}
+
+function layerOf({ op, args: [tag, layer] }: ContentOp): string | null {
+  const isLayer = op === "BDC" && isNameOperand(tag) && tag.name === "OC" && isNameOperand(layer);
+  return isLayer ? `/${layer.name}` : null;
+}
+
+/** An object stays on its layers wherever it is drawn: it is hidden with them, and with no others. */
+function withMarks(drawn: readonly ContentOp[], own: Marks, there: Marks): readonly ContentOp[] {
+  const layers = [...own].filter(([key, mark]) => layerOf(mark) && !there.has(key)).map(([, mark]) => mark);
+  return [...layers, ...drawn, ...layers.map((): ContentOp => ({ op: "EMC", args: [] }))];
 }
 
 function boxOf(item: ContentItem): Rect {

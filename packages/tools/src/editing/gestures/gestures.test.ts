@@ -1,13 +1,15 @@
-import { BULGE_KEY } from "@quorvel/annotations/geometry/paths";
+import { BULGE_KEY, boxCorners } from "@quorvel/annotations/geometry/paths";
 import { type Annotation, DEFAULT_FLAGS, type MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
 import {
   makePageGeometry,
   type PageGeometry,
   type Point,
+  pointDistance,
   type Quad,
   quadFromRect,
   rectCorners,
+  rectHeight,
 } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
@@ -227,6 +229,23 @@ describe("resizing", () => {
       font: { family: "Helvetica", size: 12, colour: { r: 0, g: 0, b: 0, a: 1 } },
     });
     expect(dragged(text, "edge", 1, at(5, 0))).toMatchObject({ autoSize: "none", box: { x2: 75 } });
+  });
+
+  test.each([
+    ["lower side", 0, 0, at(0, 60)],
+    ["upper side", 0, 2, at(0, -60)],
+    ["upper side of a turned one", 90, 2, at(60, 0)],
+  ])("a text box stays high enough for its text when its %s is dragged", (_, rotation, side, move) => {
+    const text = markupOf("freetext", "t", {
+      ...{ box: { x1: 50, y1: 20, x2: 120, y2: 90 }, rotation, contents: "Two\nlines" },
+      ...{ kind: "plain", callout: null, align: "left", verticalAlign: "top", autoSize: "none" },
+      font: { family: "Helvetica", size: 12, colour: { r: 0, g: 0, b: 0, a: 1 } },
+    });
+    const { box: resized } = dragged(text, "edge", side, move) as typeof text;
+    expect(rectHeight(resized)).toBeGreaterThan(24);
+    expect(rectHeight(resized)).toBeLessThan(40);
+    const [still, before] = [resized, text.box].map((shape) => boxCorners(shape, rotation)[side === 0 ? 3 : 0]);
+    expect(pointDistance(still!, before!)).toBeCloseTo(0);
   });
 });
 

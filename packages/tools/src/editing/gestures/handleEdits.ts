@@ -1,3 +1,5 @@
+import { MAX_FREE_TEXT } from "@quorvel/annotations/drawing/borderStyles";
+import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
 import {
   handlePointsOf,
   moveAnnotationPoint,
@@ -12,7 +14,7 @@ import {
   keepCaptionPastEnd,
   pickCaptionPosition,
 } from "@quorvel/annotations/measuring/labels/captions";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import {
   addPoints,
@@ -21,6 +23,7 @@ import {
   dotProduct,
   type Matrix,
   midpoint,
+  moveRect,
   normaliseDegrees,
   ORIGIN,
   type Point,
@@ -118,10 +121,20 @@ function resizing(drag: HandleDrag): HandleEdit | null {
     const to = isCorner && !shift ? snapped(drag, place) : place;
     const box = resizeBoxFromHandle(frame, direction, to, isCorner && (shift || isPictureStamp(markup)));
     if (frame.mode === "transform") return transformMarkup(markup, matrixOnto(frame.box, box));
-    // A text box that was given a size no longer fits itself to its text.
-    const fitsItself = markup.type === "freetext" && markup.autoSize !== "none";
-    return updateAnnotation(markup, { box, ...(fitsItself && { autoSize: "none" as const }) });
+    return markup.type === "freetext" ? resizedText(markup, box, direction) : updateAnnotation(markup, { box });
   };
+}
+
+/** A text box that was given a size no longer fits itself to its text, but it stays high enough to hold it. */
+function resizedText(markup: FreeTextMarkup, box: Rect, { y }: Point): FreeTextMarkup {
+  const resized = updateAnnotation(markup, { box, autoSize: "none" });
+  if (markup.contents === "" || !Number.isFinite(markup.rotation)) return resized;
+  const grown = growFreeTextHeight(resized, markup.contents);
+  if (grown === box || rectHeight(grown) > MAX_FREE_TEXT) return resized;
+  if (y <= 0) return updateAnnotation(resized, { box: grown });
+  // Its upper side is dragged, so the lower one stays.
+  const up = rotatePoint({ x: 0, y: rectHeight(grown) - rectHeight(box) }, degToRad(markup.rotation));
+  return updateAnnotation(resized, { box: moveRect(grown, up.x, up.y) });
 }
 
 /** The point of a turned box that lies in a direction. */

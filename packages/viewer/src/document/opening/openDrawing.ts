@@ -4,6 +4,8 @@ import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryB
 import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { handOverInSlices, loadRenderer, parsingWorkerOf, rendererWorkerOf, watchContentSize } from "../renderer";
+import { answerAhead } from "../renderer/answers-ahead/answerAhead";
+import { unpackAnswers } from "../renderer/answers-ahead/packing";
 import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/types";
 import { dataFolders } from "./dataFolders";
 import { promptForPassword } from "./passwordPrompt";
@@ -60,6 +62,8 @@ class Opening<Opened extends OpenedDocument> {
     const shared = sharedOptions(options, this.#spareWorker);
     const source = await this.#unlessAborted(rendererSource(library, drawing, options));
     this.#source = source;
+    const { port } = this.#spareWorker ?? {};
+    if (port && source.bytes && options.firstAnswers) answerAhead(port, unpackAnswers(options.firstAnswers));
 
     const task = withWorkerScript(library, options.rendererSrc, () =>
       library.getDocument({ ...shared, ...source.options, password: options.password }),

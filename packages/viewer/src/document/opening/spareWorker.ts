@@ -7,17 +7,37 @@ let spare: MainWorker | null = null;
 
 /**
  * Starts the page's first worker, which takes longer than the renderer's own code to be there. The answer makes it the
- * spare one as soon as it is ready.
+ * spare one. It tells whether the worker has started: if not, the renderer tries it again, and tells what is wrong.
  */
-export function startFirstWorker(): (library: Library) => Promise<void> {
+export function startFirstWorker(): (library: Library) => Promise<boolean> {
   const port = new Worker(PARSING_WORKER_SCRIPT, { type: "module" });
-  const isReady = new Promise<boolean>((resolve) => {
-    port.addEventListener("message", () => resolve(true), { once: true });
-    port.addEventListener("error", () => resolve(false), { once: true });
-  });
+  const hasStarted = holdUntilStarted(port);
   return async (library) => {
-    if (await isReady) spare = workerOn(port, library); // otherwise the renderer tries it again, and tells what is wrong
+    const worker = workerOn(port, library);
+    spare = worker;
+    if (await hasStarted) return true;
+    if (spare === worker) spare = null;
+    return false;
   };
+}
+
+/** Keeps what a worker is sent until it runs: it would lose it. */
+function holdUntilStarted(port: Worker): Promise<boolean> {
+  const post = port.postMessage.bind(port) as (...message: unknown[]) => void;
+  let held: unknown[][] | null = [];
+  port.postMessage = (...message: unknown[]) => {
+    if (held) held.push(message);
+    else post(...message);
+  };
+  return new Promise((resolve) => {
+    port.addEventListener("error", () => resolve(false), { once: true });
+    port.addEventListener("message", ({ isTrusted }) => {
+      if (!held || !isTrusted) return; // `answerAhead` speaks for it meanwhile
+      for (const message of held) post(...message);
+      held = null;
+      resolve(true);
+    });
+  });
 }
 
 /** The renderer ends only workers that it has started itself. */

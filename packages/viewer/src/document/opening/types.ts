@@ -18,6 +18,8 @@ export interface OpenDrawingOptions {
   readonly lib?: RendererLibrary;
   /** Takes the worker that `useSharedPdfWorker` made ahead. */
   readonly spareWorker?: boolean;
+  /** What the renderer has said of the first sheet of these bytes, packed. For the spare worker only. */
+  readonly firstAnswers?: Uint8Array;
   /** The first password to try. */
   readonly password?: string;
   /** Asks the user; anything but a text cancels the opening. */

@@ -21,6 +21,8 @@ export interface WorkerScripts {
 
 /** The worker that parses files. */
 export interface MainWorker {
+  /** Null until the worker has started, unless it was given one. */
+  readonly port?: Worker | null;
   /** Settles when the worker has started. */
   readonly promise: Promise<void>;
   readonly destroyed: boolean;

@@ -9,6 +9,7 @@ import {
 } from "@app/model/columns/columnStore";
 import { columnCellText } from "@app/model/columns/formula";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { showToast } from "@app/state/app-store";
 import { Choice, TypedField } from "@app/widgets/field";
 import type { KeyboardEvent } from "react";
 import { DateCell } from "./dateFields";
@@ -72,13 +73,22 @@ function CellEditor({ row, column, text }: CellEditorProps) {
           value={text}
           maxLength={COLUMN_LIMITS.text}
           inputMode={column.type === "number" ? "decimal" : undefined}
-          read={(typed) => typed.trim()}
+          read={(typed) => readableText(column, typed)}
           onCommit={(typed) => {
             if (typed !== text) write(typed);
           }}
         />
       );
   }
+}
+
+/** Null when it can't be read: what the cell held stays. */
+function readableText(column: CustomColumn, typed: string): string | null {
+  const text = typed.trim();
+  if (!text || coerceColumnValue(column, text) !== null) return text;
+  const advice = /\d,\d/.test(text) ? " Decimals take a point." : "";
+  showToast(`${text} can't be read as a number.${advice}`, "error");
+  return null;
 }
 
 const TYPED_IN = "input:not([type='checkbox'], [type='date'])";

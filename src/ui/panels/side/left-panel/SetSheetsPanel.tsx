@@ -14,10 +14,21 @@ import {
 import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file";
 import { canMeanText } from "@app/model/shortcuts";
 import { countText } from "@app/model/wording";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { FileName } from "@app/widgets/FileName";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type FormEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type FormEvent,
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { issuesInSet } from "./issuesInSet";
 import { FIRST_SET_VIEW, SET_ROW_HEIGHT, type SetWindow, setWindow, topToShowRow } from "./setWindow";
 
@@ -176,14 +187,20 @@ const SetRow = memo(function SetRow({ path, issue, isCurrent, isEdited, total, o
 function SheetForm({ row, onClose }: { readonly row: SetPage; readonly onClose: () => void }) {
   const form = useRef<HTMLFormElement>(null);
   const isDone = useRef(false);
-  const commit = () => {
-    if (isDone.current) return;
-    isDone.current = true;
+  const store = () => {
     const values = new FormData(form.current!);
     const [number, name] = ["number", "name"].map((field) => String(values.get(field)).trim());
     if (number !== row.number || name !== row.name) editSheetInfo(row, { number: number!, name: name! });
+  };
+  const commit = () => {
+    if (isDone.current) return;
+    isDone.current = true;
+    store();
     onClose();
   };
+  useKeepWhenTypingEnds(true, store);
+  const leave = useEffectEvent(commit);
+  useLayoutEffect(() => () => leave(), []); // its row may be scrolled away
   const onSubmit = (event: FormEvent) => {
     event.preventDefault();
     commit();

@@ -171,13 +171,29 @@ function scrollToPage(list: HTMLElement | null, { cells }: ThumbLayout, page: Pa
   if (top !== null) list!.scrollTop = top;
 }
 
-/** Follows the current page, and leaves the list alone while that stays. */
+/** Follows the current page. While that stays, the list is left alone, unless what comes above it takes the page's room. */
 function useCurrentInView(list: RefObject<HTMLElement | null>, layout: ThumbLayout, current: PageNumber): void {
   const show = useEffectEvent((page: PageNumber) => scrollToPage(list.current, layout, page));
+  const keepShown = useEffectEvent((height: number) => {
+    const cell = layout.cells[current - 1];
+    const wasShown = cell && scrollToCell(cell, list.current!.scrollTop, height) === null;
+    if (wasShown) show(current);
+  });
   const hasPages = layout.cells.length > 0;
   useEffect(() => {
     if (hasPages) show(current);
   }, [current, hasPages]);
+  useEffect(() => {
+    const element = list.current!;
+    let height = element.clientHeight;
+    const resized = new ResizeObserver(() => {
+      const before = height;
+      height = element.clientHeight;
+      if (height < before) keepShown(before);
+    });
+    resized.observe(element);
+    return () => resized.disconnect();
+  }, [list]);
 }
 
 function useFocusedPage(list: RefObject<HTMLElement | null>, layout: ThumbLayout) {

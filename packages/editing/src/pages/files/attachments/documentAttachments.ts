@@ -1,5 +1,6 @@
 /** The files that belong to a document as a whole. */
-import { collectGarbage, loadPdf, PagesError, savePdf, severReferences } from "../../frame";
+import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage, dictEntry, loadPdf, PagesError, savePdf, severReferences } from "../../frame";
 import { attachmentName } from "./attachmentNames";
 import { EmbeddedFiles } from "./embeddedFiles";
 import { embeddedStream, embedFile, type FileToAttach, fileBytes } from "./fileSpecifications";
@@ -35,4 +36,28 @@ export async function removeAttachments(bytes: Uint8Array, keys: readonly string
   severReferences(document, new Set(removed));
   collectGarbage(document);
   return savePdf(document);
+}
+
+/** Takes the stream of an attached file out of a document, with all that leads to it: its names, lists and paperclips. */
+export function removeStoredFile(document: PDFDocument, stream: PDFRef): void {
+  const { context } = document;
+  const leadsToFile = (value: PDFObject | undefined) => {
+    const specification = context.lookup(value);
+    const files = specification instanceof PDFDict ? dictEntry(specification, "EF") : null;
+    return files?.values().includes(stream) ?? false;
+  };
+  const embedded = new EmbeddedFiles(document);
+  const keys = embedded.entries.filter(({ value }) => leadsToFile(value)).map(({ name }) => name);
+  if (keys.length > 0) {
+    embedded.remove(keys);
+    embedded.write();
+  }
+  const dead = new Set([stream]);
+  for (const [ref, object] of context.enumerateIndirectObjects()) {
+    if (leadsToFile(object)) dead.add(ref);
+    if (!(object instanceof PDFDict && leadsToFile(object.get(PDFName.of("FS"))))) continue;
+    const popup = object.get(PDFName.of("Popup"));
+    for (const part of [ref, popup]) if (part instanceof PDFRef) dead.add(part);
+  }
+  severReferences(document, dead);
 }

@@ -1,5 +1,5 @@
 export { cleanAttachmentName } from "./attachmentNames";
-export { addAttachmentsToFile, readAttachment, removeAttachments } from "./documentAttachments";
+export { addAttachmentsToFile, readAttachment, removeAttachments, removeStoredFile } from "./documentAttachments";
 export { EmbeddedFiles } from "./embeddedFiles";
 export { embeddedStream, embedFile, type FileToAttach, pdfDateToIso } from "./fileSpecifications";
 export {

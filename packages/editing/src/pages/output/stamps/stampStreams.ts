@@ -10,7 +10,8 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { STAMP_MARK } from "../../content/rewriting";
+import { applyCuts, type Cut, MAX_REWRITTEN_BYTES, STAMP_MARK, withContent } from "../../content/rewriting";
+import { contentBytes, contentOps, contentText, decodedStreamBytes } from "../../content/streams";
 import { dictEntry, nameEntry } from "../../frame";
 import { changeableContent, contentEntries } from "../pageDrawing";
 import { STAMP_KINDS, type StampKind } from "./stampSpec";
@@ -57,10 +58,14 @@ export class StampStreams {
   }
 
   /** Takes the stamps of these kinds off a page. Answers whether there were any. */
-  remove(page: PDFPageLeaf, kinds: readonly string[]): boolean {
+  remove(page: PDFPageLeaf, kinds: readonly StampKind[]): boolean {
     const entries = contentEntries(page);
-    const kept = entries.filter((entry) => !kinds.includes(this.#markOf(entry) ?? ""));
-    if (kept.length === entries.length) return false;
+    const kept = entries.flatMap((entry) => {
+      const mark = this.#markOf(entry);
+      if (mark !== null) return kinds.includes(mark as StampKind) ? [] : [entry];
+      return [this.#withoutMerged(entry, mergedKinds(page, kinds)) ?? entry];
+    });
+    if (kept.length === entries.length && kept.every((entry, index) => entry === entries[index])) return false;
     const isGuarded = kept.some((entry) => this.#isAbove(entry));
     const contents = isGuarded ? kept : kept.filter((entry) => this.#markOf(entry) !== GUARD);
     page.set(PDFName.of("Contents"), this.document.context.obj(contents));
@@ -70,7 +75,18 @@ export class StampStreams {
 
   kindsOn(page: PDFPageLeaf): StampKind[] {
     const marks = new Set(contentEntries(page).map((entry) => this.#markOf(entry)));
-    return STAMP_KINDS.filter((kind) => marks.has(kind));
+    const merged = mergedKinds(page, STAMP_KINDS);
+    return STAMP_KINDS.filter((kind) => marks.has(kind) || merged.includes(kind));
+  }
+
+  /** Null where nothing of these kinds is in the page's own content. */
+  #withoutMerged(entry: PDFObject, kinds: readonly StampKind[]): PDFObject | null {
+    const { context } = this.document;
+    const stream = context.lookup(entry);
+    if (kinds.length === 0 || !(stream instanceof PDFStream)) return null;
+    const bytes = decodedStreamBytes(stream, MAX_REWRITTEN_BYTES);
+    const text = bytes && withoutStamps(contentText(bytes), kinds);
+    return text ? context.register(withContent(this.document, stream, contentBytes(text))) : null;
   }
 
   #markOf(entry: PDFObject): string | null {
@@ -84,9 +100,47 @@ export class StampStreams {
   }
 }
 
-function removeResources(page: PDFPageLeaf, kinds: readonly string[]): void {
+/** Edits of a page write its content as one stream. The stamps in it are known by the state that they are drawn with. */
+function mergedKinds(page: PDFPageLeaf, kinds: readonly StampKind[]): StampKind[] {
   const resources = dictEntry(page, "Resources");
-  const prefixes = kinds.map((kind) => resourcePrefix(kind as StampKind));
+  const states = (resources && dictEntry(resources, "ExtGState"))?.keys().map((key) => key.asString()) ?? [];
+  return kinds.filter((kind) => states.some((name) => name.startsWith(stateOf(kind))));
+}
+
+/** What the names of the state begin with that a stamp is drawn with. */
+const stateOf = (kind: StampKind) => `/${resourcePrefix(kind)}G`;
+
+/** Null where there are none of these kinds. */
+function withoutStamps(text: string, kinds: readonly StampKind[]): string | null {
+  const cuts: Cut[] = [];
+  for (const state of kinds.map(stateOf)) {
+    for (let at = text.indexOf(state); at >= 0; at = text.indexOf(state, at + 1)) {
+      const stamp = stampAround(text, at);
+      if (stamp) cuts.push(stamp);
+    }
+  }
+  return applyCuts(
+    text,
+    cuts.sort((one, other) => one.start - other.start),
+  );
+}
+
+/** The marked content that a place lies in. Only that is read: pages hold millions of characters. */
+function stampAround(text: string, place: number): Cut | null {
+  const start = text.lastIndexOf("/Artifact", place);
+  if (start < 0) return null;
+  let depth = 0;
+  for (const { op, end } of contentOps(text.slice(start))) {
+    if (op === "BDC" || op === "BMC") depth++;
+    else if (op === "EMC") depth--;
+    if (depth === 0) return start + end > place ? { start, end: start + end, text: "" } : null;
+  }
+  return null;
+}
+
+function removeResources(page: PDFPageLeaf, kinds: readonly StampKind[]): void {
+  const resources = dictEntry(page, "Resources");
+  const prefixes = kinds.map(resourcePrefix);
   for (const category of CATEGORIES) {
     const values = resources?.get(PDFName.of(category));
     if (!(values instanceof PDFDict)) continue;

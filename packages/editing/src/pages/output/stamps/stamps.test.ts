@@ -45,6 +45,25 @@ test("a stamp takes the place of the former one of its kind, and goes without a 
   expect(await removeStamps(plain)).toBe(plain);
 });
 
+test("stamps are found again once an edit has written the page as one stream", async () => {
+  const document = await loadPdf(
+    await addStamps(await addStamps(DRAWING, header("old")), { kind: "Watermark", text: "DRAFT" }),
+  );
+  const { node } = document.getPages()[0];
+  const edited = (await drawnContents(await document.save()))[0];
+  node.set(PDFName.of("Contents"), document.context.register(document.context.stream(`q ${edited} Q`)));
+  const merged = await document.save();
+  expect(await listStamps(merged)).toEqual({ Header: [1, 2, 3], Watermark: [1, 2, 3], Bates: [] });
+  const [stamped] = await drawnContents(await addStamps(merged, header("new")));
+  expect(stamped).toMatch(/0 0 5 5 re f.*\(DRAFT\).*\(new\)/s);
+  expect(stamped).not.toContain("(old)");
+  const plain = await removeStamps(merged);
+  expect([(await drawnContents(plain))[0], await listStamps(plain)]).toEqual([
+    expect.not.stringMatching(/Tj|QVSt/),
+    { Header: [], Watermark: [], Bates: [] },
+  ]);
+});
+
 test("damaged content isn't replaced", async () => {
   const damaged = testPdf({ 3: testPage("/Contents 4"), 4: testStream("0 0 5 5 re f") });
   await expect(addStamps(damaged, header("x"))).rejects.toThrow("The content of a page is damaged");

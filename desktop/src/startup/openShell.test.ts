@@ -1,13 +1,13 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { CommandLineSwitches } from "../platform/browser/engineSwitches";
-import { type FakeContents, FakeHost } from "../platform/fakeHost";
+import type { FakeContents } from "../platform/fakeHost";
 import { readDevelopmentSwitches } from "./developmentSwitches";
+import { firstWindow } from "./firstWindow";
 import { applyMemorySwitches } from "./memorySwitches";
-import { startShell } from "./startShell";
 import { startTestShell } from "./testShell";
 
 const opened = (page: FakeContents) =>
@@ -49,14 +49,18 @@ test("drawings of every start wait until the page is ready", async () => {
   expect(opened(page).slice(3).sort()).toEqual(["NEXT.PDF", "first.pdf", "third.pdf"]);
 });
 
-test("a browser for a dark theme starts dark", async () => {
+test("the browser starts with the window's last place, dark for a dark theme", async () => {
   const folder = await mkdtemp(join(tmpdir(), "quorvel-dark-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const host = new FakeHost(folder);
-  await mkdir(host.userData, { recursive: true });
-  await writeFile(join(host.userData, "settings.json"), JSON.stringify({ theme: { mode: "grey" } }));
-  await startShell(host, { webRoot: folder, bridgeScript: "", argv: ["quorvel"], workingFolder: folder });
-  expect(host.firstScheme).toBe("dark");
+  vi.stubEnv("PATH", folder);
+  await writeFile(join(folder, "xrandr"), "", { mode: 0o755 }); // will tell whether the place is still there
+  const bounds = { x: 2000, y: 40, width: 900, height: 600 };
+  await writeFile(join(folder, "window-state.json"), JSON.stringify({ bounds }));
+  await writeFile(join(folder, "settings.json"), JSON.stringify({ theme: { mode: "grey" } }));
+  expect(firstWindow(folder)).toEqual({ bounds, isDark: true });
+  vi.stubEnv("PATH", "");
+  expect(firstWindow(folder).bounds).toEqual({ width: 900, height: 600 });
+  vi.unstubAllEnvs();
 });
 
 test("a page that crashed can be loaded again", async () => {

@@ -1,0 +1,94 @@
+import { WorkerMessageHandler } from "pdfjs-dist/build/pdf.worker.min.mjs";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { ANNOTATION_MODE, loadRenderer, type RendererDocument } from "../renderer";
+import type { WorkerMessage } from "../renderer/answers-ahead/answers";
+import { askAhead } from "../renderer/answers-ahead/askAhead";
+import { packAnswers } from "../renderer/answers-ahead/packing";
+import { testDrawing } from "../testDrawings";
+import { documentOpener, type OpenDrawingOptions } from ".";
+import { startFirstWorker } from "./spareWorker";
+
+/** What the page sends the workers that parse files. */
+const asked: WorkerMessage[] = [];
+const opened: RendererDocument[] = [];
+
+const open = documentOpener(async (document) => {
+  opened.push(document);
+  return {
+    document,
+    adoptWorker() {},
+    useRendererRecycling() {},
+    drawingListPages: () => [],
+    listTransferStats: () => null,
+    destroy: () => document.loadingTask.destroy(),
+  };
+});
+
+beforeAll(() => {
+  // With its parsing side in the page, the renderer would start no workers.
+  Reflect.deleteProperty(globalThis, "pdfjsWorker");
+  vi.stubGlobal(
+    "Worker",
+    class extends Worker {
+      override postMessage(message: unknown, transfers?: Transferable[] | StructuredSerializeOptions) {
+        asked.push(message as WorkerMessage);
+        super.postMessage(message, transfers as Transferable[]);
+      }
+    },
+  );
+});
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((document) => document.loadingTask.destroy()));
+});
+
+/** The first page, drawn as the page's first picture is, and which lists a worker was asked for. */
+async function firstPicture(bytes: Uint8Array, options: OpenDrawingOptions) {
+  asked.length = 0;
+  const { document } = await open(bytes, options);
+  const page = await document.getPage(1);
+  const viewport = page.getViewport({ scale: 0.4 });
+  const canvas = new OffscreenCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
+  const canvasContext = canvas.getContext("2d")!;
+  await page.render({ canvasContext, viewport, annotationMode: ANNOTATION_MODE.none }).promise;
+  const lists = asked.filter(({ action }) => action === "GetOperatorList").length;
+  const { data } = canvasContext.getImageData(0, 0, canvas.width, canvas.height);
+  return { digest: await crypto.subtle.digest("SHA-256", data), lists, document };
+}
+
+async function samplePlan(): Promise<Uint8Array> {
+  const reply = await fetch("/samples/sample-plan.pdf");
+  return new Uint8Array(await reply.arrayBuffer());
+}
+
+test.each([
+  ["a sheet with fonts of its own, which no worker is asked for", samplePlan, 0],
+  [
+    "one with a picture among its lines",
+    async () =>
+      testDrawing([
+        "q 90 0 0 90 5 5 cm BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 00FF5580> EI Q 9 9 70 2 re f",
+        "0 0 9 9 re f",
+      ]),
+    0,
+  ],
+  ["one with a font of the system", async () => testDrawing(["BT /F1 40 Tf 20 30 Td (Plan) Tj ET", "0 0 9 9 re f"]), 1],
+])("answers given ahead show the same picture of %s", async (_name, drawing, lists) => {
+  const bytes = await drawing();
+  const plain = await firstPicture(bytes, {});
+  expect(plain.lists).toBe(1);
+
+  const firstAnswers = packAnswers(await askAhead(bytes.slice(), WorkerMessageHandler));
+  void startFirstWorker()(await loadRenderer());
+  const answered = await firstPicture(bytes, { spareWorker: true, firstAnswers });
+  expect(answered.digest).toEqual(plain.digest);
+  expect(answered.lists).toBe(lists);
+
+  // The worker has the file, too.
+  const [text, plainText] = await Promise.all(
+    [answered, plain].map(async ({ document }) => (await document.getPage(2)).getTextContent()),
+  );
+  expect(text.items.map((item) => ("str" in item ? item.str : ""))).toEqual(
+    plainText.items.map((item) => ("str" in item ? item.str : "")),
+  );
+});

@@ -1,0 +1,70 @@
+import { forEachDictionary } from "@quorvel/editing/pages/content/streams";
+import { dictEntry, nameEntry, textEntry } from "@quorvel/editing/pages/frame";
+import {
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFObject,
+  PDFRef,
+  type PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { termsIn } from "./words";
+
+/** Texts that a file holds whole, as objects of their own: its scripts, and the files that are attached to it. */
+export type StoredText = { readonly kind: "script" } | { readonly kind: "file"; readonly name: string };
+
+const JS = PDFName.of("JS");
+const SCRIPTED_ACTIONS: ReadonlySet<string | null> = new Set(["JavaScript", "Rendition"]);
+/** Under which an attached file can stand: once for all systems, or for one of them. */
+const FILE_KEYS = ["F", "UF", "DOS", "Mac", "Unix"];
+const MAX_DEPTH = 8;
+
+/** By their references. */
+export function storedTextsOf(document: PDFDocument): ReadonlyMap<PDFObject, StoredText> {
+  const found = new Map<PDFObject, StoredText>();
+  forEachDictionary(document, (dict) => {
+    const script = dict.get(JS);
+    if (script instanceof PDFRef && isScript(dict)) found.set(script, { kind: "script" });
+    const name = () => textEntry(dict, "UF") ?? textEntry(dict, "F") ?? "";
+    for (const file of attachedIn(dict)) found.set(file, { kind: "file", name: name() });
+  });
+  return found;
+}
+
+/** The streams that a file specification leads to. */
+function attachedIn(specification: PDFObject | undefined): PDFRef[] {
+  const files = specification instanceof PDFDict ? dictEntry(specification, "EF") : null;
+  if (!files) return [];
+  return FILE_KEYS.map((key) => files.get(PDFName.of(key))).filter((file) => file instanceof PDFRef);
+}
+
+function isScript(dict: PDFDict): boolean {
+  return SCRIPTED_ACTIONS.has(nameEntry(dict, "S"));
+}
+
+/** The actions inside an object whose own script holds one of the terms. */
+export function scriptsWithin(value: PDFObject, terms: readonly string[], depth = 0): PDFDict[] {
+  if (depth > MAX_DEPTH) return [];
+  if (value instanceof PDFArray) return value.asArray().flatMap((part) => scriptsWithin(part, terms, depth + 1));
+  if (!(value instanceof PDFDict)) return [];
+  const script = isScript(value) && !(value.get(JS) instanceof PDFRef) ? textEntry(value, "JS") : null;
+  const within = value.values().flatMap((part) => scriptsWithin(part, terms, depth + 1));
+  return script && termsIn(script, terms).length > 0 ? [value, ...within] : within;
+}
+
+/** An attached document, archive or picture packs its words away: none can be taken out of it. */
+export function isPackedFile({ dict }: PDFStream, data: Uint8Array | null, stored: StoredText | undefined): boolean {
+  const isAttached = stored?.kind === "file" || nameEntry(dict, "Type") === "EmbeddedFile";
+  return isAttached && !(data && isPlainText(data));
+}
+
+function isPlainText(data: Uint8Array): boolean {
+  const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
+  return isWideText(data) || !(start.startsWith("%PDF") || start.includes("\0"));
+}
+
+/** A text of two bytes a letter begins with a mark that says so. */
+export function isWideText([first, second]: Uint8Array): boolean {
+  return (first === 0xfe && second === 0xff) || (first === 0xff && second === 0xfe);
+}

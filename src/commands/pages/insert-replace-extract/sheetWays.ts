@@ -1,0 +1,41 @@
+import type { SheetWays } from "@app/drawings/drafts";
+import { composeMatrices, invertMatrix, type Matrix } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { loadPdf } from "@quorvel/editing/pages/frame";
+import { uprightPage } from "@quorvel/editing/pages/output/pageDrawing";
+import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
+import type { PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
+import { sess } from "../command-frame";
+import { isSameSheetSize } from "./sheetSizes";
+
+type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation">;
+
+const SAME_PLACE = 0.01;
+
+/**
+ * Programs turn the same sheet, or count its places, in their own way. For replaced pages whose new sheets differ in that,
+ * this tells where the places of the old ones are.
+ */
+export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promise<SheetWays> {
+  const ways = new Map<PageIndex, Matrix>();
+  const carrying = plan.slots.flatMap((slot) =>
+    slot.kind === "import" && slot.carries !== undefined ? [{ index: slot.index, carries: slot.carries }] : [],
+  );
+  const backend = sess().engineHandles()?.backend;
+  if (carrying.length === 0 || !backend) return ways;
+  const sheets = pageInfoOf(await loadPdf(source));
+  for (const { index, carries } of carrying) {
+    const way = sheets[index] && wayBetween(backend.geometry(carries), sheets[index]);
+    if (way) ways.set(carries, way);
+  }
+  return ways;
+}
+
+/** Null for sheets of different sizes, and where nothing moves. */
+function wayBetween(before: SheetPlace, after: SheetPlace): Matrix | null {
+  const [from, to] = [before, after].map(({ mediaBox, rotation }) => uprightPage({ cropBox: mediaBox, rotation }));
+  if (!isSameSheetSize(from, to)) return null;
+  const way = composeMatrices(invertMatrix(from.matrix), to.matrix);
+  const still: Matrix = [1, 0, 0, 1, 0, 0];
+  return way.some((value, place) => Math.abs(value - still[place]) > SAME_PLACE) ? way : null;
+}

@@ -1,0 +1,62 @@
+/** What commands over several files take in place of the files of open drawings. */
+import { showToast } from "@app/state/app-store";
+import { type Drawing, inTurn, isUnsaved, type SavePicture } from "@app/state/drawing";
+import { currentAdapter, reportEngineFailure, sessionAllows } from "@app/state/engine-access";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { findTabOf } from "../tabs/pickedFile";
+import { whileInFront } from "../tabs/showing";
+import { PDF_TYPE } from "./downloads";
+import { signatureBreakWarning } from "./signatureWarning";
+
+/**
+ * A picked file as its drawing stands in its tab, where that has what the file lacks; else the very file. Not to be awaited
+ * inside a turn. Fails with a sentence.
+ */
+export async function presentFile(file: File): Promise<File> {
+  const drawing = await drawingAheadOf(file);
+  if (!drawing || !sessionAllows("saveCopy", drawing)) return file;
+  const picture = await pictureOf(drawing);
+  const { parts, breaks } = await currentAdapter().savePdfParts({ picture });
+  if (breaks.length > 0) showToast(signatureBreakWarning(breaks), "error");
+  return new File(parts as BlobPart[], file.name, { type: PDF_TYPE });
+}
+
+/** For commands that work inside a turn, to be awaited before. Null when a file can't be read, which is shown. */
+export async function presentFiles(label: string, files: readonly File[]): Promise<readonly File[] | null> {
+  try {
+    const present: File[] = [];
+    for (const file of files) present.push(await presentFile(file));
+    return present;
+  } catch (error) {
+    reportEngineFailure(label, error);
+    return null;
+  }
+}
+
+export async function presentBytes(file: File): Promise<Uint8Array> {
+  return new Uint8Array(await (await presentFile(file)).arrayBuffer());
+}
+
+/** An open drawing with all that was done to it, never encrypted. Not to be awaited inside a turn. */
+export async function presentContent(drawing: Drawing): Promise<Uint8Array | BlobLike> {
+  const held = drawing.bytes ?? drawing.file;
+  if (held && drawing.changes === 0) return held;
+  const picture = await pictureOf(drawing);
+  const adapter = currentAdapter();
+  return (await adapter.savedSource({ picture })) ?? adapter.savePlainPdf({ picture, asSaved: true });
+}
+
+/** The open drawing of a picked file, if it has work that the file lacks. */
+export async function drawingAheadOf(file: File): Promise<Drawing | null> {
+  const drawing = (await findTabOf(file))?.drawing;
+  if (!drawing) return null;
+  const isAhead = drawing.token ? isUnsaved(drawing) : drawing.changes > 0; // without the shell no save reaches the file
+  return isAhead ? drawing : null;
+}
+
+async function pictureOf(drawing: Drawing): Promise<SavePicture> {
+  const take = () => currentAdapter().takeSavePicture();
+  const picture = await inTurn((turn) => whileInFront(drawing, turn, take));
+  if (!picture) throw new Error(`${drawing.name} was closed meanwhile.`);
+  return picture;
+}

@@ -1,0 +1,32 @@
+import { readFileBytes } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing";
+import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+
+/** What the drawings of this page were opened from. */
+const openedFrom = new WeakMap<Drawing, File>();
+
+export function notePickedFile(drawing: Drawing, file: File): void {
+  openedFrom.set(drawing, file);
+}
+
+/** The tab that has a picked file open, if `isWanted`; null when there is none. */
+export async function findTabOf(
+  file: File,
+  isWanted: (tab: DrawingTab) => boolean = () => true,
+): Promise<DrawingTab | null> {
+  const tabs = viewerStore.get().tabs.tabs.filter(isWanted);
+  const token = await globalThis.window?.quorvelDesktop?.tokenOf(file);
+  if (token) return tabs.find(({ drawing }) => drawing.token === token) ?? null;
+  const known = tabs.find(({ drawing }) => isSameFile(openedFrom.get(drawing), file));
+  if (known) return known;
+  // After a crash a drawing comes back without its file.
+  const alike = tabs.filter(({ name, drawing }) => name === file.name && drawing.disk?.bytes.length === file.size);
+  if (alike.length === 0) return null;
+  const bytes = await readFileBytes(file);
+  return alike.find(({ drawing }) => drawing.disk && sameBytes(drawing.disk.bytes, bytes)) ?? null;
+}
+
+function isSameFile(a: File | undefined, b: File): boolean {
+  return a?.name === b.name && a.size === b.size && a.lastModified === b.lastModified;
+}
