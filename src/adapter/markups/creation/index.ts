@@ -19,6 +19,8 @@ const NEAR_TEXT = 4;
 
 const SHAPE_TOOLS: readonly ToolKind[] = ["rectangle", "ellipse", "polygon", "cloud", "line", "arrow", "polyline"];
 
+const isNote = (markup: Annotation) => markup.type === "text" && !markup.count;
+
 /** What happens to a markup that a tool has made, and how texts are opened for typing. */
 export function creationOperations(adapter: Adapter): CreationOperations {
   const { state } = adapter;
@@ -36,10 +38,15 @@ export function creationOperations(adapter: Adapter): CreationOperations {
     if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
   }
 
-  /** False for what isn't a free text that this person may change. */
+  /** False for what isn't a free text or a note that this person may change. */
   function openText(mk: MarkupEngine, markup: Annotation | undefined): boolean {
     const { store, selection, history } = mk;
-    if (markup?.type !== "freetext" || !canEditMarkup(markup, { user: store.currentUser })) return false;
+    if (!markup || !canEditMarkup(markup, { user: store.currentUser })) return false;
+    if (isNote(markup)) {
+      openNoteForTyping(markup.id);
+      return true;
+    }
+    if (markup.type !== "freetext") return false;
     selection.set([markup.id]);
     history.flush();
     startTextEdit(markup.id, false, () => history.hold());
@@ -59,7 +66,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
         showRightPanel("notes");
         focusNoteInPanel(id);
       }
-      if (markup.type === "text" && !markup.count && state.toolId === "note") setTimeout(() => openNoteForTyping(id));
+      if (isNote(markup) && state.toolId === "note") setTimeout(() => openNoteForTyping(id));
       if (markup.type === "freetext") {
         selection.set([id]);
         startTextEdit(id, true, () => {
