@@ -9,9 +9,9 @@ import { applyMemorySwitches } from "./startup/memorySwitches";
 
 const settings = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
 const userData = process.env.QUORVEL_PDF_USER_DATA || join(settings, PRODUCT);
+const launch = new Launch({ userData, program: import.meta.filename });
 
 async function start(): Promise<void> {
-  const launch = new Launch({ userData, program: import.meta.filename });
   applyMemorySwitches(launch.switches);
   if (!(await launch.lock())) {
     console.error(`${PRODUCT} is running already: its window has been given the drawings.`);
@@ -24,6 +24,7 @@ async function start(): Promise<void> {
 
 start().catch(async (error: Error) => {
   console.error(error.message);
+  launch.unlock(); // nobody would open the drawings of a start from now on
   const { tellFailedStart } = await import("./startup/openApplication");
   await tellFailedStart(error);
   process.exit(1);

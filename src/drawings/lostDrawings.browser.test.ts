@@ -1,9 +1,9 @@
 import { appStore } from "@app/state/app-store";
 import { noteChange } from "@app/state/drawing";
-import { setCurrentAdapter, setPageActions } from "@app/state/engine-access";
+import { libraryHooks, setCurrentAdapter, setPageActions } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { keepCopyOf } from "./drafts";
 import { bringBackLostDrawings } from "./lostDrawings";
 import { openBytes } from "./opening";
@@ -13,9 +13,13 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   setCurrentAdapter(fakeAdapter());
   setPageActions({ openBytes, goTo: () => {}, downloadBlob: () => true, copyOfOpenPdf: () => Promise.reject() });
   installTabs();
-  for (const name of ["kept.pdf", "clean.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
-  sessionStorage.setItem("quorvel-markup.unsaved", '["kept.pdf", "gone.pdf"]');
-  await bringBackLostDrawings();
+  for (const name of ["kept.pdf", "clean.pdf", "in library.pdf"])
+    await keepCopyOf(name, new TextEncoder().encode(name));
+  const inLibrary = { name: "in library.pdf", libraryFile: "1" };
+  sessionStorage.setItem("quorvel-markup.unsaved", JSON.stringify(["kept.pdf", "gone.pdf", inLibrary]));
+  const openFromLibrary = vi.fn(async () => true);
+  await bringBackLostDrawings(openFromLibrary);
+  expect(openFromLibrary.mock.calls).toEqual([["1", "in library.pdf"]]);
   const { tabs } = viewerStore.get().tabs;
   expect([tabs.map(({ name }) => name), appStore.get().toast]).toEqual([["kept.pdf"], null]);
 
@@ -27,4 +31,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(noted()).toBe("[]");
   noteChange(tabs[0].drawing);
   expect(noted()).toBe('["kept.pdf"]');
+  libraryHooks.fileOf = () => "2";
+  viewerStore.set({ menu: null });
+  expect(noted()).toBe('[{"name":"kept.pdf","libraryFile":"2"}]');
 });

@@ -1,24 +1,38 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+
 const UNSAVED = "quorvel-markup.unsaved";
+
+/** A drawing that wasn't saved when its page ended. */
+export interface LostDrawing {
+  readonly name: string;
+  /** The id of its file in the library, for one that belongs there. */
+  readonly libraryFile?: string;
+}
 
 /** Whether the page before this one left drawings that will be opened again. */
 export function hasLostDrawings(): boolean {
-  return lostNames().length > 0;
+  return lostDrawings().length > 0;
 }
 
 /** The window's own storage outlives the page, and no other window sees it. */
-export function lostNames(): readonly string[] {
+export function lostDrawings(): readonly LostDrawing[] {
   try {
-    const names: unknown = JSON.parse(sessionStorage.getItem(UNSAVED) ?? "[]");
-    return Array.isArray(names) ? names.filter((name) => typeof name === "string") : [];
+    const lost: unknown = JSON.parse(sessionStorage.getItem(UNSAVED) ?? "[]");
+    return Array.isArray(lost) ? lost.map((one) => (typeof one === "string" ? { name: one } : one)).filter(isLost) : [];
   } catch {
     return [];
   }
 }
 
+function isLost(value: unknown): value is LostDrawing {
+  if (!isPlainObject(value) || typeof value.name !== "string") return false;
+  return value.libraryFile === undefined || typeof value.libraryFile === "string";
+}
+
 let written: string | null = null;
 
-export function noteUnsaved(names: readonly string[]): void {
-  const text = JSON.stringify(names);
+export function noteUnsaved(drawings: readonly LostDrawing[]): void {
+  const text = JSON.stringify(drawings.map((one) => (one.libraryFile === undefined ? one.name : one)));
   if (text === written) return;
   written = text;
   try {

@@ -1,9 +1,10 @@
 import { createHash, type Hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import type { FileState } from "@quorvel/core/bridge/files";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { pathKey } from "./access";
+import { behindLinks, pathKey } from "./access";
 import { shouldOpenRanged } from "./rangeRead";
 
 /** How much of the end of a big file tells it from others: whatever writes a PDF changes its end too. */
@@ -49,6 +50,16 @@ interface KnownFile {
 /** Knows files that the page works on, so that they needn't be read anew while nobody else has written to them. */
 export class KnownFiles {
   readonly #files = new Map<string, KnownFile>();
+  /** The disk that each was on: a drive that isn't connected leaves an empty folder on another one. */
+  readonly #disks = new Map<string, bigint | null>();
+
+  /** Whether another disk lies under the place of a missing file. Once its own returns, that hides what was written there. */
+  async isDiskGone(path: string): Promise<boolean> {
+    const isThere = await stat(path).catch(() => null);
+    if (isThere) return false; // a share has another number each time
+    const [before, now] = [this.#disks.get(pathKey(path)) ?? null, await diskOf(path)];
+    return before !== null && now !== null && before !== now;
+  }
 
   /** Takes note of what was just read or written. */
   async noteWhole(path: string, bytes: Uint8Array): Promise<FileState> {
@@ -94,6 +105,7 @@ export class KnownFiles {
 
   async #note(path: string, { size, digest }: FileState, hash: Hash | null): Promise<void> {
     const stamp = await stampOf(path).catch(() => "");
+    this.#disks.set(pathKey(path), await diskOf(path));
     // Somebody was quicker: the file is looked into again when it is needed.
     if (stamp.startsWith(`${size} `)) this.#files.set(pathKey(path), { stamp, digests: new Set([digest]), hash });
     else this.#files.delete(pathKey(path));
@@ -104,6 +116,16 @@ export class KnownFiles {
 async function stampOf(path: string): Promise<string> {
   const { size, mtimeNs } = await stat(path, { bigint: true });
   return `${size} ${mtimeNs}`;
+}
+
+/** Null when the file's folder can't be reached. */
+async function diskOf(path: string): Promise<bigint | null> {
+  return behindLinks(path)
+    .then((file) => stat(dirname(file), { bigint: true }))
+    .then(
+      ({ dev }) => dev,
+      () => null,
+    );
 }
 
 function hashOf(bytes: Uint8Array): Hash {

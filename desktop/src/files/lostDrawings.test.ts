@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
+import { writeJsonSync } from "../window/preferences";
 import { openLostDrawings } from "./lostDrawings";
 
 test("drawings that were unsaved when the application died are opened again, and no others", async () => {
@@ -59,3 +60,11 @@ test.each(["the window's browser died", "the person logged out", "an update was 
     expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([plan]);
   },
 );
+
+test("whoever has moved such a drawing is told how its changes come back", async () => {
+  const { folder, host, shell } = await startTestShell();
+  writeJsonSync(join(host.userData, "unsaved.json"), [join(folder, "moved.pdf")]);
+  openLostDrawings(shell);
+  host.send("desktop:ready", []);
+  await expect.poll(() => host.dialogs.shown.at(-1)?.message).toContain("Open it under this name");
+});

@@ -39,6 +39,7 @@ export function openLostDrawings({ host, window, drawings, updates }: Shell): vo
     const shown = updates.isRestarting ? drawings.pathsOf([window.state.active]) : [];
     note([...new Set([...left, ...shown])]);
   });
+  drawings.lost = lost;
   void drawings.open(...lost);
 }
 

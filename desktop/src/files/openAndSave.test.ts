@@ -1,19 +1,22 @@
+import { existsSync } from "node:fs";
 import {
   appendFile,
   chmod,
   chown,
   mkdir,
+  mkdtemp,
   readdir,
   readFile,
   rm,
   stat,
+  symlink,
   truncate,
   utimes,
   writeFile,
 } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { AppendResult, FileState, OpenedFile, SavedAs } from "@quorvel/core/bridge/files";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startTestShell, type TestShell } from "../startup/testShell";
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -63,6 +66,31 @@ test("a save replaces the file that the page saw, and no other", async () => {
   expect(await save(token, bytes, state)).toMatchObject({ ok: false, goneFrom: basename(app.folder) });
   expect(await save(token, bytes, null)).toMatchObject({ ok: true });
 });
+
+const OTHER_DISK = "/dev/shm";
+
+test.runIf(existsSync(OTHER_DISK))(
+  "nothing is written where a drive was that isn't connected: it would hide that when it returns",
+  async () => {
+    const app = await startTestShell();
+    const drive = await mkdtemp(join(OTHER_DISK, "quorvel-drive-"));
+    onTestFinished(() => rm(drive, { recursive: true }));
+    const place = join(app.folder, "drive");
+    await symlink(drive, place);
+    await writeFile(join(place, "plan.pdf"), "old");
+    const { token, state } = await open(app, "drive/plan.pdf");
+    await rm(place);
+    await mkdir(place);
+    const error = "plan.pdf could not be saved: its disk or network drive isn't connected.";
+    expect(await app.host.ask("desktop:save", [token, bytes, state])).toEqual({ ok: false, error });
+    expect(await app.host.ask("desktop:append-update", [token, 3, UPDATE, state])).toEqual({ ok: false, error });
+    await app.host.ask("desktop:save-as", [bytes, "plan.pdf", "pdf", token]);
+    expect([app.host.dialogs.shown.at(-1), await readdir(place)]).toMatchObject([
+      { path: join(app.host.documents, "plan.pdf") },
+      [],
+    ]);
+  },
+);
 
 test("a save that has begun ends before the application does", async () => {
   const { host, folder } = await startTestShell();
@@ -188,14 +216,18 @@ test.runIf(process.getuid?.() === 0)(
     const app = await startTestShell();
     const path = join(app.folder, "plan.pdf");
     const { read } = await showBigDrawing(app);
-    await mkdir(app.host.userData, { recursive: true });
-    for (const shared of [app.folder, app.host.userData, path]) await chmod(shared, 0o777);
+    for (const shared of [app.folder, path]) await chmod(shared, 0o777);
     await chown(path, 1234, 1234);
-    app.host.dialogs.answers.push(path);
-    process.seteuid!(5678); // who can't make files for their colleague
-    const saved = await app.host
-      .ask("desktop:save-as", [bytes, "other.pdf", "pdf", null])
-      .finally(() => process.seteuid!(0));
+    const save = async () => {
+      app.host.dialogs.answers.push(path);
+      process.seteuid!(5678); // who can't make files for their colleague
+      return app.host.ask("desktop:save-as", [bytes, "other.pdf", "pdf", null]).finally(() => process.seteuid!(0));
+    };
+    app.host.userData = join(app.folder, "full");
+    expect([await save(), await read(), (await stat(path)).size]).toEqual([null, "%PDF", 2 ** 27]);
+    expect(app.host.dialogs.shown.at(-1)?.message).toContain("Choose another name, or close it there first.");
+    app.host.userData = app.folder;
+    const saved = await save();
     expect([saved, await readFile(path, "utf8"), (await stat(path)).uid]).toMatchObject([
       { name: "plan.pdf" },
       "new",

@@ -39,6 +39,7 @@ import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
+const DISK_IS_GONE = "its disk or network drive isn't connected.";
 
 /** What a Save dialog is for. */
 export interface SaveDialogOptions {
@@ -78,6 +79,8 @@ export class DrawingFiles {
   readonly #page: PageLink;
   readonly #window: MainWindow;
   readonly #switches: DevelopmentSwitches;
+  /** Those with changes that weren't saved when the application ended. The page has them when it opens the drawing. */
+  lost: readonly string[] = [];
   /** Paths that wait for a page that can open them. */
   #pending: string[] = [];
   /** The files of all drawings that the page has had. */
@@ -167,7 +170,7 @@ export class DrawingFiles {
       return await this.turns.take(path, async () => {
         let refusal: SaveResult | null = null;
         const state = await this.#write(path, bytes, async () => {
-          refusal = await refusalToReplace(path, parseFileState(seen));
+          refusal = await this.#refusalToReplace(path, parseFileState(seen));
           return refusal === null;
         });
         if (!state) return refusal ?? changed(path);
@@ -227,7 +230,7 @@ export class DrawingFiles {
     if (!this.#window.current) return null;
     const chosen = await this.#host.dialogs.saveFile({
       title,
-      path: join(this.folderOf(near) ?? this.#host.documents, suggestedFileName(suggestedName, kind)),
+      path: join(await this.#folderNear(near), suggestedFileName(suggestedName, kind)),
       filters: [{ name: FILTERS.get(kind) ?? `${kind.toUpperCase()} file`, extensions: [kind] }],
     });
     if (!chosen) return null;
@@ -254,11 +257,16 @@ export class DrawingFiles {
     const needed = this.#mustLetGo ? [] : this.#statesInTabs(path);
     await this.ranges.close(path, needed);
     if (needed.length === 0) return;
-    try {
-      if (await isWrittenOver(path)) await this.ranges.keepCopies(path, this.#host.userData);
-    } catch (error) {
+    const isOver = await isWrittenOver(path).catch((error) => {
       throw new Error(saveErrorMessage(path, error));
-    }
+    });
+    if (!isOver) return;
+    await this.ranges.keepCopies(path, this.#host.userData).catch(() => {
+      throw new Error(
+        `${displayName(path)} is open in a tab, and there is no room to keep it for that tab while it is replaced. ` +
+          "Choose another name, or close it there first.",
+      );
+    });
   }
 
   /** Where an open file can't be replaced. */
@@ -273,10 +281,11 @@ export class DrawingFiles {
     return readByParts.filter((file) => file.token === token).map(({ digest }) => digest);
   }
 
-  /** The folder of a file that the page knows; null for anything but its token. */
-  folderOf(token: unknown): string | null {
+  /** Where a save dialog opens: in the folder of a file that the page knows, if that can still be reached. */
+  async #folderNear(token: unknown): Promise<string> {
     const path = this.registry.resolve(token);
-    return path && dirname(path);
+    const isReached = path && existsSync(dirname(path)) && !(await this.#known.isDiskGone(path));
+    return isReached ? dirname(path) : this.#host.documents;
   }
 
   /** The page has a drawing of this file. */
@@ -326,7 +335,21 @@ export class DrawingFiles {
     return this.#known.noteWhole(path, bytes);
   }
 
+  /** Null when the file that the page saw lies there, or when there is none and it saw none. */
+  async #refusalToReplace(path: string, seen: FileState | null): Promise<SaveResult | null> {
+    try {
+      return seen && (await isUnchanged(path, seen)) ? null : changed(path, await stateOnDisk(path));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      if (await this.#known.isDiskGone(path)) throw new Error(DISK_IS_GONE);
+      return seen && { ...changed(path), goneFrom: displayName(dirname(path)) };
+    }
+  }
+
   async #mismatch(path: string): Promise<AppendResult> {
+    if (await this.#known.isDiskGone(path)) {
+      return { ok: false, error: saveErrorMessage(path, new Error(DISK_IS_GONE)) };
+    }
     const found = await stateOnDisk(path).catch(() => undefined); // it is gone: the whole file is written anew
     return { ...changed(path, found), mismatch: true };
   }
@@ -335,18 +358,9 @@ export class DrawingFiles {
     const name = displayName(path);
     if (code === "ENOENT") {
       this.recent.forget(path);
-      this.#window.showError(`${name} could not be found. It may have been moved or deleted.`, path);
+      const advice = this.lost.includes(path) ? " Open it under this name to get back what you hadn't saved." : "";
+      this.#window.showError(`${name} could not be found. It may have been moved or deleted.${advice}`, path);
     } else this.#window.showError(`${name} could not be opened.`, message || path);
-  }
-}
-
-/** Null when the file that the page saw lies there, or when there is none and it saw none. */
-async function refusalToReplace(path: string, seen: FileState | null): Promise<SaveResult | null> {
-  try {
-    return seen && (await isUnchanged(path, seen)) ? null : changed(path, await stateOnDisk(path));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-    return seen && { ...changed(path), goneFrom: displayName(dirname(path)) };
   }
 }
 

@@ -150,7 +150,6 @@ class ChromiumHost implements DesktopHost {
 
   async createWindow(options: WindowOptions): Promise<DesktopWindow> {
     if (this.#window) throw new Error("The application has one window.");
-    this.#launch.takeStarts((start) => this.events.emit("second-instance", start));
     const { browser, page, bounds, isDark } = await this.#opening;
     this.#startedDark = isDark;
     this.#browserGone = browser.ended;
@@ -163,10 +162,11 @@ class ChromiumHost implements DesktopHost {
       beforeLoad: () => this.#grantPermissions(browser),
       showFirst: (url) => this.#server.showFirstPage(url),
     });
-    const window = new BrowserWindow({ browser, page, contents, options, messageKey, openedAt: bounds });
+    const mayEnd = (isPossible: boolean) => this.#takeStarts(!isPossible);
+    const window = new BrowserWindow({ browser, page, contents, options, messageKey, openedAt: bounds, mayEnd });
     this.#window = window;
     window.events.on("closed", () => {
-      this.#launch.unlock();
+      this.#takeStarts(false);
       browser.send("Browser.close").catch(() => {}); // with its developer tools; it may have ended already
     });
     this.events.emit("contents-created", contents);
@@ -189,6 +189,7 @@ class ChromiumHost implements DesktopHost {
           failed: (error) => this.#showFailure("The file could not be chosen.", error.message),
         }),
     ]);
+    this.#takeStarts(true);
     return window;
   }
 
@@ -253,6 +254,11 @@ class ChromiumHost implements DesktopHost {
     });
   }
 
+  /** A window that is just closing would take the drawings of another start with it: that start waits how it ends. */
+  #takeStarts(areTaken: boolean): void {
+    this.#launch.takeStarts(areTaken ? (start) => this.events.emit("second-instance", start) : null);
+  }
+
   /** A browser that started dark no longer knows what the desktop is set to. */
   async #showScheme(): Promise<void> {
     const isLight = this.#scheme === "system" && this.#startedDark && !(await isDesktopDark());
@@ -286,6 +292,7 @@ class ChromiumHost implements DesktopHost {
 
   async #browserEnded(reason: string): Promise<void> {
     forgetHistory(this.#launch.profile);
+    this.#launch.unlock(); // only now can another browser have the profile
     if (reason === "code 0" || this.#isEndedBySystem) {
       this.#window = null;
       this.events.emit("all-windows-closed");
@@ -314,6 +321,7 @@ class ChromiumHost implements DesktopHost {
   async #endWithSystem(): Promise<void> {
     if (this.#isEndedBySystem) return;
     this.#isEndedBySystem = true;
+    this.#takeStarts(false);
     const window = this.#window;
     if (window?.isOpen) {
       await Promise.race([this.#partingWork().catch(() => {}), this.#browserGone, wait(PARTING_MS)]);
@@ -325,7 +333,6 @@ class ChromiumHost implements DesktopHost {
   async #end(code: number): Promise<void> {
     if (this.#isEnding) return;
     this.#isEnding = true;
-    this.#launch.unlock();
     await this.#lastWork().catch((error) => console.error("The application's last work failed:", error));
     this.events.emit("will-quit");
     await Promise.race([this.#browserGone, wait(BROWSER_END_MS)]);

@@ -115,8 +115,11 @@ export interface UpdateEvents {
 }
 
 export interface HostEvents {
-  /** Another start was refused the lock. */
-  "second-instance": { argv: string[]; workingFolder: string };
+  /**
+   * Another start was refused the lock. It ends once it is told that its drawings are taken. When the window closes before,
+   * it opens them in one of its own.
+   */
+  "second-instance": { argv: string[]; workingFolder: string; taken(): void };
   /** The system asks to open a file (macOS). */
   "open-file": { path: string };
   /** Page contents were made; a listener can still guard them before they load anything. */

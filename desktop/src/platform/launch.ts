@@ -1,5 +1,5 @@
 import { createServer } from "node:http";
-import type { AddressInfo, Server } from "node:net";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { BrowserProcess } from "./browser/browserProcess";
@@ -8,7 +8,7 @@ import { findBrowser } from "./browser/findBrowser";
 import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
 import { windowSwitches } from "./browser/launchOptions";
 import type { WindowOptions } from "./desktopHost";
-import { type StartRequest, takeInstanceLock } from "./system/singleInstance";
+import { type InstanceLock, type OtherStart, takeInstanceLock } from "./system/singleInstance";
 
 /** A browser that was killed a moment ago still holds its profile, and turns a new one away. */
 const LAUNCH_ATTEMPTS = 10;
@@ -44,10 +44,7 @@ export class Launch {
   readonly server = createServer();
   readonly userData: string;
   readonly #program: string;
-  #lock: Server | null = null;
-  /** Further starts wait here until somebody takes them. */
-  readonly #waiting: StartRequest[] = [];
-  #takeStart = (start: StartRequest): void => void this.#waiting.push(start);
+  #lock: InstanceLock | null = null;
 
   constructor({ userData, program }: LaunchOptions) {
     this.userData = userData;
@@ -55,29 +52,26 @@ export class Launch {
   }
 
   /**
-   * Makes this the one instance for the user-data folder. False when another one runs: it has then been given this
-   * start's command line, and this process should quit.
+   * Makes this the one instance for the user-data folder. False when another one runs: it has then taken this start's
+   * command line, and this process should quit.
    */
   async lock(): Promise<boolean> {
     const start = { argv: process.argv, workingFolder: process.cwd() };
     const listening = new Promise<void>((resolve, reject) => {
       this.server.once("error", reject).listen(0, "127.0.0.1", resolve);
     });
-    [this.#lock] = await Promise.all([
-      takeInstanceLock(this.userData, start, (other) => this.#takeStart(other)),
-      listening,
-    ]);
+    [this.#lock] = await Promise.all([takeInstanceLock(this.userData, start), listening]);
     return this.#lock !== null;
   }
 
-  /** A start from now on opens a window of its own. */
+  /** Further starts open a window of their own, also those that weren't taken yet. */
   unlock(): void {
-    this.#lock?.close();
+    this.#lock?.release();
   }
 
-  takeStarts(take: (start: StartRequest) => void): void {
-    this.#takeStart = take;
-    for (const start of this.#waiting.splice(0)) take(start);
+  /** Until somebody takes them, further starts wait; with null they do so again. */
+  takeStarts(take: ((start: OtherStart) => void) | null): void {
+    this.#lock?.takeStarts(take);
   }
 
   get profile(): string {

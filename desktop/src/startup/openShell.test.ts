@@ -17,8 +17,13 @@ test("drawings of every start wait until the page is ready", async () => {
   const { host, folder, page, window } = await startTestShell(["--new", "first.pdf", "notes.txt"]);
   for (const name of ["NEXT.PDF", "third.pdf"]) await writeFile(join(folder, name), name);
   await writeFile(join(folder, "first.pdf"), new Uint8Array(2 ** 25)); // the others are read far sooner
+  const taken: string[][] = [];
   const startAgain = (...names: string[]) =>
-    host.events.emit("second-instance", { argv: ["quorvel", ...names], workingFolder: folder });
+    host.events.emit("second-instance", {
+      argv: ["quorvel", ...names],
+      workingFolder: folder,
+      taken: () => taken.push(names),
+    });
   startAgain("--flag", "notes.txt", "NEXT.PDF");
   await wait(50);
   expect(opened(page)).toEqual([]);
@@ -40,6 +45,7 @@ test("drawings of every start wait until the page is ready", async () => {
 
   // A page that is loaded anew is given what the one before it showed.
   host.send("desktop:state", [{ active: "third.pdf", dirty: true, unsaved: ["first.pdf", "third.pdf"] }]);
+  await vi.waitUntil(() => taken.flat().includes("third.pdf"));
   await page.reload();
   startAgain("NEXT.PDF");
   await wait(50);

@@ -21,16 +21,18 @@ export interface StartOptions {
   readonly workingFolder: string;
 }
 
+/** The longest that another start waits for its drawings to show. One that can't be opened has been told of by then. */
+const MOST_SHOWING_MS = 5000;
+
 /** Opens the window of the one instance, with the drawings of its command line. */
 export async function openShell(host: DesktopHost, options: StartOptions): Promise<Shell> {
   const shell = makeShell(host);
   const { page, window, drawings } = shell;
-  const openNamed = (argv: readonly string[], workingFolder: string) => {
-    void drawings.open(...pdfPathsFromArgv(argv, workingFolder));
-  };
-  host.events.on("second-instance", ({ argv, workingFolder }) => {
-    openNamed(argv, workingFolder);
+  host.events.on("second-instance", ({ argv, workingFolder, taken }) => {
+    const paths = pdfPathsFromArgv(argv, workingFolder);
+    void drawings.open(...paths);
     void window.bringToFront();
+    void untilShown(shell, paths).then(taken);
   });
   host.events.on("open-file", ({ path }) => void drawings.open(path));
   host.events.on("all-windows-closed", () => host.quit());
@@ -52,7 +54,7 @@ export async function openShell(host: DesktopHost, options: StartOptions): Promi
   for (const begin of FEATURES) begin(shell);
   offerInspection(shell);
 
-  openNamed(options.argv, options.workingFolder);
+  void drawings.open(...pdfPathsFromArgv(options.argv, options.workingFolder));
   if (drawings.waiting[0]) void drawings.prepare(drawings.waiting[0]);
   const place = nextWindowPlace(host.userData, await host.workAreas());
   await window.create(shell.theme, options.bridgeScript, place);
@@ -72,6 +74,24 @@ function makeShell(host: DesktopHost): Shell {
     unsaved: () => window.state.unsaved,
   });
   return { host, page, window, drawings, updates, theme };
+}
+
+/** Resolves once each of these drawings has been in front. */
+function untilShown({ window, drawings }: Shell, paths: readonly string[]): Promise<void> {
+  const left = new Set(paths);
+  return new Promise((resolve) => {
+    const look = () => {
+      for (const path of drawings.pathsOf([window.state.active])) left.delete(path);
+      if (left.size === 0) end();
+    };
+    const end = () => {
+      stopLooking();
+      resolve();
+    };
+    const stopLooking = window.events.on("reported", look);
+    setTimeout(end, MOST_SHOWING_MS).unref();
+    look();
+  });
 }
 
 /** For programs that drive a development run from outside. The page can't reach it. */

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
 
@@ -33,10 +34,19 @@ test("unsaved markups keep the window open until they are saved or given up", as
 
   host.dialogs.answers.push(0);
   await window.close();
+  host.events.emit("second-instance", { argv: [], workingFolder: "/", taken: () => {} }); // its drawings need the window
   report();
   host.send("desktop:save-all-done", [3, true]);
+  await wait(20);
+  expect(window.isOpen).toBe(true);
+
+  report("plan.pdf");
+  host.dialogs.answers.push(0);
+  await window.close();
+  report();
+  host.send("desktop:save-all-done", [4, true]);
   await vi.waitUntil(() => !window.isOpen);
-  expect(asked()).toBe(5);
+  expect(asked()).toBe(6);
 });
 
 test("the window opens next time where it was", async () => {

@@ -69,6 +69,8 @@ export class MainWindow {
   #state = NOTHING_OPEN;
   /** The person has decided to close. */
   #isClosing = false;
+  /** The person has decided to close it when all is saved, and hasn't started the application again since. */
+  #closesOnceSaved = false;
   #lastRequest = 0;
   readonly #requests = new Map<unknown, (isSaved: boolean) => void>();
   /** Whether the page has reported since it was last asked to save everything. */
@@ -79,6 +81,9 @@ export class MainWindow {
     this.#page = page;
     this.#stateFile = windowStateFile(host.userData);
     host.beforeSystemEnds(async () => this.#state.unsaved.length > 0 && this.#request("desktop:keep-all"));
+    host.events.on("second-instance", () => {
+      this.#closesOnceSaved = false;
+    });
     page.on("desktop:state", (state) => this.#takeState(parseState(state)));
     page.on("desktop:save-all-done", (id, isSaved) => {
       this.#requests.get(id)?.(isSaved === true);
@@ -213,7 +218,8 @@ export class MainWindow {
   }
 
   async #saveAndClose(window: DesktopWindow): Promise<void> {
-    if (!(await this.requestSaveAll()) || !window.isOpen) return;
+    this.#closesOnceSaved = true;
+    if (!(await this.requestSaveAll()) || !window.isOpen || !this.#closesOnceSaved) return;
     // A page that has reported is taken at its word once more: what was drawn while it saved is asked about again.
     this.#isClosing = !this.#hasReported;
     window.close();

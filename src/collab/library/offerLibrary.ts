@@ -1,3 +1,4 @@
+import { draftKey, wantDrafts } from "@app/drawings/drafts";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
 
@@ -6,4 +7,22 @@ export function offerLibrary(): void {
   import("./store/openLibrary")
     .then(({ openLibrary }) => openLibrary())
     .catch((error) => showToast(`The library could not open: ${messageOf(error)}`, "error"));
+}
+
+/**
+ * Opens a file that this window left unsaved, with its drafts. They are found by the drawing's name, which can be another
+ * than its file has. False when it can't be opened.
+ */
+export async function openLeftFile(id: string, name: string): Promise<boolean> {
+  const { library, openFromLibrary, openLibrary } = await import("./store");
+  try {
+    await openLibrary();
+    const item = await library().get(id);
+    wantDrafts(draftKey(name, [await library().read(id)]));
+    await openFromLibrary(item, name);
+    return true;
+  } catch (error) {
+    console.warn("A file of the library could not be opened again:", error);
+    return false;
+  }
 }

@@ -190,8 +190,10 @@ describe("saving", () => {
     expect(await save()).toEqual([false, [look, "save a.pdf! whole over a.pdf"]]); // the person would rather not
     expect(askInDialog.mock.lastCall?.[0].text).toContain('in the folder "Projects"');
     askInDialog.mockResolvedValue(true);
-    shell.answers.push(gone, { ...gone, goneFrom: "Projects" });
-    expect(await save()).toEqual([true, [look, "save a.pdf! whole over a.pdf", "save a.pdf! whole over undefined"]]);
+    const isBack = { ...changed, found: stateOf("a.pdf") };
+    shell.answers.push(gone, { ...gone, goneFrom: "Projects" }, isBack);
+    const whole = ["a.pdf", undefined, "a.pdf"].map((seen) => `save a.pdf! whole over ${seen}`);
+    expect([await save(), askInDialog.mock.calls.length]).toEqual([[true, [look, ...whole]], 2]);
     frontDrawing()!.drafts = ["before", "after"].map((key) => ({ key, pageIds: [] }));
     expect(await save()).toEqual([true, ["save a.pdf! whole over whole"]]);
   });
@@ -208,6 +210,12 @@ describe("saving", () => {
     shell.answers.push({ ...changed, mismatch: true });
     expect(await saveDrawing(shell.desktop)).toBe(false);
     expect([toast(), shell.written.length]).toEqual([error, 2]);
+    setCurrentAdapter({
+      ...engine,
+      savePdfAppend: async () => ({ baseSize: 4, update: new Uint8Array(), breaks: [] }),
+    });
+    shell.answers.push({ ok: false, error: "It is gone.", mismatch: true });
+    expect([await saveDrawing(shell.desktop), toast(), shell.written.length]).toEqual([false, "It is gone.", 3]);
   });
 
   test("a drawing that is too big to be held goes elsewhere part by part", async () => {

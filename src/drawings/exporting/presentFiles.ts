@@ -1,7 +1,7 @@
 /** What commands over several files take in place of the files of open drawings. */
 import { showToast } from "@app/state/app-store";
 import { type Drawing, inTurn, isUnsaved, type SavePicture } from "@app/state/drawing";
-import { currentAdapter, reportEngineFailure, sessionAllows } from "@app/state/engine-access";
+import { currentAdapter, draftHooks, reportEngineFailure, sessionAllows } from "@app/state/engine-access";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { findTabOf } from "../tabs/pickedFile";
 import { whileInFront } from "../tabs/showing";
@@ -51,7 +51,8 @@ export async function drawingAheadOf(file: File): Promise<Drawing | null> {
   const drawing = (await findTabOf(file))?.drawing;
   if (!drawing) return null;
   const isAhead = drawing.token ? isUnsaved(drawing) : drawing.changes > 0; // without the shell no save reaches the file
-  return isAhead ? drawing : null;
+  const hasDrafts = drawing.ownMarkups === "unread" && draftHooks.mayHave?.(drawing) === true;
+  return isAhead || hasDrafts ? drawing : null;
 }
 
 async function pictureOf(drawing: Drawing): Promise<SavePicture> {

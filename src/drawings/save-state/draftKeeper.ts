@@ -209,7 +209,8 @@ export class DraftKeeper {
     if (saveTargetOf(this.drawing) !== "library") await this.#keep();
     else if (!this.drawing.writing) await this.#keep(libraryHooks.saveBack);
     else {
-      this.#schedule(QUIET_MS);
+      // Page edits are only safe once the library has them.
+      void this.drawing.writing.then(() => this.#schedule(0));
       await this.keepWhole().catch(() => {}); // tried again then
     }
   }

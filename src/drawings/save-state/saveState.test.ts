@@ -528,9 +528,12 @@ test("a drawing of the library saves itself there, with its draft until then", a
   draw("a");
   await rest();
   expect([state().kind, (await kept()).draft]).toEqual(["saving", 'name="a"']);
+  // Drafts don't hold changed pages: they are saved as soon as this save has ended.
+  noteChange(drawing);
+  await vi.advanceTimersByTimeAsync(100);
   write();
-  await rest();
-  expect([state().kind, saveState.get().target]).toEqual(["saved", "library"]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([isUnsaved(drawing), state().kind, saveState.get().target]).toEqual([false, "saved", "library"]);
   expect(await kept()).toEqual({ draft: null, journal: [] });
 });
 

@@ -17,7 +17,11 @@ export async function findTabOf(
 ): Promise<DrawingTab | null> {
   const tabs = viewerStore.get().tabs.tabs.filter(isWanted);
   const token = await globalThis.window?.quorvelDesktop?.tokenOf(file);
-  if (token) return tabs.find(({ drawing }) => drawing.token === token) ?? null;
+  if (token) {
+    const open = tabs.filter(({ drawing }) => drawing.token === token);
+    // After a Save As over an open drawing one of two shows what the file was before.
+    return open.find(({ drawing }) => drawing.seen?.size === file.size) ?? open[0] ?? null;
+  }
   const known = tabs.find(({ drawing }) => isSameFile(openedFrom.get(drawing), file));
   if (known) return known;
   // After a crash a drawing comes back without its file.

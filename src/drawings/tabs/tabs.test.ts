@@ -190,6 +190,10 @@ test("a picked file is taken as it stands in its tab, in front or not", async ()
   [a.token, b.token] = ["file a", "file b"];
   vi.stubGlobal("window", { quorvelDesktop: { tokenOf: async ({ name }: File) => `file ${name[0]}` } });
   for (const name of ["a.pdf", "b.pdf", "d.pdf"]) texts.push(await read(file(name)));
+  // b was saved over a, which is still shown as it was before.
+  Object.assign(a, { token: "file b", seen: { size: 1, digest: "" } });
+  b.seen = { size: 5, digest: "" };
+  texts.push(await read(file("b.pdf")));
   vi.unstubAllGlobals();
-  expect(texts).toEqual(["a.pdf", "b.pdf as drawn on", "d.pdf"]);
+  expect(texts).toEqual(["a.pdf", "b.pdf as drawn on", "d.pdf", "b.pdf as drawn on"]);
 });

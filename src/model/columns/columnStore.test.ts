@@ -122,6 +122,7 @@ test.each([
   ["checkmark", "true", false],
   ["checkmark", true, true],
   ["number", " 1,250.5 ", 1250.5],
+  ["number", "$42.50", 42.5],
   ["number", "x", null],
   ["number", "2,5", null], // never 25
   ["date", "2026-02-31", null],

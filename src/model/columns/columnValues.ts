@@ -36,7 +36,7 @@ export function coerceColumnValue(column: CustomColumn, input: unknown): ColumnV
   if (!text) return null;
   switch (column.type) {
     case "number":
-      return parseTypedNumber(text);
+      return parseTypedNumber(text.replace(/^\p{Sc}\s*|\s*\p{Sc}$/gu, "")); // people type rates as "$42.50"
     case "date":
       return parseIsoDate(text);
     case "choice":

@@ -7,7 +7,9 @@ import { type WordChange, wordDiff } from "./word-difference/wordDiff";
 export interface TextRequest {
   readonly before: PageText;
   readonly after: PageText;
-  /** From the original to the revision, for sheets that the person has lined up. */
+  /** From the original to the revision. */
+  readonly toRevised: Matrix;
+  /** Instead of that, for sheets that the person has lined up. */
   readonly lineUp: Matrix | null;
 }
 
@@ -24,9 +26,9 @@ export interface TextDifference {
 const WORKER_WORDS = 1000;
 
 /** In reading order, or by place where the sheets are lined up. */
-export function compareTextsHere({ before, after, lineUp }: TextRequest): TextDifference {
+export function compareTextsHere({ before, after, toRevised, lineUp }: TextRequest): TextDifference {
   if (!lineUp) {
-    const { changes, coarse } = wordDiff(before, after);
+    const { changes, coarse } = wordDiff(before, after, { toRevised });
     return { changes, outside: [], sameDrawing: true, coarse };
   }
   const { changes, hidden, sameDrawing } = linedUpTextDiff(before, after, (point) => transformPoint(lineUp, point));

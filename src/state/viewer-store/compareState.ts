@@ -14,6 +14,8 @@ export interface CompareState {
   readonly sheets: number;
   readonly sheetInfo: readonly ComparedSheet[];
   readonly busy: boolean;
+  /** How many sheets are compared, while it is busy. */
+  readonly comparedSheets: number;
   readonly changes: readonly CompareChange[];
   readonly query: string;
   /** The id of a change. */

@@ -194,6 +194,17 @@ test("the pointer opens menus and submenus, and a press elsewhere closes them", 
   await vi.waitFor(() => expect(menus()).toEqual([]));
 });
 
+test("a menu that is longer than the window leaves the other menus within reach", async () => {
+  await page.viewport(800, 300);
+  root.render(<AppMenuBar />);
+  await vi.waitFor(() => expect(host.querySelector("[role=menubar]")).not.toBeNull());
+  const [file, edit] = host.querySelectorAll<HTMLElement>("[role=menubar] button");
+  await userEvent.click(file!);
+  const { top, bottom } = document.querySelector(".app-menu")!.getBoundingClientRect();
+  expect(top).toBeGreaterThanOrEqual(edit!.getBoundingClientRect().bottom);
+  expect(bottom).toBeLessThanOrEqual(300);
+});
+
 test("fields that are being designed can be duplicated and deleted", async () => {
   root.render(<AppMenuBar />);
   designStore.set({ isEditing: true, selected: ["Sheet"] });

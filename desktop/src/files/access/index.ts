@@ -18,3 +18,4 @@ export { placeNoOverwrite } from "./placeNoOverwrite";
 export { copyPart, isWrittenOver, putInPlace } from "./putInPlace";
 export { bufferBytes, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
 export { suggestedFileName, withExtension } from "./saveNames";
+export { behindLinks } from "./unfinishedFiles";

@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { Bounds, DesktopWindow, WindowEvents, WindowOptions, WindowState } from "../desktopHost";
 import { SERVED_ORIGIN } from "../pages/addresses";
+import { centred, readDisplays } from "../system/displays";
 import type { BrowserContents } from "./browserContents";
 import type { BrowserEvent, BrowserProcess } from "./browserProcess";
 import type { BrowserPage } from "./firstPage";
@@ -23,6 +24,8 @@ export interface WindowParts {
   messageKey: string;
   /** Where the browser opened it, before all was known that decides its place. */
   openedAt: WindowOptions["bounds"];
+  /** Told when the window is asked to close, and with false when it stays. */
+  mayEnd: (isPossible: boolean) => void;
 }
 
 /** The application's window: a browser's window that shows one page, steered over the browser's pipe. */
@@ -169,9 +172,14 @@ export class BrowserWindow implements DesktopWindow {
   async #askToClose(): Promise<void> {
     if (!this.#isOpen || this.#isAsking) return;
     this.#isAsking = true;
-    const mayClose = await Promise.resolve(this.#mayClose()).finally(() => {
+    this.#parts.mayEnd(true);
+    let mayClose = false;
+    try {
+      mayClose = await this.#mayClose();
+    } finally {
       this.#isAsking = false;
-    });
+      if (!mayClose) this.#parts.mayEnd(false);
+    }
     if (mayClose) await this.closeAnyway();
   }
 
@@ -197,12 +205,13 @@ export class BrowserWindow implements DesktopWindow {
     await browser.send("Browser.setWindowBounds", { windowId, bounds });
   }
 
-  /** Its display may be gone since the last run. */
+  /** Its display may be gone since the last run, or be a smaller one. */
   async #goToPlace(): Promise<void> {
     const { openedAt, options } = this.#parts;
     const { x, y, width, height } = options.bounds;
-    const isThere = x === openedAt.x && y === openedAt.y && width === openedAt.width && height === openedAt.height;
-    if (!isThere) await this.#setPlace({ left: x, top: y, width, height });
+    if (x === openedAt.x && y === openedAt.y && width === openedAt.width && height === openedAt.height) return;
+    const { x: left, y: top } = x === undefined ? centred(options.bounds, await readDisplays()) : { x, y };
+    await this.#setPlace({ left, top, width, height });
   }
 
   /** The window manager follows in its own time, if it knows the state at all. */

@@ -1,3 +1,4 @@
+import type { Point, Size } from "@quorvel/core/geometry";
 import type { Bounds } from "../desktopHost";
 import { findProgram, type RunTool, runTool } from "./tools";
 
@@ -27,4 +28,10 @@ export function parseDisplays(listing: string): Bounds[] {
     const [, width, height, x, y] = (/ (\d+)x(\d+)([+-]\d+)([+-]\d+)/.exec(line) ?? []).map(Number);
     return width && height ? [{ x: x!, y: y!, width, height }] : [];
   });
+}
+
+/** Where a window stands in the middle of the main display; nowhere without one. */
+export function centred({ width, height }: Size, [main]: readonly Bounds[]): Partial<Point> {
+  if (!main) return {};
+  return { x: main.x + Math.round((main.width - width) / 2), y: main.y + Math.round((main.height - height) / 2) };
 }

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -10,43 +10,105 @@ export interface StartRequest {
   workingFolder: string;
 }
 
+/** A start that was handed over. */
+export interface OtherStart extends StartRequest {
+  /** Lets it end. When this instance ends before, that start opens its drawings itself. */
+  taken(): void;
+}
+
 const isOnWindows = process.platform === "win32";
 
-const MAX_REQUEST_CHARACTERS = 1024 ** 2;
+/** Longer than any command line. */
+const MAX_REQUEST_CHARACTERS = 64 * 1024 ** 2;
 
 /** The least that systems have room for is 104, with a mark at the end. */
 const MOST_ADDRESS_BYTES = 100;
 
 /** A gate that stays shut for longer was left by a start that was killed. */
 const GATE_MS = 3000;
-/** A running instance takes a start at once, unless it hangs. */
-const ANSWER_MS = 10_000;
 const GATE_PAUSE_MS = 20;
+/** A running instance hears a start at once, unless it hangs. */
+const ANSWER_MS = 10_000;
 
-/**
- * Listens for further starts on a socket in the user-data folder. Null when another instance already does: it has then
- * been given this start.
- */
-export async function takeInstanceLock(
-  userData: string,
-  start: StartRequest,
-  onStart: (start: StartRequest) => void,
-): Promise<Server | null> {
+/** The running instance's answers to a start: the first tells only that it goes on. */
+const HEARD = "heard ";
+const TAKEN = "taken";
+
+/** What makes this process the one instance. Further starts hand it their drawings, and end once it has taken them. */
+export class InstanceLock {
+  readonly #server = createServer((socket) => this.#hear(socket));
+  /** The starts that haven't ended yet: null for those that were handed over. */
+  readonly #starts = new Map<Socket, StartRequest | null>();
+  #take: ((start: OtherStart) => void) | null = null;
+
+  listen(address: string): Promise<this> {
+    return new Promise((resolve, reject) => {
+      this.#server.once("error", reject).listen(address, () => resolve(this));
+    });
+  }
+
+  /** Gives every further start to `take`, those that wait first. With null they wait. */
+  takeStarts(take: ((start: OtherStart) => void) | null): void {
+    this.#take = take;
+    this.#handOver();
+  }
+
+  /** Lets another process be the instance: one of the starts that aren't taken, or the next. */
+  release(): void {
+    this.#server.close();
+    for (const socket of this.#starts.keys()) socket.destroy();
+  }
+
+  #hear(socket: Socket): void {
+    let text = "";
+    socket.on("error", () => {}); // the other start went away: nothing to open
+    socket.once("close", () => this.#starts.delete(socket));
+    socket.setEncoding("utf8").on("data", (part) => {
+      text += part;
+      if (!text.endsWith("\n") && text.length <= MAX_REQUEST_CHARACTERS) return;
+      const start = parseStart(text);
+      if (!start || !this.#server.listening) return void socket.destroy();
+      socket.write(HEARD);
+      this.#starts.set(socket, start);
+      this.#handOver();
+    });
+  }
+
+  #handOver(): void {
+    for (const [socket, start] of this.#starts) {
+      if (!start || !this.#take) continue;
+      this.#starts.set(socket, null);
+      this.#take({ ...start, taken: () => socket.end(TAKEN) });
+    }
+  }
+}
+
+/** Makes this process the one instance for the user-data folder. Null when another one has taken this start instead. */
+export async function takeInstanceLock(userData: string, start: StartRequest): Promise<InstanceLock | null> {
   // The window waits for these steps, and each takes far longer when it is handed to another thread.
   mkdirSync(userData, { recursive: true, mode: 0o700 });
+  for (;;) {
+    const found = await lockOrReach(userData);
+    if (found instanceof InstanceLock) return found;
+    if (await handOver(found, start)) return null;
+    // That instance ended first. Whoever comes next to the lock is the new one.
+  }
+}
+
+/** The lock, or a line to the instance that has it. */
+async function lockOrReach(userData: string): Promise<InstanceLock | Socket> {
   const openGate = await passGate(join(userData, "starting"));
   try {
     if (isOnWindows) {
       const pipe = await pipeName(userData);
-      return (await handOver(pipe, start)) ? null : await listen(pipe, onStart);
+      return (await reach(pipe)) ?? (await new InstanceLock().listen(pipe));
     }
     const socket = join(userData, "instance.sock");
     return await withShortAddress(socket, async (address) => {
-      if (existsSync(socket)) {
-        if (await handOver(address, start)) return null;
-        rmSync(socket, { force: true }); // left by an instance that was killed; one that ends takes it away itself
-      }
-      return listen(address, onStart);
+      const running = existsSync(socket) ? await reach(address) : null;
+      if (running) return running;
+      rmSync(socket, { force: true }); // left by an instance that was killed; one that ends takes it away itself
+      return new InstanceLock().listen(address);
     });
   } finally {
     openGate();
@@ -88,38 +150,28 @@ function shutGate(gate: string): boolean {
   }
 }
 
-/** False when nobody listens. Fails when the running instance doesn't take the start. */
-function handOver(address: string, start: StartRequest): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    const socket = connect(address);
-    socket.setTimeout(ANSWER_MS, () => {
-      reject(new Error("The application is running already, but it doesn't answer. End it, and start it again."));
-      socket.destroy();
-    });
-    socket.once("error", () => resolve(false));
-    socket.once("connect", () => socket.end(JSON.stringify(start)));
-    socket.once("close", (failed) => resolve(!failed));
-    socket.resume();
+/** Null when nobody listens. */
+function reach(address: string): Promise<Socket | null> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => resolve(socket));
+    socket.on("error", () => resolve(null));
   });
 }
 
-function listen(address: string, onStart: (start: StartRequest) => void): Promise<Server> {
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
-    let text = "";
-    socket.on("error", () => {}); // the other start went away: nothing to open
-    socket.setEncoding("utf8").on("data", (part) => {
-      text += part;
-      if (text.length > MAX_REQUEST_CHARACTERS) socket.destroy();
-    });
-    socket.once("end", () => {
-      socket.end();
-      const request = parseStart(text);
-      if (request) onStart(request);
-    });
-  });
+/** False when the running instance ended before it took the start. Fails when it hangs. */
+function handOver(running: Socket, start: StartRequest): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(address, () => resolve(server));
+    let answer = "";
+    running.setTimeout(ANSWER_MS, () => {
+      reject(new Error("The application is running already, but it doesn't answer. End it, and start it again."));
+      running.destroy();
+    });
+    running.setEncoding("utf8").on("data", (part) => {
+      answer += part;
+      running.setTimeout(0); // it may be starting itself, or have a question for the person first
+    });
+    running.once("close", () => resolve(answer.endsWith(TAKEN)));
+    running.write(`${JSON.stringify(start)}\n`);
   });
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
 import { writeDesktopEntry } from "./desktopEntry";
 import { parseDisplays } from "./displays";
@@ -92,14 +93,34 @@ test.each([
   const userData = join(folder, name);
   mkdirSync(userData);
   writeFileSync(join(userData, "instance.sock"), ""); // left by an instance that was killed
-  const opened = vi.fn();
-  const starts = ["a.pdf", "b.pdf", "c.pdf"].map((name) => ({ argv: [name], workingFolder: "/plans" }));
-  const locks = await Promise.all(starts.map((start) => takeInstanceLock(userData, start, opened)));
-  const first = locks.findIndex((lock) => lock !== null);
-  expect(locks.filter((lock) => lock !== null)).toHaveLength(1);
-  const others = starts.filter((_, index) => index !== first);
-  await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(expect.arrayContaining(others)), 20_000);
-  locks[first]!.close();
+  const opened: string[] = [];
+  const starts = ["a.pdf", "b.pdf", "c.pdf"].map(async (name) => {
+    const lock = await takeInstanceLock(userData, { argv: [name], workingFolder: "/plans" });
+    if (lock) opened.push(name);
+    lock?.takeStarts(({ argv, taken }) => {
+      opened.push(...argv);
+      taken();
+    });
+    return lock;
+  });
+  const locks = (await Promise.all(starts)).filter((lock) => lock !== null);
+  expect([locks.length, opened.sort()]).toEqual([1, ["a.pdf", "b.pdf", "c.pdf"]]);
+  locks[0]!.release();
+});
+
+test("starts wait while the instance may be about to end, and one of them is the next", async () => {
+  const start = (name: string) => takeInstanceLock(folder, { argv: [name], workingFolder: "/" });
+  const first = (await start("first.pdf"))!;
+  const others = [start("second.pdf")];
+  await new Promise((resolve) => first.takeStarts(resolve)); // and it ends before the drawing shows
+  first.takeStarts(null);
+  others.push(start("third.pdf"));
+  await wait(100);
+  first.release();
+  const next = (await Promise.race(others))!;
+  next.takeStarts(({ taken }) => taken());
+  expect((await Promise.all(others)).filter((lock) => lock === null)).toHaveLength(1);
+  next.release();
 });
 
 test("a desktop that knows nothing of the application is told how it opens drawings", async () => {

@@ -30,7 +30,10 @@ host.servePage(async (url) => {
 });
 host.allowPermissions(({ permission, origin }) => permission === "clipboard-read" && origin === "app://quorvel");
 host.placeDownloads(async (name) => join(userData, `saved ${name}`));
-host.events.on("second-instance", ({ argv }) => log.push({ secondStart: argv.at(-1) }));
+host.events.on("second-instance", ({ argv, taken }) => {
+  log.push({ secondStart: argv.at(-1) });
+  taken();
+});
 host.events.on("all-windows-closed", () => host.quit());
 host.events.on("will-quit", () => writeFileSync(join(userData, "quit"), ""));
 host.events.on("contents-created", (contents) => {

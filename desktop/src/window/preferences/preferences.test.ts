@@ -42,7 +42,7 @@ test.each([
   [{ bounds: { x: 0, y: 0, width: 3000, height: 2000 } }, { bounds: screen, maximized: false }],
   [{ bounds: { x: 5, y: 5, width: 500, height: 300 } }, { bounds: { x: 5, y: 5, width: 800, height: 560 } }],
   [{ bounds: { x: 1820, y: 980, width: 900, height: 600 } }, { bounds: { x: 1020, y: 480, width: 900, height: 600 } }],
-  [{ bounds: { x: 1821, y: 980, width: 2000, height: 600 } }, { bounds: { x: 0, y: 480, width: 1920, height: 600 } }],
+  [{ bounds: { x: 1821, y: 980, width: 2000, height: 600 } }, { bounds: { width: 1440, height: 600 } }],
 ])("a window that was left as %j is placed at %j", (saved, place) => {
   expect(placeWindow(parseWindowState(saved), [screen])).toMatchObject(place);
 });

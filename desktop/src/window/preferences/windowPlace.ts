@@ -51,12 +51,12 @@ export function parseWindowState(value: unknown): SavedWindow | null {
   return { bounds, maximized: value.maximized === true };
 }
 
-/** Puts the window where it was, wholly onto a display that is still there; the main one if its own is gone. */
+/** Puts the window where it was, wholly onto a display that is still there. */
 export function placeWindow(saved: SavedWindow | null, workAreas: readonly Bounds[]): WindowPlace {
   const maximized = saved?.maximized ?? false;
   const bounds = saved?.bounds;
   if (!bounds) return { bounds: fitSize(DEFAULT_SIZE, workAreas[0] ?? DEFAULT_SIZE), maximized };
-  const area = workAreas.find((candidate) => sharedArea(candidate, bounds) >= VISIBLE_AREA) ?? workAreas[0];
+  const area = workAreas.find((candidate) => sharedArea(candidate, bounds) >= VISIBLE_AREA);
   const { width, height } = fitSize(bounds, area ?? DEFAULT_SIZE);
   if (!area) return { bounds: { width, height }, maximized };
   const x = Math.max(area.x, Math.min(bounds.x, area.x + area.width - width));

@@ -3,7 +3,7 @@ export const LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "tel"
 const MAX_ADDRESS_LENGTH = 2048;
 const MAX_PATH_LENGTH = 260;
 /** Without the signs that a system keeps for itself, and those that an address reads as the end of a name or a code. */
-const PATH_SEGMENT = /^[^\p{C}\p{Zl}\p{Zp}<>:"\\|?*#%]+$/u;
+const PATH_SEGMENT = /^(?:[^\p{C}\p{Zl}\p{Zp}<>:"\\|?*#%]|%(?![\da-f]{2}))+$/iu;
 
 export type AddressCheck =
   { readonly ok: true; readonly uri: string } | { readonly ok: false; readonly reason: string };

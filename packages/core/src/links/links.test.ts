@@ -22,7 +22,7 @@ test.each([
 ])("refuses %s", (text, reason) => expect(checkLinkAddress(text)).toEqual({ ok: false, reason }));
 
 test("keeps other drawings inside the folder", () => {
-  for (const path of ["sheets/A-101 (rev 2).PDF", "A-101 [Rev B]; as built = no.pdf", "Gru\u0308n.pdf", "नक्शा.pdf"])
+  for (const path of ["sheets/A-101 (rev 2).PDF", "A-101 [Rev B]; 90% CD = no.pdf", "Gru\u0308n.pdf", "नक्शा.pdf"])
     expect(isRelativePdfPath(path)).toBe(true);
   for (const path of [
     "/a.pdf",

@@ -28,7 +28,7 @@ export function plainLengthText(text: string): string {
 export function plainSigns(text: string): string {
   return plainFractions(text)
     .trim()
-    .replace(/[‘’′]/g, "'")
+    .replace(/[‘’′´]/g, "'")
     .replace(/[“”″]|''/g, '"');
 }
 

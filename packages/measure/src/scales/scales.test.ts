@@ -155,6 +155,7 @@ test.each<[text: string, bareUnit: DrawingUnit, metres: number | null]>([
   ["3 ft 4 1/2 in", "m", 1.0287],
   ["3 ft. 4 in.", "m", 1.016],
   ["12 mm.", "m", 0.012],
+  ["3´ 4´´", "m", 1.016],
   ["3' 4''", "m", 1.016],
   ["10'-", "m", 3.048],
   ["2.5", "m", 2.5],

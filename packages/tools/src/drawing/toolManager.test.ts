@@ -217,6 +217,15 @@ describe("what the pages show", () => {
     expect(manager.overlay(0, 0.1)).toEqual([]);
   });
 
+  test("handles come and go with the tools that can edit with them", () => {
+    const { manager, context } = setUp({}, storeOf(squareAt("a", 0, 0, { page: 1 })));
+    const requestRedraw = vi.spyOn(context, "requestRedraw");
+    manager.register(new PanTool());
+    context.selection.set(["a"]);
+    for (const name of ["pan", "select", "rectangle", "pan"]) manager.activate(name);
+    expect(requestRedraw.mock.calls).toEqual([[1], [1]]);
+  });
+
   test("markups in the place to which they are dragged, also on another page", () => {
     const store = storeOf(squareAt("a", 100, 100), squareAt("c", 200, 200));
     const { manager, send } = setUp({}, store);

@@ -143,7 +143,14 @@ export class ToolManager {
     this.#press = null;
     this.#active = tool;
     tool?.activate(this.#context, this.events);
+    if (Boolean(tool?.editsSelection) !== Boolean(previous?.editsSelection)) this.#redrawSelection();
     this.events.emit("tool-changed", { tool, previous });
+  }
+
+  /** Handles are only there with a tool that can edit with them. */
+  #redrawSelection(): void {
+    const pages = new Set(this.#context.selection.annotations.map(({ page }) => page));
+    for (const page of pages) this.#context.requestRedraw(page);
   }
 
   get stylusMode(): boolean {

@@ -15,7 +15,7 @@ import { layersToKeep, readLayerStates } from "./layerStates";
 export const SCALES = "quorvel-page-scales";
 export const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
-const COLUMNS = "quorvel-columns";
+export const COLUMNS = "quorvel-columns";
 /** The markup layers that are hidden or locked. */
 const LAYERS = "quorvel-layers";
 /** What was typed into form fields: for drafts, since files have it in the fields themselves. */
@@ -136,12 +136,16 @@ export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | nul
   return element ? readLayerStates(plainText(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
 }
 
-/** For a file that is read while the person works already: what they made meanwhile stays. */
-export function addFileElements(open: OpenDrawing, elements: readonly XmlElement[]): string[] {
+/** For what comes into a drawing that the person works on already: the scales and viewports that it has stay. */
+export function addElements(
+  open: OpenDrawing,
+  elements: readonly XmlElement[],
+  { undoable = false }: { readonly undoable?: boolean } = {},
+): string[] {
   const { pageScales, mk } = open;
   const before = { scales: [...pageScales], viewports: mk?.takeoff.viewports.all() ?? [] };
   const { joins } = measureStore.get();
-  const warnings = putDrawingElements(open, elements, { replace: false });
+  const warnings = putDrawingElements(open, elements, { replace: false, undoable });
   for (const [page, scale] of before.scales) pageScales.set(page, scale);
   for (const viewport of before.viewports) mk?.takeoff.viewports.put(viewport);
   appStore.set({ scales: Object.fromEntries(pageScales) });

@@ -163,6 +163,47 @@ test("the last column that a person deletes stays away, whatever the file has", 
   expect(adapter.exportXfdf()).toContain("<quorvel-columns>[]</quorvel-columns>");
 });
 
+test("somebody else's markups bring along what the drawing lacks, and change nothing that it has", async () => {
+  const drawing = await openRead();
+  const viewport = (id: string, scale: string) => ({ id, page: 0, name: id, box: [0, 0, 90, 90], scale });
+  const columns = (...list: object[]) => ({ columns: list, constants: [], filters: [] });
+  const text = { type: "text" } as const;
+  const mine = [
+    listElement("quorvel-page-scales", [{ page: 1, ...SCALE }]),
+    listElement("quorvel-viewports", [viewport("detail", "1 mm = 5 mm")]),
+    listElement("quorvel-columns", columns({ id: "c1", name: "Who", ...text })),
+  ];
+  await adapter.importXfdf(
+    writeXfdf([square("c", 0, { data: { "quorvel.columns": { c1: "Miller" } } })], { other: mine }),
+  );
+
+  const otherScale = { ...SCALE, worldValue: 100, label: "1:100" };
+  const theirs = [
+    listElement(
+      "quorvel-page-scales",
+      [1, 2].map((page) => ({ page, ...otherScale })),
+    ),
+    listElement("quorvel-viewports", [viewport("detail", "1 mm = 9 mm"), viewport("stair", "1 mm = 20 mm")]),
+    listElement("quorvel-columns", columns({ id: "x1", name: "who", ...text }, { id: "x2", name: "Trade", ...text })),
+  ];
+  const data = { "quorvel.columns": { x1: "Bob", x2: "Plaster" } };
+  await adapter.importXfdf(writeXfdf([square("d", 0, { data })], { other: theirs }), { undoable: true });
+
+  expect(appStore.get().scales).toEqual({ 1: SCALE, 2: otherScale });
+  const viewports = adapter.state.doc?.mk?.takeoff.viewports.toJSON();
+  expect(viewports?.map(({ id, scale }) => `${id} ${scale}`).sort()).toEqual([
+    "detail 1 mm = 5 mm",
+    "stair 1 mm = 20 mm",
+  ]);
+  expect(currentColumnDefs().columns.map(({ id, name }) => `${id} ${name}`)).toEqual(["c1 Who", "x2 Trade"]);
+  const values = ["c", "d"].map((id) => drawing.store.get(id)?.data["quorvel.columns"]);
+  expect(values).toEqual([{ c1: "Miller" }, { c1: "Bob", x2: "Plaster" }]);
+
+  // Who has deleted their last column says so in their text: that is no word on the columns here.
+  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-columns", [])] }));
+  expect(currentColumnDefs().columns).toHaveLength(2);
+});
+
 test("what a person loads over newer markups can be taken back", async () => {
   const drawing = await openRead();
   const older = adapter.exportXfdf();

@@ -12,7 +12,7 @@ import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
-import { addFileElements, layersIn } from "./drawingElements";
+import { addElements, layersIn } from "./drawingElements";
 import { preparedMarkups, slicePause } from "./incomingMarkups";
 import { switchLayers } from "./layerStates";
 import { addMissingLayers } from "./markupLayerNames";
@@ -120,7 +120,7 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   drawing.ownMarkups = "read";
   // With new pages only their markups are news: the rest of the file still tells of the pages as they were.
   const areOfNewPages = wasRead(drawing);
-  const warnings = areOfNewPages ? [] : addFileElements(open, contents?.other ?? []);
+  const warnings = areOfNewPages ? [] : addElements(open, contents?.other ?? []);
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
   if (drawing.changes > 0) adapter.scaleWaiting();
   const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);

@@ -5,11 +5,20 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { type HideMode, markupsKept } from "../../../model/measuring/rules";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
-import { drawingElements, incompleteMark, isIncomplete, layersIn, putDrawingElements } from "./drawingElements";
+import { besideOwnColumns } from "./comingColumns";
+import {
+  addElements,
+  drawingElements,
+  incompleteMark,
+  isIncomplete,
+  layersIn,
+  putDrawingElements,
+} from "./drawingElements";
 import { userUnit } from "./fileMarkups";
 import { preparedMarkups } from "./incomingMarkups";
 import { labelRecord } from "./labelRecord";
@@ -28,23 +37,24 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
     readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
 
     async importXfdf(xfdf, { replaceElements = false, undoable = false, tell } = {}) {
-      const read = await readForDrawing(adapter, xfdf);
-      if (!read) return 0;
+      const found = await readForDrawing(adapter, xfdf);
+      if (!found) return 0;
+      const read = replaceElements ? found : { ...found, ...besideOwnColumns(found) };
       const { store, history } = read.open.drawing;
       if (undoable) history?.flush();
       store.put(read.markups, undoable ? { ...IMPORTED, source: LOADED_BY_PERSON } : IMPORTED);
       if (undoable) history?.flush();
-      finish(adapter, read, { replace: replaceElements, undoable }, tell);
+      finish(adapter, read, { replace: replaceElements, keepsOwn: !replaceElements, undoable }, tell);
       return read.markups.length;
     },
 
     async replaceMarkups(xfdf) {
       const read = await readForDrawing(adapter, xfdf);
       if (!read) return 0;
-      const { open, contents } = read;
+      const { open, elements } = read;
       const { store, ownMarkups } = open.drawing;
       // What a text lacks may be in the file, unread, when it was written or now.
-      const isWhole = ownMarkups === "read" && !isIncomplete(contents.other);
+      const isWhole = ownMarkups === "read" && !isIncomplete(elements);
       const markups = read.markups.map((markup) => sameRecord(store.get(markup.id), markup));
       store.transaction(() => {
         if (isWhole) store.clear();
@@ -77,8 +87,9 @@ function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
 
 interface ReadText {
   readonly open: OpenDrawing;
-  readonly contents: XfdfContents;
   readonly markups: readonly Annotation[];
+  /** What the text says of the drawing beside its markups. */
+  readonly elements: readonly XmlElement[];
   readonly warnings: readonly string[];
   /** How many were for pages that the drawing lacks. */
   readonly strays: number;
@@ -93,7 +104,7 @@ async function readForDrawing(adapter: Adapter, xfdf: string): Promise<ReadText 
   const there = contents.annotations.filter(({ page }) => page < open.backend.pageCount);
   const markups = await preparedMarkups(adapter, there, () => false);
   if (!markups) return null;
-  return { open, contents, markups, warnings, strays: contents.annotations.length - there.length };
+  return { open, markups, elements: contents.other, warnings, strays: contents.annotations.length - there.length };
 }
 
 function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warnings: string[] = []): XfdfContents {
@@ -105,16 +116,17 @@ function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warning
 
 function finish(
   adapter: Adapter,
-  { open, contents, markups, strays, ...read }: ReadText,
-  how: { readonly replace: boolean; readonly undoable?: boolean },
+  { open, markups, elements, strays, ...read }: ReadText,
+  how: { readonly replace: boolean; readonly keepsOwn?: boolean; readonly undoable?: boolean },
   tell = (sentences: string) => showToast(sentences, "error"),
 ): void {
-  const warnings = [...read.warnings, ...putDrawingElements(open, contents.other, how)];
+  const put = how.keepsOwn ? addElements : putDrawingElements;
+  const warnings = [...read.warnings, ...put(open, elements, how)];
   const text = strays === 1 ? "1 markup was" : `${strays} markups were`;
   if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
   if (warnings.length > 0) tell(warnings.slice(0, MAX_SENTENCES).join(" "));
   adapter.refreshActiveMeasureTool();
-  const layers = layersIn(open, contents.other) ?? [];
+  const layers = layersIn(open, elements) ?? [];
   if (how.replace) switchLayers(adapter, layers, how);
   else {
     // What the person sees stays in sight.

@@ -1,6 +1,6 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
 import { hubStore } from "@app/adapter/models/hubStore";
-import { installSaveWatch } from "@app/drawings/save-state";
+import { discardDraft, installSaveWatch } from "@app/drawings/save-state";
 import { activate, close, installTabs } from "@app/drawings/tabs";
 import { type AppState, appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
@@ -195,14 +195,14 @@ test("what a slower save has replaced on a server is saved again, with theirs", 
   addSharedProject(project);
   const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([square("a")]));
   const drawing = await open(item);
+  discardDraft(); // of the tests before
   const before = await library().readMarkups(item.id);
   const timers = vi.spyOn(globalThis, "setTimeout");
   drawing.store.add(square("mine"));
   await saveToLibrary();
   const theirs = withSaves(writeXfdf([square("a"), square("theirs")]), [before]);
   await library().writeBlob(markupsKey(item.id), new TextEncoder().encode(theirs));
-  const look = timers.mock.calls.findLast(([, ms]) => ms === 5000)![0] as () => void;
-  look();
+  for (const [look, ms] of timers.mock.calls) if (ms === 5000) (look as () => void)(); // without the wait
   await vi.waitFor(async () => expect((await keptIds(item.id)).sort()).toEqual(["a", "mine", "theirs"]));
   expect(idsOf(drawing).sort()).toEqual(["a", "mine", "theirs"]);
   timers.mockRestore();

@@ -19,6 +19,7 @@ import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
 import { IndexedDbBackend } from "./indexedDbBackend";
 import { areAwaited, layMarkups, scalesAwaited } from "./keptMarkups";
 import { type InOrder, Library } from "./library";
+import { libraryFileOf } from "./libraryFiles";
 import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./lists";
 import { MemoryBackend } from "./memoryBackend";
@@ -115,6 +116,7 @@ function leaveHubForDrawings(): void {
 function fillHooks(): void {
   const frontOrigin = () => originOf(frontDrawing());
   libraryHooks.fromLibrary = () => frontOrigin()?.kind === "library";
+  libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? null;
   libraryHooks.savePlace = () => {
     const origin = frontOrigin();
     if (origin?.kind === "library") return "the library";

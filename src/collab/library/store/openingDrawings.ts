@@ -27,7 +27,7 @@ async function showTabOf({ id, saved }: LibraryItem): Promise<boolean> {
 }
 
 /** Opens a file of the library with its markups, or goes to its tab. */
-export async function openFromLibrary({ id }: LibraryItem): Promise<void> {
+export async function openFromLibrary({ id }: LibraryItem, name?: string): Promise<void> {
   const item = await library().newest(id);
   if (await showTabOf(item)) return;
   const bytes = await library().read(id);
@@ -36,7 +36,7 @@ export async function openFromLibrary({ id }: LibraryItem): Promise<void> {
   if (await showTabOf(item)) return; // whoever waits for a slow server may have asked twice
   const drawingId = newId();
   const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
-  const drawing = await openBytes(bytes, item.name, { id: drawingId });
+  const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId });
   if (!drawing) return dropAwaitedMarkups(drawingId);
   const known = { markups, from: drawing.bytes };
   early.set(drawing, item);

@@ -23,7 +23,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { contentTexts } from "./contentTexts";
 import { CHECK_LIMITS, type CheckNotes, type FindingFix, type FindingKind, type FixCategory } from "./records";
-import { isPackedFile, isWideText, type StoredText, scriptsWithin, storedTextsOf } from "./storedTexts";
+import { isPackedFile, type StoredText, scriptsWithin, storedTextsOf, wideEncodingOf } from "./storedTexts";
 import { quotedNames, quotedTerms, termsIn } from "./words";
 
 export interface LeftoverSearch {
@@ -317,8 +317,8 @@ function isBinary(dict: PDFDict): boolean {
 function plainTexts(data: Uint8Array): string[] {
   const latin = new TextDecoder("latin1").decode(data);
   if (latin.includes("begincmap")) return [];
-  const wide = isWideText(data) ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
-  return [latin, new TextDecoder().decode(data), ...wide];
+  const wide = wideEncodingOf(data);
+  return [latin, new TextDecoder().decode(data), ...(wide ? [new TextDecoder(wide).decode(data)] : [])];
 }
 
 function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): boolean {

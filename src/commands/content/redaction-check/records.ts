@@ -86,9 +86,10 @@ export function findingSentence({ say, page, kind, detail }: RedactionFinding): 
   return say ?? `${page === 0 ? "File" : `Page ${page}`}, ${kind}: ${detail}`;
 }
 
-/** Tells a finding from all others: several objects can hold the same words. */
+/** Tells a finding from all others: several objects and markups can hold the same words. */
 export function findingKey({ kind, page, detail, fix }: RedactionFinding): string {
-  return [kind, page, detail, fix?.kind === "scrub" ? fix.obj : ""].join(" ");
+  const holder = fix?.kind === "scrub" ? fix.obj : fix?.kind === "markup" ? fix.id : "";
+  return [kind, page, detail, holder].join(" ");
 }
 
 /** Collects findings, each once, and what cut the check short. */

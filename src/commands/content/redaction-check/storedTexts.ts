@@ -59,12 +59,20 @@ export function isPackedFile({ dict }: PDFStream, data: Uint8Array | null, store
   return isAttached && !(data && isPlainText(data));
 }
 
+/** Other texts can have a part of their words in codes, such as letters with all that is attached to them. */
+const IN_CODES = /^\{\\rtf|;base64,|transfer-encoding: *(?:base64|quoted-printable)/i;
+
 function isPlainText(data: Uint8Array): boolean {
-  const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
-  return isWideText(data) || !(start.startsWith("%PDF") || start.includes("\0"));
+  if (wideEncodingOf(data)) return true;
+  const start = data.subarray(0, 1024);
+  const isBinary = start.some((byte) => byte < 9 || (byte > 13 && byte < 26));
+  const latin = new TextDecoder("latin1");
+  return !isBinary && !latin.decode(start).includes("%PDF-") && !IN_CODES.test(latin.decode(data));
 }
 
-/** A text of two bytes a letter begins with a mark that says so. */
-export function isWideText([first, second]: Uint8Array): boolean {
-  return (first === 0xfe && second === 0xff) || (first === 0xff && second === 0xfe);
+/** How a text of two bytes a letter is encoded: it begins with a mark that says so, or with the first sign of XML. */
+export function wideEncodingOf([first, second]: Uint8Array): "utf-16be" | "utf-16le" | null {
+  const start = first * 256 + second;
+  if (start === 0xfeff || start === 0x003c) return "utf-16be";
+  return start === 0xfffe || start === 0x3c00 ? "utf-16le" : null;
 }

@@ -30,6 +30,10 @@ test.each([
   ["replot, then PLOT.", "plot", true],
   ["über", "ber", false],
   ["𝒜plot", "plot", false],
+  ["Mu\u0308ller", "müller", true],
+  ["<b>M&#xFC;ller &amp; Roe</b>", "müller & roe", true],
+  ["to:Haus%20M%C3%BCller", "müller", true],
+  ['"\\nJane\n Roe"', "jane roe", true],
 ])("in %j stands the whole word %j: %s", (text, term, isThere) => {
   expect(termsIn(text, [term])).toEqual(isThere ? [term] : []);
 });

@@ -4,26 +4,44 @@ import { CHECK_LIMITS } from "./records";
 
 const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 
+/** A word also begins behind a code, as in "Mr%20Li" and "\nLi". */
+const WORD_START = "(?:(?<![\\p{L}\\p{N}])|(?<=%[0-7][\\da-f]|\\\\[nrt]))";
+const WORD_END = "(?![\\p{L}\\p{N}])";
+
+const patterns = new Map<string, RegExp>();
+
+function patternOf(term: string): RegExp {
+  const known = patterns.get(term);
+  if (known) return known;
+  const pattern = new RegExp(WORD_START + Array.from(term, spellingsOf).join("") + WORD_END, "gu");
+  patterns.set(term, pattern);
+  return pattern;
+}
+
+/** A character as files write it: by itself, in two parts, or as a code in XML, scripts and addresses. */
+function spellingsOf(character: string): string {
+  if (character === " ") return "(?:\\s|%20)+";
+  if (character === "&") return "&(?:amp;)?";
+  if (character < "\x80") return character.replace(/[\\^$.*+?()[\]{}|/]/, "\\$&");
+  const code = character.codePointAt(0)!;
+  const hex = code.toString(16);
+  const inAddress = Array.from(new TextEncoder().encode(character), (byte) => `%${byte.toString(16)}`).join("");
+  const spellings = [character, character.normalize("NFD"), `&#${code};`, `&#x0*${hex};`, inAddress];
+  return `(?:${spellings.join("|")}|\\\\u${hex.padStart(4, "0")})`;
+}
+
+export interface TextRange {
+  readonly start: number;
+  readonly end: number;
+}
+
 /** Where a term stands in a text with neither a letter nor a digit beside it. */
-export function* wholeWords(text: string, term: string): Generator<number> {
-  if (term === "") return;
-  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + 1)) {
-    if (!isWordBefore(text, at) && !isWordAt(text, at + term.length)) yield at;
-  }
-}
-
-function isWordAt(text: string, at: number): boolean {
-  return at < text.length && WORD_CHARACTER.test(String.fromCodePoint(text.codePointAt(at)!));
-}
-
-function isWordBefore(text: string, at: number): boolean {
-  if (at <= 0) return false;
-  const isPair = at > 1 && /[\udc00-\udfff]/.test(text[at - 1]);
-  return WORD_CHARACTER.test(isPair ? text.slice(at - 2, at) : text[at - 1]);
+export function* wholeWords(text: string, term: string): Generator<TextRange> {
+  for (const { 0: word, index } of text.matchAll(patternOf(term))) yield { start: index, end: index + word.length };
 }
 
 export function occurs(text: string, term: string): boolean {
-  return !wholeWords(text, term).next().done;
+  return text.search(patternOf(term)) >= 0;
 }
 
 export function termsIn(text: string, terms: readonly string[]): string[] {
@@ -49,7 +67,7 @@ export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms 
     if (areaText.length >= CHECK_LIMITS.areaText) {
       note = `the text under an area was longer than ${CHECK_LIMITS.areaText} characters, so only its start was searched for`;
     }
-    const text = collapsed(areaText).toLowerCase();
+    const text = collapsed(areaText).normalize().toLowerCase();
     if (WORD_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
     for (const [word] of text.matchAll(/[\p{L}\p{N}]{4,}/gu)) terms.add(word.slice(0, CHECK_LIMITS.term));
   }
@@ -95,9 +113,9 @@ export function quotedNames(text: string, terms: readonly string[]): string {
   const isSameLength = lower.length === text.length; // a few letters are longer in lower case
   const ranges = terms
     .flatMap((term) => {
-      const starts: number[] = [];
-      for (const start of wholeWords(lower, term)) if (starts.push(start) === MAX_OCCURRENCES) break;
-      return starts.map((start) => ({ start, end: start + term.length }));
+      const found: TextRange[] = [];
+      for (const range of wholeWords(lower, term)) if (found.push(range) === MAX_OCCURRENCES) break;
+      return found;
     })
     .sort((a, b) => a.start - b.start || b.end - a.end);
   const merged: { start: number; end: number }[] = [];

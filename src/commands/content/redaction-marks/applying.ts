@@ -58,7 +58,7 @@ function areasOf(mark: RedactMarkup): RedactionArea[] {
 const EDGE = 0.5;
 const EVERYWHERE: Rect = { x1: -1e6, y1: -1e6, x2: 1e6, y2: 1e6 };
 
-/** Redacts areas again, where something was left. False when it was not done. */
+/** Redacts areas again, where something was left, and writes the file anew, also without any. False when it was not done. */
 export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promise<boolean> {
   const isDone = await runBusy("Redaction", async () => {
     const pages = new Map<PageIndex, RedactionArea[]>();

@@ -32,14 +32,14 @@ const PASSWORD_TRIES = 3;
 
 /** Reads a picked file, or an open drawing as it stands in its tab. Fails with a sentence. */
 export async function openFileForCombine(picked: File, id: number): Promise<CombineSource> {
-  const file = await presentFile(picked);
-  const { name, size } = file;
+  const { name } = picked;
   const [{ COMBINE_LIMITS }, { hasSignature }, { loadPdf }] = await Promise.all([
     import("@quorvel/editing/pages/files/combineFiles"),
     import("@quorvel/editing/pages/files/document-facts"),
     import("@quorvel/editing/pages/frame"),
   ]);
-  if (size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
+  if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
+  const file = await presentFile(picked);
   const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
   const bytes = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
   let document: Awaited<ReturnType<typeof loadPdf>>;
@@ -53,7 +53,7 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
     ({ bytes: content, lock, hasPassword } = await unlocked(bytes, name));
     document = await loadPdf(content);
   }
-  const facts = { pages: document.getPageCount(), signed: hasSignature(document), size };
+  const facts = { pages: document.getPageCount(), signed: hasSignature(document), size: file.size };
   return { id, name, content, lock, hasPassword, ...facts };
 }
 

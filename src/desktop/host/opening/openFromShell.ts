@@ -33,8 +33,10 @@ async function openOne(desktop: QuorvelDesktop, file: OpenedFile, seen: FileStat
   else if (await openSentFile(desktop, file)) await close(open.id);
 }
 
-function tabOf({ token }: OpenedFile): DrawingTab | undefined {
-  return viewerStore.get().tabs.tabs.find(({ drawing }) => drawing.token === token);
+/** After a Save As over an open drawing two tabs have the file, and one of them shows what it was before. */
+function tabOf({ token, state }: OpenedFile): DrawingTab | undefined {
+  const open = viewerStore.get().tabs.tabs.filter(({ drawing }) => drawing.token === token);
+  return open.find(({ drawing }) => drawing.seen?.digest === state.digest) ?? open[0];
 }
 
 /** Whether others have changed the file since it was opened. What a save of ours has written since is newer than `file`. */

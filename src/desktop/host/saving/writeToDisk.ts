@@ -98,15 +98,18 @@ class FileSave {
     if (plan.update.length > 0) return this.#append(plan.baseSize, plan.update);
     // A save that failed may have written all the same, and has left a place for drafts of its file.
     const mayDiffer = picture.drawing.bytes !== null && picture.drawing.drafts.length > 1;
-    if (mayDiffer || (await this.#isGone(plan))) return this.#writeWhole(true);
-    noteSaveTimes(this.#started, performance.now(), 0);
-    return { ok: true };
+    return mayDiffer ? this.#writeWhole(true) : this.#lookForFile(plan);
   }
 
   /** Nothing is new, but people save to have the file. */
-  async #isGone({ baseSize, update }: AppendPlan): Promise<boolean> {
+  async #lookForFile({ baseSize, update }: AppendPlan): Answer {
     const answer = await this.desktop.appendUpdate(this.token, baseSize, update, this.#seen);
-    return !answer.ok && answer.mismatch === true && !answer.found;
+    if (!answer.ok && !answer.found) {
+      const canBeNew = answer.mismatch && this.picture.drawing.bytes;
+      return canBeNew ? this.#writeWhole(true) : { ok: false, error: answer.error };
+    }
+    noteSaveTimes(this.#started, performance.now(), 0);
+    return { ok: true };
   }
 
   async #append(baseSize: number, update: Uint8Array): Answer {
@@ -163,7 +166,8 @@ class FileSave {
   async #mayReplace(found: FileState | undefined): Promise<boolean> {
     if (!found) return true;
     this.#seen = found;
-    const { name } = this.picture.drawing;
+    const { name, seen } = this.picture.drawing;
+    if (found.digest === seen?.digest) return true; // it was gone only while the person was asked
     return askInDialog({
       title: `Replace ${name}?`,
       text:

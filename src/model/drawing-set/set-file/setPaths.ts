@@ -25,7 +25,7 @@ export function isSafeSetPath(value: unknown): value is string {
 
 /** The form that a link to another file of a set must have. */
 export function isSetPdfPath(value: unknown): value is string {
-  return isSafeSetPath(value) && !/[\\%]/.test(value) && hasPdfName(value);
+  return isSafeSetPath(value) && !/\\|%[\da-f]{2}/i.test(value) && hasPdfName(value);
 }
 
 /** The path by which a link in one drawing reaches another; null outside the first one's folder, which no link leaves. */

@@ -2,7 +2,7 @@ import { type CompareChange, type CompareState, viewerStore } from "@app/state/v
 import { invertMatrix, type Matrix } from "@quorvel/core/geometry";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { buildSheetOverlay, type ComparedSheets } from "../raster/sheetOverlay";
+import { buildSheetOverlay, type ComparedSheets, shownAlikeTransform } from "../raster/sheetOverlay";
 import { dropCoveredLineWork } from "../report/coveredLineWork";
 import { compareTexts, type TextDifference } from "../textDifference";
 import type { WordChange, WordDifference } from "../word-difference/wordDiff";
@@ -162,9 +162,9 @@ export class Comparison {
     const noChanges = (): CompareChange[] => [];
     const listed = { changes: noChanges(), heldChanges: noChanges(), outsideChanges: noChanges() };
     const coarseText: number[] = [];
-    const publish = (busy: boolean) =>
+    const publish = (busy: boolean, comparedSheets: number) =>
       changeCompare({
-        busy,
+        ...{ busy, comparedSheets },
         changes: [...listed.changes],
         heldChanges: [...listed.heldChanges],
         heldText: listed.heldChanges.length,
@@ -173,7 +173,7 @@ export class Comparison {
         coarseText: [...coarseText],
       });
     changeCompare({ error: null, wordByWord: null });
-    publish(true);
+    publish(true, 0);
     try {
       for (const sheet of this.sheets) {
         const alone = this.#aloneOn(sheet);
@@ -192,9 +192,9 @@ export class Comparison {
           listed.outsideChanges.push(...texts.o);
           if (found.coarse) coarseText.push(sheet.sheet);
         }
-        publish(true);
+        publish(true, sheet.sheet);
       }
-      publish(false);
+      publish(false, this.sheets.length);
     } catch (error) {
       if (signal.aborted) return;
       console.error("Comparing the drawings:", error);
@@ -210,17 +210,18 @@ export class Comparison {
     return sheetChange(sheet, geometry.cropBox);
   }
 
-  #textsOf({ pair }: ListedSheet) {
+  async #textsOf({ pair }: ListedSheet) {
     const { sides } = this.parts;
-    return Promise.all([sides.old.text.get(pair.old!), sides.new.text.get(pair.new!)]);
+    const [before, after] = await Promise.all([sides.old.text.get(pair.old!), sides.new.text.get(pair.new!)]);
+    const [oldPage, newPage] = [sides.old.backend.geometry(pair.old!), sides.new.backend.geometry(pair.new!)];
+    return { before, after, toRevised: shownAlikeTransform(oldPage, newPage) };
   }
 
   async #compareTexts(sheet: ListedSheet, signal: AbortSignal): Promise<TextDifference> {
     const lineUp = this.#lineUps.get(sheet.sheet) ?? null;
     const known = lineUp ? undefined : this.#wordByWord.get(sheet.sheet);
     if (known) return { ...known, outside: [], sameDrawing: true };
-    const [before, after] = await this.#textsOf(sheet);
-    return compareTexts({ before, after, lineUp }, signal);
+    return compareTexts({ ...(await this.#textsOf(sheet)), lineUp }, signal);
   }
 
   #listTexts(sheet: ListedSheet, { changes, outside, sameDrawing }: TextDifference): TextChanges {
@@ -240,9 +241,9 @@ export class Comparison {
     const stillCoarse: number[] = [];
     for (const [index, sheet] of sheets.entries()) {
       changeCompare({ wordByWord: { sheet, done: index + 1, total: sheets.length } });
-      const [before, after] = await this.#textsOf(this.sheets[sheet - 1]!);
+      const { before, after, toRevised } = await this.#textsOf(this.sheets[sheet - 1]!);
       if (signal.aborted) return;
-      const found = await wordDiffInWorker(before, after);
+      const found = await wordDiffInWorker(before, after, toRevised);
       if (signal.aborted) return;
       if (!found) break;
       if (found.coarse) stillCoarse.push(sheet);

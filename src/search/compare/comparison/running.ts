@@ -94,7 +94,7 @@ function begin(parts: ComparisonParts, state: Partial<CompareState>): void {
       ...{ mode: "side", oldName: sides.old.name, newName: sides.new.name },
       ...{ sync: viewerStore.get().settings.compareSync, align: true },
       ...{ sheet: 1, sheets: parts.pairs.length, sheetInfo: running.sheets.map(sheetInfoOf) },
-      ...{ busy: true, changes: [], query: "", selected: null, selections: 0 },
+      ...{ busy: true, comparedSheets: 0, changes: [], query: "", selected: null, selections: 0 },
       ...{ highlight: true, error: null, picks: null, linedUp: [] },
       ...{ showHeldText: false, heldText: 0, heldChanges: [] },
       ...{ showOutsideText: false, outsideText: 0, outsideChanges: [] },

@@ -1,14 +1,15 @@
 import { clamp, type Size } from "@quorvel/core/geometry";
 import {
-  brightnessOf,
-  dilateInk,
-  INK_THRESHOLD,
-  type InkPixels,
-  inkMask,
-  paleMask,
+  FAINT_INK,
+  FAINT_TINT,
+  grown,
+  INK,
   type Raster,
-  scaleMask,
-  shiftMask,
+  type SheetMarks,
+  SURE_INK,
+  scaled,
+  shifted,
+  TINT,
 } from "./inkMasks";
 
 export type PixelRgb = readonly [red: number, green: number, blue: number];
@@ -48,87 +49,71 @@ export interface SheetDiffOptions {
 
 const REMOVED = 1;
 const ADDED = 2;
-/** So many shades of grey apart two files can draw the same line. */
-const SHADES = 20;
 
 /** Compares an original with its revision, pixel by pixel. */
-export function diffSheets(first: Raster, second: Raster, options: SheetDiffOptions = {}): SheetDiff {
+export function diffSheets(first: SheetMarks, second: SheetMarks, options: SheetDiffOptions = {}): SheetDiff {
   const { width, height } = first;
   const { offset = { dx: 0, dy: 0 }, hatchRemoved, regionCell, regionMinPixels } = options;
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
-  const laidOver = (mask: InkPixels) =>
-    shiftMask(scaleMask(mask, second, first), width, height, Math.round(offset.dx), Math.round(offset.dy));
-  const before = masksOf(first);
-  const after = masksOf(second, laidOver);
-  const removedInk = inkOnlyIn(before, after, first, tolerance);
-  const addedInk = inkOnlyIn(after, before, first, tolerance);
-  const paleRemoved = tintsOnlyIn(before, after, first, tolerance + 1);
-  const paleAdded = tintsOnlyIn(after, before, first, tolerance + 1);
+  const [dx, dy] = [Math.round(offset.dx), Math.round(offset.dy)];
+  const before = new SheetInk(first, tolerance);
+  const after = new SheetInk(shifted(scaled(second, first), dx, dy), tolerance);
 
-  const data = new Uint8ClampedArray(4 * width * height);
+  const pixels = new Uint32Array(width * height);
   const labels = new Uint8Array(width * height);
   const counts = { removed: 0, added: 0, same: 0 };
-  const sameAlpha = Math.round(255 * clamp(sameOpacity, 0, 1));
-  const paint = (index: number, [red, green, blue]: PixelRgb, alpha: number) => {
-    const at = 4 * index;
-    [data[at], data[at + 1], data[at + 2], data[at + 3]] = [red, green, blue, alpha];
-  };
+  const [removedPixel, addedPixel] = [pixelOf(removed, 255), pixelOf(added, 255)];
+  const samePixel = pixelOf(same, Math.round(255 * clamp(sameOpacity, 0, 1)));
   for (let index = 0; index < labels.length; index++) {
-    const isPaleRemoved = paleRemoved[index] === 1 && after.ink[index] === 0;
-    const isPaleAdded = paleAdded[index] === 1 && before.ink[index] === 0;
-    if (before.ink[index] === 0 && after.ink[index] === 0 && !isPaleRemoved && !isPaleAdded) continue;
-    if (isPaleRemoved || removedInk[index] === 1) {
+    const marks = before.marks[index]! | after.marks[index]!;
+    if (marks === 0) continue;
+    if (before.isMissingIn(after, index)) {
       labels[index] = REMOVED;
       counts.removed++;
       const isGap = hatchRemoved === true && isBetweenStripes(index % width, Math.floor(index / width));
-      if (!isGap) paint(index, removed, 255);
-    } else if (isPaleAdded || addedInk[index] === 1) {
+      if (!isGap) pixels[index] = removedPixel;
+    } else if (after.isMissingIn(before, index)) {
       labels[index] = ADDED;
       counts.added++;
-      paint(index, added, 255);
-    } else {
+      pixels[index] = addedPixel;
+    } else if (marks & INK) {
       counts.same++;
-      paint(index, same, sameAlpha);
+      pixels[index] = samePixel;
     }
   }
   const regions = changeRegions(labels, width, height, regionCell, regionMinPixels);
-  return { image: { width, height, data }, ...counts, regions };
+  return { image: { width, height, data: new Uint8ClampedArray(pixels.buffer) }, ...counts, regions };
 }
 
-/** What is on a side. Two files can draw the same a little lighter or darker: what is hardly ink on one is hardly paper on the other. */
-interface SheetMasks {
-  readonly ink: InkPixels;
-  readonly darkInk: InkPixels;
-  readonly faintInk: InkPixels;
-  readonly tint: InkPixels;
-  readonly faintTint: InkPixels;
+/** The pixel as one number, in this machine's order of bytes. */
+function pixelOf(colour: PixelRgb, alpha: number): number {
+  return new Uint32Array(Uint8ClampedArray.of(...colour, alpha).buffer)[0]!;
 }
 
-function masksOf(raster: Raster, place: (mask: InkPixels) => InkPixels = (mask) => mask): SheetMasks {
-  const brightness = brightnessOf(raster);
-  return {
-    ink: place(inkMask(brightness)),
-    darkInk: place(inkMask(brightness, INK_THRESHOLD - SHADES)),
-    faintInk: place(inkMask(brightness, INK_THRESHOLD + SHADES)),
-    tint: place(paleMask(brightness)),
-    faintTint: place(paleMask(brightness, SHADES)),
-  };
-}
+/** What is on one of the sheets, and what lies near each of its pixels. */
+class SheetInk {
+  readonly marks: Uint8Array;
+  readonly #beside: Uint8Array;
+  /** Within the tolerance, and a pixel further. */
+  readonly #near: Uint8Array;
+  readonly #around: Uint8Array;
 
-function inkOnlyIn(side: SheetMasks, other: SheetMasks, { width, height }: Size, tolerance: number): InkPixels {
-  const inkThere = dilateInk(other.ink, width, height, tolerance);
-  const faintThere = dilateInk(other.faintInk, width, height, tolerance);
-  return side.ink.map((value, index) => (value && !(side.darkInk[index] ? inkThere : faintThere)[index] ? 1 : 0));
-}
+  constructor(sheet: SheetMarks, tolerance: number) {
+    const grownBy = [sheet];
+    for (let pixels = 0; pixels <= tolerance; pixels++) grownBy.push(grown(grownBy[pixels]!));
+    const marksAt = (pixels: number) => grownBy[pixels]!.marks;
+    this.marks = sheet.marks;
+    [this.#beside, this.#near, this.#around] = [marksAt(1), marksAt(tolerance), marksAt(tolerance + 1)];
+  }
 
-/** Where one side has a tint and the other bare paper. The soft edges of ink are no tint. */
-function tintsOnlyIn(side: SheetMasks, other: SheetMasks, { width, height }: Size, reach: number): InkPixels {
-  if (!side.tint.includes(1)) return side.tint;
-  const edges = dilateInk(side.ink, width, height, 1);
-  const inkThere = dilateInk(other.faintInk, width, height, reach);
-  const tintThere = dilateInk(other.faintTint, width, height, reach);
-  return side.tint.map((value, index) => (value && !edges[index] && !inkThere[index] && !tintThere[index] ? 1 : 0));
+  /** Whether it has ink here and the other sheet none, or a tint and the other one bare paper. */
+  isMissingIn(other: SheetInk, index: number): boolean {
+    const mark = this.marks[index]!;
+    if (mark & INK && !(other.#near[index]! & (mark & SURE_INK ? INK : FAINT_INK))) return true;
+    if (!(mark & TINT) || this.#beside[index]! & INK) return false; // the soft edges of ink are no tint
+    return !(other.marks[index]! & INK || other.#around[index]! & (FAINT_INK | FAINT_TINT));
+  }
 }
 
 function isBetweenStripes(x: number, y: number): boolean {

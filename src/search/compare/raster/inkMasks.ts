@@ -5,10 +5,28 @@ export interface Raster extends Size {
   readonly data: Uint8ClampedArray;
 }
 
-/** One byte for each pixel: 1 for ink, 0 for paper. */
-export type InkPixels = Uint8Array;
+/** What the pixels of a sheet are: one byte for each, with a bit for each thing that it is; 0 is paper. */
+export interface SheetMarks extends Size {
+  readonly marks: Uint8Array;
+}
 
-export const INK_THRESHOLD = 200;
+/**
+ * Two files can draw the same a little lighter or darker: what is hardly ink in one of them is hardly paper in the other.
+ * So beside ink there is what stays ink when it is drawn lighter, and what would be ink if it were drawn darker.
+ */
+export const INK = 1;
+export const SURE_INK = 2;
+export const FAINT_INK = 4;
+/** Yellow lines, light grounds and others that are too bright for ink, and those that are still paler. */
+export const TINT = 8;
+export const FAINT_TINT = 16;
+const TINTS = TINT | FAINT_TINT;
+
+/** So many shades of grey apart two files can draw the same line. */
+const SHADES = 20;
+const INK_THRESHOLD = 200;
+/** Paper is whiter than this in every colour. */
+const TINT_THRESHOLD = 230;
 /** A fainter pixel is paper, whatever its colour. */
 const LEAST_ALPHA = 16;
 
@@ -16,111 +34,117 @@ export function blankRaster({ width, height }: Size): Raster {
   return { width, height, data: new Uint8ClampedArray(4 * width * height) };
 }
 
-/** How bright each pixel is on white paper, from 0 to 255 and rounded up. */
-export interface Brightness extends Size {
-  /** To the eye. */
-  readonly grey: Uint8Array;
-  /** Of the darkest among red, green and blue. */
-  readonly darkest: Uint8Array;
-}
-
-export function brightnessOf({ width, height, data }: Raster): Brightness {
-  const grey = new Uint8Array(width * height).fill(255);
-  const darkest = grey.slice();
-  for (let index = 0; index < grey.length; index++) {
-    const first = 4 * index;
-    const alpha = data[first + 3]!;
-    if (alpha < LEAST_ALPHA) continue;
-    const [red, green, blue] = [data[first]!, data[first + 1]!, data[first + 2]!];
-    // The weights of the colours don't add up to exactly 1 in floating point, which must not make a grey brighter.
-    grey[index] = Math.ceil((luminance(red, green, blue) * alpha) / 255 + 255 - alpha - 1e-6);
-    darkest[index] = Math.ceil((Math.min(red, green, blue) * alpha) / 255 + 255 - alpha);
+/** What each pixel is on white paper. */
+export function marksOf({ width, height, data }: Raster): SheetMarks {
+  const colours = new Uint32Array(data.buffer, data.byteOffset, width * height);
+  const marks = new Uint8Array(colours.length);
+  let [colour, mark] = [0, 0];
+  let [tints, faintTints] = [0, 0];
+  for (let index = 0; index < marks.length; index++) {
+    // Most pixels have the colour of the one before.
+    if (colours[index] !== colour) {
+      colour = colours[index]!;
+      mark = markOf(data[4 * index]!, data[4 * index + 1]!, data[4 * index + 2]!, data[4 * index + 3]!);
+    }
+    if (mark === 0) continue;
+    marks[index] = mark;
+    if (mark & TINT) tints++;
+    if (mark & FAINT_TINT) faintTints++;
   }
-  return { width, height, grey, darkest };
+  const half = marks.length / 2;
+  return withTrueTints({ width, height, marks }, tints > half ? TINTS : faintTints > half ? FAINT_TINT : 0);
 }
 
-/** What is as dark as the threshold, or darker. */
-export function inkMask({ grey }: Brightness, threshold = INK_THRESHOLD): InkPixels {
-  return grey.map((shade) => (shade <= threshold ? 1 : 0));
+function markOf(red: number, green: number, blue: number, alpha: number): number {
+  if (alpha < LEAST_ALPHA) return 0;
+  // The weights of the colours don't add up to exactly 1 in floating point, which must not make a grey brighter.
+  const grey = Math.ceil((luminance(red, green, blue) * alpha) / 255 + 255 - alpha - 1e-6);
+  const darkest = Math.ceil((Math.min(red, green, blue) * alpha) / 255 + 255 - alpha);
+  return (
+    (grey <= INK_THRESHOLD ? INK : 0) |
+    (grey <= INK_THRESHOLD - SHADES ? SURE_INK : 0) |
+    (grey <= INK_THRESHOLD + SHADES ? FAINT_INK : 0) |
+    (darkest <= TINT_THRESHOLD ? TINT : 0) |
+    (darkest <= TINT_THRESHOLD + SHADES ? FAINT_TINT : 0)
+  );
 }
 
-/** Paper is whiter than this in every colour. */
-const PALE_THRESHOLD = 230;
-/** Single pixels of a tint are specks of a scan. */
-const LEAST_PALE_RUN = 3;
-
-/**
- * Yellow lines, light grounds and other tints that are too bright for ink, also those that are so many shades paler. Empty
- * where the paper itself is tinted.
- */
-export function paleMask(brightness: Brightness, paler = 0): InkPixels {
-  const { width, height, darkest } = brightness;
-  const brightest = PALE_THRESHOLD + paler;
-  let count = 0;
-  for (const shade of darkest) if (shade <= brightest) count++;
-  const mask = new Uint8Array(darkest.length);
-  if (count > mask.length / 2) return paler > 0 ? paleMask(brightness) : mask;
-  const markRuns = (start: number, step: number, length: number) => {
-    for (let at = 0, run = 0; at <= length; at++) {
-      if (at < length && darkest[start + at * step]! <= brightest) run++;
-      else {
-        if (run >= LEAST_PALE_RUN) for (let back = 1; back <= run; back++) mask[start + (at - back) * step] = 1;
-        run = 0;
+/** Specks of a scan are no tints: these go on for three pixels in a row or a column. Nor is what the paper itself has. */
+function withTrueTints({ width, height, marks }: SheetMarks, paper: number): SheetMarks {
+  const found = new Uint8Array(marks.length);
+  for (let y = 0, index = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, index++) {
+      const mark = marks[index]!;
+      if (mark === 0) continue;
+      let tints = 0;
+      if (paper !== TINTS && mark & TINTS) {
+        tints = TINTS & (threesAt(marks, index, 1, x, width) | threesAt(marks, index, width, y, height));
+        if (paper === FAINT_TINT) tints = tints & TINT ? TINTS : 0;
       }
+      found[index] = (mark & ~TINTS) | tints;
     }
-  };
-  for (let y = 0; y < height; y++) markRuns(width * y, 1, width);
-  for (let x = 0; x < width; x++) markRuns(x, width, height);
-  return mask;
+  }
+  return { width, height, marks: found };
 }
 
-/** Ink grows by so many pixels to every side. */
-export function dilateInk(mask: InkPixels, width: number, height: number, radius: number): InkPixels {
-  if (radius <= 0) return mask;
-  const wide = new Uint8Array(mask.length);
-  for (let y = 0; y < height; y++) {
-    const row = width * y;
-    for (let x = 0; x < width; x++) {
-      if (mask[row + x] === 1) wide.fill(1, row + Math.max(0, x - radius), row + Math.min(width - 1, x + radius) + 1);
+/** What a pixel shares with two others that follow each other beside it. `place` is where it stands in its row or column. */
+function threesAt(marks: Uint8Array, index: number, step: number, place: number, length: number): number {
+  const before = place > 0 ? marks[index - step]! : 0;
+  const after = place + 1 < length ? marks[index + step]! : 0;
+  const secondBefore = place > 1 ? marks[index - 2 * step]! : 0;
+  const secondAfter = place + 2 < length ? marks[index + 2 * step]! : 0;
+  return marks[index]! & ((before & (secondBefore | after)) | (after & secondAfter));
+}
+
+/** Everything grows by a pixel to every side. */
+export function grown({ width, height, marks }: SheetMarks): SheetMarks {
+  const wide = marks.slice();
+  for (let y = 0, index = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, index++) {
+      const mark = marks[index]!;
+      if (mark === 0) continue;
+      if (x > 0) wide[index - 1]! |= mark;
+      if (x + 1 < width) wide[index + 1]! |= mark;
     }
   }
-  const grown = new Uint8Array(mask.length);
-  for (let y = 0; y < height; y++) {
-    const last = Math.min(height - 1, y + radius);
-    for (let near = Math.max(0, y - radius); near <= last; near++) {
-      const [to, from] = [width * y, width * near];
-      for (let x = 0; x < width; x++) grown[to + x]! |= wide[from + x]!;
-    }
+  const all = wide.slice();
+  for (let index = 0; index < wide.length; index++) {
+    const mark = wide[index]!;
+    if (mark === 0) continue;
+    if (index >= width) all[index - width]! |= mark;
+    if (index + width < all.length) all[index + width]! |= mark;
   }
-  return grown;
+  return { width, height, marks: all };
 }
 
 /** What leaves the picture is lost. */
-export function shiftMask(mask: InkPixels, width: number, height: number, dx: number, dy: number): InkPixels {
-  if (dx === 0 && dy === 0) return mask;
-  const moved = new Uint8Array(mask.length);
+export function shifted(sheet: SheetMarks, dx: number, dy: number): SheetMarks {
+  if (dx === 0 && dy === 0) return sheet;
+  const { width, height, marks } = sheet;
+  const moved = new Uint8Array(marks.length);
   const [left, right] = [Math.max(0, -dx), Math.min(width, width - dx)];
-  if (left >= right) return moved;
+  if (left >= right) return { width, height, marks: moved };
   for (let y = Math.max(0, -dy); y < Math.min(height, height - dy); y++) {
-    moved.set(mask.subarray(width * y + left, width * y + right), width * (y + dy) + left + dx);
+    moved.set(marks.subarray(width * y + left, width * y + right), width * (y + dy) + left + dx);
   }
-  return moved;
+  return { width, height, marks: moved };
 }
 
 /** Another size of the same picture. No line is lost when it gets smaller. */
-export function scaleMask(mask: InkPixels, from: Size, to: Size): InkPixels {
-  if (from.width === to.width && from.height === to.height) return mask;
-  const scaled = new Uint8Array(to.width * to.height);
+export function scaled(from: SheetMarks, to: Size): SheetMarks {
+  if (from.width === to.width && from.height === to.height) return from;
+  const result = new Uint8Array(to.width * to.height);
   const [columns, rows] = [partsOf(from.width, to.width), partsOf(from.height, to.height)];
   for (let y = 0; y < to.height; y++) {
     for (let x = 0; x < to.width; x++) {
       for (let row = rows[y]!.first; row < rows[y]!.end; row++) {
-        const start = from.width * row;
-        if (mask.subarray(start + columns[x]!.first, start + columns[x]!.end).includes(1)) scaled[to.width * y + x] = 1;
+        for (let column = columns[x]!.first; column < columns[x]!.end; column++) {
+          result[to.width * y + x]! |= from.marks[from.width * row + column]!;
+        }
       }
     }
   }
-  return scaled;
+  return { width: to.width, height: to.height, marks: result };
 }
 
 /** The pixels that each pixel of another length stands for: the nearest one, or all that it takes in. */
@@ -143,25 +167,32 @@ export interface SheetShift {
 
 const MAX_SAMPLES = 20_000;
 
-/** The move by whole pixels that lays the second picture best onto the first. */
-export function bestShift(first: Raster, second: Raster, largest = 12): SheetShift {
-  const { width, height } = first;
-  const ink = inkMask(brightnessOf(first));
-  const other = scaleMask(inkMask(brightnessOf(second)), second, first);
-  const samples = samplesOf(other, width);
-  if (samples.length === 0 || !ink.includes(1)) return { dx: 0, dy: 0, score: 0 };
-  const near = dilateInk(ink, width, height, 1);
-  let best = { dx: 0, dy: 0, score: -1 };
+/** The move by whole pixels that lays the second sheet best onto the first. */
+export function bestShift(first: SheetMarks, second: SheetMarks, largest = 12): SheetShift {
+  const { width, height, marks } = first;
+  const samples = samplesOf(scaled(second, first));
+  if (samples.length === 0 || !marks.some((mark) => mark & INK)) return { dx: 0, dy: 0, score: 0 };
+  const near = grown(first).marks;
+  /** Gives up once it can't reach the score to beat. */
+  const scoreOf = (dx: number, dy: number, toBeat: number) => {
+    let score = 0;
+    let left = samples.length;
+    for (const { x, y } of samples) {
+      if (score + left < toBeat) return score;
+      left--;
+      const [toX, toY] = [x + dx, y + dy];
+      if (toX < 0 || toY < 0 || toX >= width || toY >= height) continue;
+      const at = width * toY + toX;
+      if (marks[at]! & INK) score++;
+      else if (near[at]! & INK) score += 0.25;
+    }
+    return score;
+  };
+  // Most sheets lie on each other as they are, and nearly all other moves are given up soon.
+  let best = { dx: 0, dy: 0, score: scoreOf(0, 0, 0) };
   for (let dy = -largest; dy <= largest; dy++) {
     for (let dx = -largest; dx <= largest; dx++) {
-      let score = 0;
-      for (const { x, y } of samples) {
-        const [toX, toY] = [x + dx, y + dy];
-        if (toX < 0 || toY < 0 || toX >= width || toY >= height) continue;
-        const at = width * toY + toX;
-        if (ink[at] === 1) score++;
-        else if (near[at] === 1) score += 0.25;
-      }
+      const score = scoreOf(dx, dy, best.score);
       const isCloser = Math.abs(dx) + Math.abs(dy) < Math.abs(best.dx) + Math.abs(best.dy);
       if (score > best.score || (score === best.score && isCloser)) best = { dx, dy, score };
     }
@@ -169,13 +200,13 @@ export function bestShift(first: Raster, second: Raster, largest = 12): SheetShi
   return { ...best, score: best.score / samples.length };
 }
 
-function samplesOf(mask: InkPixels, width: number): { readonly x: number; readonly y: number }[] {
+function samplesOf({ width, marks }: SheetMarks): { readonly x: number; readonly y: number }[] {
   let count = 0;
-  for (const value of mask) count += value;
+  for (const mark of marks) if (mark & INK) count++;
   const stride = Math.max(1, Math.floor(count / MAX_SAMPLES));
   const samples: { x: number; y: number }[] = [];
-  for (let index = 0, met = 0; index < mask.length; index++) {
-    if (mask[index] === 1 && met++ % stride === 0) samples.push({ x: index % width, y: Math.floor(index / width) });
+  for (let index = 0, met = 0; index < marks.length; index++) {
+    if (marks[index]! & INK && met++ % stride === 0) samples.push({ x: index % width, y: Math.floor(index / width) });
   }
   return samples;
 }

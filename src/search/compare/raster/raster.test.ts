@@ -1,8 +1,8 @@
 import { makePageGeometry, transformPoint } from "@quorvel/core/geometry";
 import { layoutPages } from "@quorvel/viewer/layout/pageLayout";
 import { describe, expect, test } from "vitest";
-import { changeRegions, diffSheets } from "./diffSheets";
-import { bestShift, blankRaster, brightnessOf, dilateInk, inkMask, type Raster, scaleMask } from "./inkMasks";
+import { changeRegions, diffSheets, type SheetDiffOptions } from "./diffSheets";
+import { bestShift, blankRaster, grown, INK, marksOf, type Raster, scaled } from "./inkMasks";
 import { ScrollEchoGuard, syncPaneScroll } from "./paneScroll";
 import { compareZoom, lineUpTransform } from "./sheetOverlay";
 
@@ -23,15 +23,20 @@ function sheet(
 
 test("ink is what is dark on white paper", () => {
   const pixels = [200, 200, 200, 255, 201, 201, 201, 255, 0, 0, 0, 15, 0, 0, 0, 16, 0, 0, 0, 60];
-  const mask = inkMask(brightnessOf({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) }));
-  expect([...mask]).toEqual([1, 0, 0, 0, 1]);
-  expect([...dilateInk(Uint8Array.of(0, 0, 0, 0, 1, 0, 0, 0, 0), 3, 3, 1)]).toEqual(new Array(9).fill(1));
-  expect([...scaleMask(Uint8Array.of(0, 1, 0, 0), { width: 4, height: 1 }, { width: 2, height: 1 })]).toEqual([1, 0]);
-  expect([...scaleMask(Uint8Array.of(0, 1), { width: 2, height: 1 }, { width: 4, height: 1 })]).toEqual([0, 0, 1, 1]);
+  const { marks } = marksOf({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) });
+  expect(Array.from(marks, (mark) => mark & INK)).toEqual([1, 0, 0, 0, 1]);
+  const row = (...values: readonly number[]) => ({ width: values.length, height: 1, marks: Uint8Array.from(values) });
+  const square = { width: 3, height: 3, marks: Uint8Array.of(0, 0, 0, 0, 1, 0, 0, 0, 0) };
+  expect([...grown(square).marks]).toEqual(new Array(9).fill(1));
+  expect(scaled(row(0, 1, 0, 0), { width: 2, height: 1 })).toEqual(row(1, 0));
+  expect(scaled(row(0, 1), { width: 4, height: 1 })).toEqual(row(0, 0, 1, 1));
 });
 
 describe("comparing sheets", () => {
   const line = sheet(60, 60, [10, 10, 30, 1]);
+  const differences = (first: Raster, second: Raster, options?: SheetDiffOptions) =>
+    diffSheets(marksOf(first), marksOf(second), options);
+  const shiftOf = (first: Raster, second: Raster) => bestShift(marksOf(first), marksOf(second));
 
   test.each([
     ["the same", line, { removed: 0, added: 0, same: 30 }, 0],
@@ -39,7 +44,7 @@ describe("comparing sheets", () => {
     ["moved by a pixel", sheet(60, 60, [10, 11, 30, 1]), { removed: 0, added: 0, same: 60 }, 0],
     ["moved by two", sheet(60, 60, [10, 12, 30, 1]), { removed: 30, added: 30, same: 0 }, 1],
   ])("%s", (_, second, counts, regions) => {
-    const found = diffSheets(line, second);
+    const found = differences(line, second);
     expect(found).toMatchObject(counts);
     expect(found.regions).toHaveLength(regions);
   });
@@ -54,11 +59,11 @@ describe("comparing sheets", () => {
       return { width, height, data };
     };
     const yellow = tinted((x, y) => x >= 10 && x < 40 && y >= 40 && y < 43);
-    expect(diffSheets(line, yellow)).toMatchObject({ removed: 0, added: 90, same: 30 });
-    expect(diffSheets(yellow, line)).toMatchObject({ removed: 90, added: 0, regions: [{ x: 10, y: 40 }] });
-    expect(diffSheets(yellow, yellow)).toMatchObject({ removed: 0, added: 0 });
+    expect(differences(line, yellow)).toMatchObject({ removed: 0, added: 90, same: 30 });
+    expect(differences(yellow, line)).toMatchObject({ removed: 90, added: 0, regions: [{ x: 10, y: 40 }] });
+    expect(differences(yellow, yellow)).toMatchObject({ removed: 0, added: 0 });
     for (const other of [tinted((x, y) => x % 4 === 0 && y % 4 === 0), tinted(() => true)]) {
-      expect(diffSheets(line, other)).toMatchObject({ removed: 0, added: 0, same: 30 });
+      expect(differences(line, other)).toMatchObject({ removed: 0, added: 0, same: 30 });
     }
   });
 
@@ -75,14 +80,14 @@ describe("comparing sheets", () => {
       [greys(199, 255), greys(202, 255)],
       [greys(229, 255), greys(232, 255)],
     ] as const) {
-      expect(diffSheets(one, two)).toMatchObject({ removed: 0, added: 0 });
-      expect(diffSheets(two, one)).toMatchObject({ removed: 0, added: 0 });
+      expect(differences(one, two)).toMatchObject({ removed: 0, added: 0 });
+      expect(differences(two, one)).toMatchObject({ removed: 0, added: 0 });
     }
-    expect(diffSheets(greys(0, 217), greys(217, 217))).toMatchObject({ removed: 60, added: 0 });
+    expect(differences(greys(0, 217), greys(217, 217))).toMatchObject({ removed: 60, added: 0 });
   });
 
   test("counts the gaps between stripes as removed", () => {
-    const { removed, image, regions } = diffSheets(sheet(12, 12, [0, 0, 12, 12]), sheet(12, 12), {
+    const { removed, image, regions } = differences(sheet(12, 12, [0, 0, 12, 12]), sheet(12, 12), {
       hatchRemoved: true,
     });
     const clear = Array.from({ length: 144 }, (__, index) => image.data[4 * index + 3]).filter((alpha) => alpha === 0);
@@ -107,9 +112,9 @@ describe("comparing sheets", () => {
 
   test("finds by how much a sheet has moved", () => {
     const moved = sheet(60, 60, [13, 5, 30, 1], [13, 5, 1, 20]);
-    expect(bestShift(sheet(60, 60, [10, 10, 30, 1], [10, 10, 1, 20]), moved)).toEqual({ dx: -3, dy: 5, score: 1 });
-    expect(bestShift(line, line)).toEqual({ dx: 0, dy: 0, score: 1 });
-    expect(bestShift(line, sheet(60, 60))).toEqual({ dx: 0, dy: 0, score: 0 });
+    expect(shiftOf(sheet(60, 60, [10, 10, 30, 1], [10, 10, 1, 20]), moved)).toEqual({ dx: -3, dy: 5, score: 1 });
+    expect(shiftOf(line, line)).toEqual({ dx: 0, dy: 0, score: 1 });
+    expect(shiftOf(line, sheet(60, 60))).toEqual({ dx: 0, dy: 0, score: 0 });
   });
 });
 

@@ -59,7 +59,7 @@ const LINED_UP: SheetDiffOptions = { tolerance: 2, regionCell: 32, regionMinPixe
 
 /** The zoom at which a sheet is compared. */
 export function compareZoom(geometry: PageGeometry): number {
-  const { width, height } = rotatedSize(pageSize(geometry), geometry.rotation);
+  const { width, height } = shownSize(geometry);
   return Math.min(MAX_ZOOM, MAX_SIDE / Math.max(1, width, height));
 }
 
@@ -72,6 +72,13 @@ export function lineUpTransform(from: readonly [Point, Point], to: readonly [Poi
   const c = (v.y * u.x - v.x * u.y) / square;
   const [start, end] = [from[0], to[0]];
   return [s, c, -c, s, end.x - (s * start.x - c * start.y), end.y - (c * start.x + s * start.y)];
+}
+
+/** From places on the original to those on the revision that cover each other when both sheets are shown alike. */
+export function shownAlikeTransform(before: PageGeometry, after: PageGeometry): Matrix {
+  const zoom = 1;
+  const [beforeView, view] = [makePageView(before, { zoom }), makePageView(after, { zoom })];
+  return stretchedPlace(beforeView, shownSize(before), view, shownSize(after));
 }
 
 interface SheetPicture {
@@ -131,10 +138,9 @@ export async function buildSheetOverlay(
     return picture;
   };
   try {
-    const revised = after && (await render(after, zoom));
     const beforeGeometry = before?.document.geometry(before.page);
     const beforeZoom = zoom * (beforeGeometry && after ? scaleBetween(beforeGeometry, geometry, transform) : 1);
-    const original = before && (await render(before, beforeZoom));
+    const [original, revised] = await Promise.all([before && render(before, beforeZoom), after && render(after, zoom)]);
     const beforeView = beforeGeometry && makePageView(beforeGeometry, { zoom: beforeZoom });
 
     const second = revised?.raster ?? blankRaster(original!.raster);
@@ -166,13 +172,13 @@ export async function buildSheetOverlay(
 
 /** By how much the original is drawn larger, so that both come out about equally wide. */
 function scaleBetween(before: PageGeometry, after: PageGeometry, lineUp: Matrix | null): number {
-  if (!lineUp) return shownWidth(after) / Math.max(1, shownWidth(before));
+  if (!lineUp) return shownSize(after).width / Math.max(1, shownSize(before).width);
   const { x, y } = transformVector(lineUp, { x: 1, y: 0 });
   return Math.hypot(x, y);
 }
 
-function shownWidth(geometry: PageGeometry): number {
-  return rotatedSize(pageSize(geometry), geometry.rotation).width;
+function shownSize(geometry: PageGeometry): Size {
+  return rotatedSize(pageSize(geometry), geometry.rotation);
 }
 
 /** From the original to the place on the revision that it is laid over. */

@@ -2,7 +2,7 @@ import type { CompareChange, CompareState } from "@app/state/viewer-store";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button, onFirstClick } from "@app/widgets/button";
 import { CheckRow, SearchField } from "@app/widgets/field";
-import { Empty } from "@app/widgets/notices";
+import { Empty, Progress } from "@app/widgets/notices";
 import { PanelHead, Section } from "@app/widgets/panel";
 import { memo, useMemo, useState } from "react";
 import { changeCompare, listWordByWord, saveChangeList, selectChange, showMoreText } from "../comparison";
@@ -33,6 +33,7 @@ export function ChangesPanel({ compare }: { readonly compare: CompareState }) {
           value={query}
           onChange={(text) => changeCompare({ query: text })}
         />
+        {busy && <ComparedSheets compare={compare} />}
         <StatusLines compare={compare} />
       </div>
       <div className="body">
@@ -101,12 +102,17 @@ function ReportButtons({ compare }: { readonly compare: CompareState }) {
   );
 }
 
+function ComparedSheets({ compare }: { readonly compare: CompareState }) {
+  const { changes, comparedSheets, sheets } = compare;
+  const found = changes.length > 0 ? ` (${counted(changes.length, "change")} so far)` : "";
+  return <Progress label={`Comparing${found}`} done={comparedSheets} total={sheets > 1 ? sheets : undefined} />;
+}
+
 function StatusLines({ compare }: { readonly compare: CompareState }) {
-  const { busy, changes, heldText, outsideText, wordByWord, coarseText, wordLimit } = compare;
+  const { busy, heldText, outsideText, wordByWord, coarseText, wordLimit } = compare;
   const coarse = coarseText.filter((sheet) => !wordLimit.includes(sheet));
   return (
     <div className="changes-status" role="status">
-      {busy && <p>Comparing {changes.length > 0 && `(${changes.length} so far)`}</p>}
       {heldText > 0 && (
         <StatusLine
           text="Different drawings: text not listed"

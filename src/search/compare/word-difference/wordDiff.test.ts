@@ -1,7 +1,8 @@
-import { rectFromQuad } from "@quorvel/core/geometry";
+import { composeMatrices, IDENTITY_MATRIX, makePageGeometry, rectFromQuad } from "@quorvel/core/geometry";
 import { buildPageText } from "@quorvel/text/page-text/building";
 import { testLines, testRun } from "@quorvel/text/page-text/testRuns";
 import { expect, test, vi } from "vitest";
+import { shownAlikeTransform } from "../raster/sheetOverlay";
 import { EditScript, newBudget, SequenceDiff } from "./editScript";
 import { wordDiff } from "./wordDiff";
 import { stopWordDiff, wordDiffInWorker } from "./wordDiffInWorker";
@@ -38,6 +39,23 @@ test("tells only of a new word, not of those that are read in another order beca
   const pages = [texts, [...texts, testRun("NEW", 150, 697)]].map((runs) => buildPageText(0, runs));
   const { changes } = wordDiff(pages[0]!, pages[1]!);
   expect(changes.map(({ before, after }) => [before, after])).toEqual([["", "NEW"]]);
+});
+
+test("sheets that are turned in one of the files have the same words, though they are read in another order", () => {
+  const lying = makePageGeometry(0, { x1: 0, y1: 0, x2: 800, y2: 600 });
+  const turned = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 800 }, { rotation: 90 });
+  const toRevised = shownAlikeTransform(lying, turned);
+  const runs = [
+    ...[testRun("15060", 100, 500), testRun("D-105", 300, 495), testRun("4800", 100, 100)],
+    testRun("W-114", 500, 300, { matrix: [0, 10, -10, 0, 500, 300] }),
+  ];
+  const before = buildPageText(0, runs);
+  const after = buildPageText(
+    0,
+    runs.map((run) => ({ ...run, matrix: composeMatrices(run.matrix, toRevised) })),
+  );
+  expect(wordDiff(before, after).changes).not.toEqual([]);
+  expect(wordDiff(before, after, { toRevised }).changes).toEqual([]);
 });
 
 test("compares by lines when it takes too long", () => {
@@ -88,13 +106,13 @@ test("a worker that fails or is stopped gives null", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const worker = { terminate: vi.fn(), postMessage: vi.fn() } as unknown as Worker;
   const page = pageOf("one");
-  const stopped = wordDiffInWorker(page, page, () => worker);
+  const stopped = wordDiffInWorker(page, page, IDENTITY_MATRIX, () => worker);
   stopWordDiff();
   expect(await stopped).toBeNull();
-  const failed = wordDiffInWorker(page, null, () => worker);
+  const failed = wordDiffInWorker(page, null, IDENTITY_MATRIX, () => worker);
   worker.onmessage!({ data: { ok: false, error: "no memory" } } as MessageEvent);
   expect(await failed).toBeNull();
-  const done = wordDiffInWorker(page, null, () => worker);
+  const done = wordDiffInWorker(page, null, IDENTITY_MATRIX, () => worker);
   worker.onmessage!({ data: { ok: true, answer: { changes: [], coarse: false, steps: 0 } } } as MessageEvent);
   expect(await done).toEqual({ changes: [], coarse: false, steps: 0 });
   expect(worker.terminate).toHaveBeenCalledTimes(3);

@@ -1,8 +1,9 @@
-import type { Quad } from "@quorvel/core/geometry";
-import { groupBy } from "@quorvel/core/groupBy";
+import { IDENTITY_MATRIX, type Matrix, type Quad, transformPoint } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
+import { type PlacedWord, placeWords } from "../lined-up-text/placedWords";
+import { matchWordsByKey } from "../lined-up-text/wordPairs";
 import { type Edit, EditScript, type EditStretch, newBudget, SequenceDiff } from "./editScript";
 
 export interface WordChange {
@@ -26,6 +27,8 @@ export interface WordDifference {
 }
 
 export interface WordDiffOptions {
+  /** From places on the original to those on the revision, where the sheets lie differently in their files. */
+  readonly toRevised?: Matrix;
   readonly ignoreCase?: boolean;
   readonly maxSteps?: number;
   readonly maxEdits?: number;
@@ -34,16 +37,6 @@ export interface WordDiffOptions {
 const WORD_STEPS = 20_000_000;
 const LINE_STEPS = 2_000_000;
 
-interface Token {
-  readonly key: string;
-  /** Its place among the words of its page. */
-  readonly index: number;
-  readonly quad: Quad;
-  readonly start: number;
-  readonly end: number;
-  readonly line: number;
-}
-
 /**
  * Finds the words that differ between two pages, in reading order. A missing page has no words. What stands where it stood
  * is no change, even when something new beside it is read in between.
@@ -51,9 +44,10 @@ interface Token {
 export function wordDiff(
   before: PageText | null,
   after: PageText | null,
-  { ignoreCase = false, maxSteps = WORD_STEPS, maxEdits }: WordDiffOptions = {},
+  { toRevised = IDENTITY_MATRIX, ignoreCase = false, maxSteps = WORD_STEPS, maxEdits }: WordDiffOptions = {},
 ): WordDifference {
-  const [a, b] = [before, after].map((text) => tokensOf(text, ignoreCase)) as [Token[], Token[]];
+  const a = placeWords(before, ignoreCase, (point) => transformPoint(toRevised, point));
+  const b = placeWords(after, ignoreCase);
   const keys = new KeyIds();
   const words = newBudget(Math.max(0, maxSteps), maxEdits);
   const lines = newBudget(LINE_STEPS);
@@ -78,7 +72,7 @@ export function wordDiff(
     spans.flatMap(({ deleted }) => tokensIn(a, deleted)),
     spans.flatMap(({ inserted }) => tokensIn(b, inserted)),
   );
-  const changedText = (text: PageText | null, tokens: readonly Token[], span: Span | null) =>
+  const changedText = (text: PageText | null, tokens: readonly PlacedWord[], span: Span | null) =>
     textOf(
       text,
       tokensIn(tokens, span).filter((token) => !stayed.has(token)),
@@ -88,13 +82,6 @@ export function wordDiff(
     return change ? [{ ...change, beforePage: before?.page ?? null, afterPage: after?.page ?? null }] : [];
   });
   return { changes, coarse: words.cut, steps: words.steps + lines.steps };
-}
-
-function tokensOf(text: PageText | null, ignoreCase: boolean): Token[] {
-  return (text?.words ?? []).map(({ start, end, line, quad }, index) => {
-    const word = text!.text.slice(start, end);
-    return { key: ignoreCase ? word.toLowerCase() : word, index, quad, start, end, line };
-  });
 }
 
 /** Numbers stand for words and lines, which are compared millions of times. */
@@ -109,7 +96,7 @@ class KeyIds {
 }
 
 /** The lines of a stretch of words: a key for each, and where they start, with the end of the last. */
-function linesIn(tokens: readonly Token[], from: number, to: number) {
+function linesIn(tokens: readonly PlacedWord[], from: number, to: number) {
   const starts: number[] = [];
   for (let index = from; index < to; index++) {
     if (index === from || tokens[index]!.line !== tokens[index - 1]!.line) starts.push(index);
@@ -145,23 +132,16 @@ interface ChangedText {
   readonly quads: readonly Quad[];
 }
 
-function tokensIn(tokens: readonly Token[], span: Span | null): readonly Token[] {
+function tokensIn(tokens: readonly PlacedWord[], span: Span | null): readonly PlacedWord[] {
   return span ? tokens.slice(span.from, span.to) : [];
 }
 
 /** Those of both sides that are on the other side, too, in the same place. */
-function wordsInPlace(deleted: readonly Token[], inserted: readonly Token[]): ReadonlySet<Token> {
-  const placeOf = ({ key, quad }: Token) => `${Math.round(quad[0].x)} ${Math.round(quad[0].y)} ${key}`;
-  const left = groupBy(deleted, placeOf);
-  return new Set(
-    inserted.flatMap((token) => {
-      const same = left.get(placeOf(token))?.pop();
-      return same ? [same, token] : [];
-    }),
-  );
+function wordsInPlace(deleted: readonly PlacedWord[], inserted: readonly PlacedWord[]): ReadonlySet<PlacedWord> {
+  return new Set(matchWordsByKey(deleted, inserted, { tolerance: 1, moveRadius: 0 }).flat());
 }
 
-function textOf(page: PageText | null, tokens: readonly Token[]): ChangedText {
+function textOf(page: PageText | null, tokens: readonly PlacedWord[]): ChangedText {
   const runs: { start: number; end: number; next: number }[] = [];
   for (const { start, end, index } of tokens) {
     const run = runs.at(-1);

@@ -1,3 +1,4 @@
+import type { Matrix } from "@quorvel/core/geometry";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { askWorker } from "../inWorker";
 import { type WordDifference, wordDiff } from "./wordDiff";
@@ -16,6 +17,7 @@ function startWorker(): Worker {
 export async function wordDiffInWorker(
   before: PageText | null,
   after: PageText | null,
+  toRevised: Matrix,
   createWorker: () => Worker = startWorker,
 ): Promise<WordDifference | null> {
   stopWordDiff();
@@ -24,8 +26,8 @@ export async function wordDiffInWorker(
   try {
     return await askWorker<WordDiffRequest, WordDifference>({
       createWorker,
-      request: { before, after, maxSteps: MAX_STEPS },
-      workHere: ({ maxSteps }) => wordDiff(before, after, { maxSteps }),
+      request: { before, after, toRevised, maxSteps: MAX_STEPS },
+      workHere: ({ maxSteps }) => wordDiff(before, after, { toRevised, maxSteps }),
       signal,
     });
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { Matrix } from "@quorvel/core/geometry";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { answerRequests } from "../inWorker";
 import { wordDiff } from "./wordDiff";
@@ -5,7 +6,10 @@ import { wordDiff } from "./wordDiff";
 export interface WordDiffRequest {
   readonly before: PageText | null;
   readonly after: PageText | null;
+  readonly toRevised: Matrix;
   readonly maxSteps: number;
 }
 
-answerRequests(({ before, after, maxSteps }: WordDiffRequest) => wordDiff(before, after, { maxSteps }));
+answerRequests(({ before, after, toRevised, maxSteps }: WordDiffRequest) =>
+  wordDiff(before, after, { toRevised, maxSteps }),
+);

@@ -41,6 +41,8 @@ export const desktopHooks: {
 export const libraryHooks: {
   /** The drawing in front came from the library. */
   fromLibrary?: () => boolean;
+  /** The id of a drawing's file there; null for one from elsewhere. */
+  fileOf?: (drawing: Drawing) => string | null;
   /** Whether `layMarkups` will have some to put there. */
   keepsMarkups?: (drawing: Drawing) => boolean;
   /** The scales that it will put there with them; null where that isn't known. */

@@ -4,7 +4,6 @@ import { toolStyleFor } from "@app/model/saved-tools";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore, type RibbonTab } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
@@ -40,17 +39,10 @@ export function ToolsRow() {
   const tab = ribbonTabs.find(({ id }) => id === shown)!;
   if (isComparing) return null;
   return (
-    <section className="tools-row" aria-label="Tools" onPointerEnter={fitSheetAgain}>
+    <section className="tools-row" aria-label="Tools">
       {tab.id === "view" ? <ViewToolsRow /> : <TabTools key={tab.id} tab={tab} />}
     </section>
   );
-}
-
-/** A fitted sheet lies under a row that has grown while somebody worked on it. Who comes here is done with that. */
-function fitSheetAgain(): void {
-  const viewer = currentAdapter().engineHandles()?.viewer;
-  const view = viewer?.view;
-  if (view?.fit && !view.point) viewer?.showView(view);
 }
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {

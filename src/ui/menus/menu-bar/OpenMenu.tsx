@@ -30,6 +30,7 @@ export function OpenMenu({ menu, state, bar, onStep }: OpenMenuProps) {
         rows={menu.items}
         active={subItem < 0 ? item : -1}
         openRow={sub}
+        bar={bar}
         place={() => underButton(bar.current!)}
       />
       {parent !== undefined && parent !== "separator" && parent.submenu && (
@@ -40,6 +41,7 @@ export function OpenMenu({ menu, state, bar, onStep }: OpenMenuProps) {
           rows={parent.submenu}
           active={subItem}
           openRow={null}
+          bar={bar}
           place={(width) => besideRow(parent.id, width)}
         />
       )}
@@ -49,7 +51,11 @@ export function OpenMenu({ menu, state, bar, onStep }: OpenMenuProps) {
 
 function underButton(bar: HTMLElement): { left: number; top: number } {
   const button = bar.querySelector('[aria-expanded="true"]')!;
-  return { left: button.getBoundingClientRect().left, top: bar.parentElement!.getBoundingClientRect().bottom };
+  return { left: button.getBoundingClientRect().left, top: bottomOf(bar) };
+}
+
+function bottomOf(bar: HTMLElement): number {
+  return bar.parentElement!.getBoundingClientRect().bottom;
 }
 
 /** Beside the row that it belongs to: on its right, or on its left where the window ends. */
@@ -66,12 +72,13 @@ interface MenuListProps {
   readonly active: number;
   readonly openRow: number | null;
   readonly keys: boolean;
+  readonly bar: RefObject<HTMLElement | null>;
   readonly place: (width: number) => { readonly left: number; readonly top: number };
   readonly onPick: (row: MenuEntry, at: number) => void;
   readonly onHover: (row: MenuEntry, at: number) => void;
 }
 
-function MenuList({ label, rows, active, openRow, keys, place, onPick, onHover }: MenuListProps) {
+function MenuList({ label, rows, active, openRow, keys, bar, place, onPick, onHover }: MenuListProps) {
   const ref = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another label is another menu in the same element
   useLayoutEffect(() => {
@@ -80,8 +87,8 @@ function MenuList({ label, rows, active, openRow, keys, place, onPick, onHover }
     element.style.maxHeight = "";
     const { width, height } = element.getBoundingClientRect();
     const { left, top } = place(width);
-    const lowest = Math.max(WINDOW_MARGIN, window.innerHeight - WINDOW_MARGIN - height);
-    const shownTop = Math.min(top, lowest);
+    // A menu that is too long for the window scrolls. Over the bar it would keep the pointer from the other menus.
+    const shownTop = Math.min(top, Math.max(bottomOf(bar.current!), window.innerHeight - WINDOW_MARGIN - height));
     // A style's pixels grow with the interface size, those of the window don't.
     const zoom = element.currentCSSZoom || 1;
     element.style.left = `${Math.max(0, Math.min(left, window.innerWidth - WINDOW_MARGIN - width)) / zoom}px`;

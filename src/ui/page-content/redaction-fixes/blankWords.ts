@@ -2,10 +2,10 @@ import { readGlyph } from "@app/commands/content/redaction-check/contentTexts";
 import { joinGlyphs } from "@app/commands/content/redaction-check/glyphs";
 import {
   isPackedFile,
-  isWideText,
   type StoredText,
   scriptsWithin,
   storedTextsOf,
+  wideEncodingOf,
 } from "@app/commands/content/redaction-check/storedTexts";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
@@ -73,7 +73,8 @@ export async function blankWordsInObjects(bytes: Uint8Array, scrubs: readonly Wo
   const document = await loadPdf(bytes);
   const words = new FileWords(document);
   const changed = scrubs.filter(({ obj, terms }) => words.blank(Number(obj), terms)).length;
-  const { scripts, files } = words;
+  const files = words.removePacked();
+  const { scripts } = words;
   if (changed + scripts + files.length === 0) return { bytes, changed, scripts, files };
   collectGarbage(document); // the content that was replaced
   return { bytes: await savePdf(document), changed, scripts, files };
@@ -81,7 +82,7 @@ export async function blankWordsInObjects(bytes: Uint8Array, scrubs: readonly Wo
 
 class FileWords {
   scripts = 0;
-  readonly files: string[] = [];
+  readonly #packed = new Set<PDFRef>();
   readonly #stored: ReadonlyMap<PDFObject, StoredText>;
   readonly #pages: ReadonlyMap<PDFRef, PagePart>;
   readonly #streams: ReadonlyMap<PDFObject, StreamPart>;
@@ -124,9 +125,17 @@ class FileWords {
       return true;
     }
     if (!(object instanceof PDFStream && isPackedFile(object, readStreamBytes(object), stored))) return false;
-    removeStoredFile(this.document, ref);
-    this.files.push(stored?.name ?? "");
+    this.#packed.add(ref);
     return true;
+  }
+
+  /** Gives the names of these files. They go last: the lists of files are written anew then, in objects of other numbers. */
+  removePacked(): string[] {
+    return Array.from(this.#packed, (ref) => {
+      removeStoredFile(this.document, ref);
+      const stored = this.#stored.get(ref);
+      return stored?.kind === "file" ? stored.name : "";
+    });
   }
 
   /** With the forms that it draws. */
@@ -169,7 +178,8 @@ class FileWords {
 }
 
 function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {
-  if (isWideText(bytes)) return wideTextWithoutWords(bytes, terms);
+  const wide = wideEncodingOf(bytes);
+  if (wide) return wideTextWithoutWords(bytes, wide === "utf-16le", terms);
   try {
     const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
     const blanked = blankWholeWords(text, terms);
@@ -181,8 +191,7 @@ function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Arr
   }
 }
 
-function wideTextWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {
-  const isLittleEndian = bytes[0] === 0xff;
+function wideTextWithoutWords(bytes: Uint8Array, isLittleEndian: boolean, terms: readonly string[]): Uint8Array | null {
   const view = new DataView(bytes.slice().buffer);
   const places = Array.from({ length: bytes.length >> 1 }, (_, index) => 2 * index);
   const text = places.map((place) => String.fromCharCode(view.getUint16(place, isLittleEndian))).join("");

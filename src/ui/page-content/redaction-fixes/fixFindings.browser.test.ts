@@ -1,6 +1,7 @@
-import { redactionCheckStore, runRedactionCheck } from "@app/commands/content/redaction-check/running";
+import { bytesToCheck, redactionCheckStore, runRedactionCheck } from "@app/commands/content/redaction-check/running";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { frontDrawing } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { addAttachmentsToFile, listAttachments, readAttachment } from "@quorvel/editing/pages/files/attachments";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
@@ -66,6 +67,24 @@ test("a script or a packed file that holds a redacted word goes as a whole, and 
   const fields = fileFields(await loadPdfAsIs(bytes));
   const actions = ["send", "print"].map((name) => String(fields.get(name)![0].dict.get(PDFName.of("A"))));
   expect(actions.map((text) => text.match(/beep|print/g))).toEqual([["beep"], ["print", "beep"]]);
+  await end();
+});
+
+test("what is taken out of markups is in no earlier state of the saved file either", async () => {
+  const first = await openForCommands(testForm({ price: { entries: "/FT /Tx /V (100)" } }));
+  const note = { page: 0, box: { x1: 20, y1: 20, x2: 60, y2: 60 }, rotation: 0, contents: "For Sommerfeld" };
+  first.drawing.store.add([
+    createAnnotation("square", { ...note, id: "a" }),
+    createAnnotation("square", { ...note, id: "b" }, { author: "Jane Sommerfeld" }),
+  ]);
+  const marked = await first.adapter.savePdf();
+  await first.end();
+  const { adapter, end } = await openForCommands(marked);
+  await runRedactionCheck(bytesToCheck, { areas: [], areaTexts: ["Sommerfeld"] }, "form.pdf");
+  expect(redactionCheckStore.get().result!.findings).toHaveLength(2);
+  await fixFindings(redactionCheckStore.get().result!.findings);
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  expect(new TextDecoder("latin1").decode(await adapter.savePdf())).not.toMatch(/Sommerfeld|0053006F006D006D/i);
   await end();
 });
 

@@ -1,4 +1,4 @@
-import type { RedactionFinding } from "@app/commands/content/redaction-check/records";
+import type { CheckArea, RedactionFinding } from "@app/commands/content/redaction-check/records";
 import {
   bytesToCheck,
   lastCheckInputs,
@@ -8,10 +8,9 @@ import {
 import { runBusy } from "@app/commands/content/redaction-marks/store";
 import { type SanitiseChoices, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { bytesForEdit, reopenWith } from "@app/commands/pages/command-frame";
-import { clearTimeline } from "@app/drawings/undo-timeline";
-import { frontDrawing } from "@app/state/drawing";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ScrubbedFile, WordScrub } from "./blankWords";
 import { removeWholeWords } from "./words";
@@ -24,12 +23,8 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
   if (!result || !inputs || running || fixing || isEmptyFixBatch(fixes)) return;
   redactionCheckStore.set({ fixing: true, fixed: null });
   try {
-    const done = await repair(fixes);
-    const drawing = frontDrawing();
-    if (drawing && done.length > 0) {
-      drawing.disk = null; // added to the former file, a save would leave the words there
-      clearTimeline(drawing);
-    }
+    const done = await repair(fixes, inputs.areas);
+    if (!done) return;
     await runRedactionCheck(bytesToCheck, inputs, name);
     const sentence = `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
     redactionCheckStore.set({ fixed: sentence[0].toUpperCase() + sentence.slice(1) });
@@ -42,28 +37,37 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
 
 const counted = (count: number, word: string) => `${count} ${count === 1 ? word : `${word}s`}`;
 
-/** Tells what was done. Objects come first: the other repairs may give them other numbers. */
-async function repair({ areas, markups, cats, scrubs }: MergedFixes): Promise<readonly string[]> {
+/**
+ * Tells what was done; null when the file could not be written anew. Objects come first: the other repairs may give them
+ * other numbers.
+ */
+async function repair(
+  { areas, markups, cats, scrubs }: MergedFixes,
+  checked: readonly CheckArea[],
+): Promise<readonly string[] | null> {
   const done: string[] = [];
   const scrubbed = scrubs.length > 0 ? await blankWords(scrubs) : null;
-  if (areas.length > 0) {
-    const { reapplyRedactionAreas } = await import("@app/commands/content/redaction-marks/applying");
-    const isMeant = (area: FixArea) =>
-      areas.some(({ page, x1, y1 }) => page === area.page && x1 === area.x1 && y1 === area.y1);
-    const redacted = lastCheckInputs()?.areas.filter(isMeant) ?? [];
-    if (await reapplyRedactionAreas(redacted)) done.push(`applied ${counted(areas.length, "area")} again`);
-  }
   const changed = markups.filter(({ id, page, terms }) => removeWordsFromMarkup(id, page, terms)).length;
   if (changed > 0) done.push(`took the words out of ${counted(changed, "markup")}`);
   if (cats.length > 0) {
     const removed = await removeHidden(cats);
     if (removed !== null) done.push(`removed ${counted(removed, "hidden item")} (${cats.join(", ")})`);
   }
-  if (!scrubbed) return done;
-  const { changed: blanked, scripts, files } = scrubbed;
-  if (scripts > 0) done.push(`removed ${counted(scripts, "script")}`);
-  for (const name of files) done.push(name ? `removed the attached file "${name}"` : "removed an attached file");
-  if (blanked > 0) done.push(`blanked the words in ${counted(blanked, "part")} of the file`);
+  if (scrubbed) done.push(...scrubbedTexts(scrubbed));
+
+  const { reapplyRedactionAreas } = await import("@app/commands/content/redaction-marks/applying");
+  const isMeant = (area: FixArea) =>
+    areas.some(({ page, x1, y1 }) => page === area.page && x1 === area.x1 && y1 === area.y1);
+  // Also without an area: a save only adds to what the file holds, and would leave the words in it.
+  if (!(await reapplyRedactionAreas(checked.filter(isMeant)))) return null;
+  if (areas.length > 0) done.push(`applied ${counted(areas.length, "area")} again`);
+  return done;
+}
+
+function scrubbedTexts({ changed, scripts, files }: ScrubbedFile): string[] {
+  const done = files.map((name) => (name ? `removed the attached file "${name}"` : "removed an attached file"));
+  if (scripts > 0) done.unshift(`removed ${counted(scripts, "script")}`);
+  if (changed > 0) done.push(`blanked the words in ${counted(changed, "part")} of the file`);
   return done;
 }
 
@@ -94,15 +98,15 @@ async function removeHidden(categories: readonly string[]): Promise<number | nul
 function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly string[]): boolean {
   const store = currentAdapter().annotationStore();
   if (!store) return false;
-  const holdsWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;
-  const markup =
-    store.get(id) ??
-    store.all().find((other) => other.page + 1 === page && (holdsWords(other.contents) || holdsWords(other.subject)));
-  if (!markup || !(holdsWords(markup.contents) || holdsWords(markup.subject))) return false;
+  const hasWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;
+  const holdsWords = ({ contents, subject, author }: Annotation) => [contents, subject, author].some(hasWords);
+  const markup = store.get(id) ?? store.all().find((other) => other.page + 1 === page && holdsWords(other));
+  if (!markup || !holdsWords(markup)) return false;
   const patch = {
     contents: removeWholeWords(markup.contents, terms),
     subject: markup.subject && removeWholeWords(markup.subject, terms),
-    ...(holdsWords(markup.contents) && { richContents: null }), // it says the same again
+    ...(hasWords(markup.contents) && { richContents: null }), // it says the same again
+    ...(hasWords(markup.author) && { author: null }), // a part of a name would be somebody else
   };
   return callEngine("Taking words out of a markup", () => store.update(markup.id, patch)) !== undefined;
 }

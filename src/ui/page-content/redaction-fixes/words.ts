@@ -1,17 +1,16 @@
-import { wholeWords } from "@app/commands/content/redaction-check/words";
+import { type TextRange, wholeWords } from "@app/commands/content/redaction-check/words";
 
 /** Takes whole words out of texts, whatever their case. */
 
 /** Where the terms stand, the longest first; those inside another are left out. */
-export function termRanges(text: string, terms: readonly string[]): { readonly start: number; readonly end: number }[] {
+export function termRanges(text: string, terms: readonly string[]): TextRange[] {
   const lower = text.toLowerCase();
   // A few letters are longer in lower case: then their own places don't fit.
   const searched = lower.length === text.length ? lower : text;
-  const ranges: { start: number; end: number }[] = [];
+  const ranges: TextRange[] = [];
   for (const term of terms.toSorted((a, b) => b.length - a.length)) {
-    for (const start of wholeWords(searched, term.toLowerCase())) {
-      const end = start + term.length;
-      if (ranges.every((range) => end <= range.start || start >= range.end)) ranges.push({ start, end });
+    for (const found of wholeWords(searched, term.toLowerCase())) {
+      if (ranges.every(({ start, end }) => found.end <= start || found.start >= end)) ranges.push(found);
     }
   }
   return ranges.sort((a, b) => a.start - b.start);

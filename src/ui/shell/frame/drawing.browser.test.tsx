@@ -269,6 +269,28 @@ test("quick fingers write where they mean to, before it has opened", async () =>
   await soon(() => expect(document.activeElement).toHaveProperty("value", "door"));
 });
 
+test("a double click on a note, or Enter, opens it for typing", async () => {
+  await open(testDrawing([""], SIZE));
+  await draw(["note", "clicks", [0, 0]], [300, 500]);
+  await soon(() => expect(document.activeElement?.ariaLabel).toBe("Comment"));
+  const { element } = adapter.engineHandles()!.viewer;
+  const { left, top } = element.getBoundingClientRect();
+  const at = (x: number, y: number) => {
+    const client = adapter.pdfToClient(0, x, y)!;
+    return { position: { x: client.x - left, y: client.y - top } };
+  };
+  await userEvent.click(element, at(50, 50));
+  await soon(() => expect(appStore.get().selection).toEqual([]));
+  await userEvent.dblClick(element, at(308, 492));
+  await userEvent.keyboard("rest");
+  await soon(() => expect(document.activeElement?.textContent).toBe("rest"));
+  await userEvent.click(element, at(50, 50));
+  await userEvent.click(element, at(308, 492));
+  await userEvent.keyboard("{Enter} of it");
+  await soon(() => expect(document.activeElement?.textContent).toBe("rest of it"));
+  expect(appStore.get().tool).toBe("select");
+});
+
 test("a link is made by keyboard alone, and found again", async () => {
   await open(testDrawing([""], { ...SIZE, pageEntries: SCALE }));
   await draw(["cloud", "drag", ...BOX], [300, 300]);

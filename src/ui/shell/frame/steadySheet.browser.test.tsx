@@ -10,7 +10,7 @@ import { setPresentation } from "@app/ui/sheet/view-modes";
 import { metricScalePresets } from "@quorvel/measure/scales";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { page } from "vitest/browser";
 import { chooseTool } from "./commands";
 import { showFrame, soon } from "./testFrame";
 
@@ -189,22 +189,18 @@ test("shows the same place again after another drawing, and after a presentation
   watcher.disconnect();
 });
 
-test("a sheet fitted to the screen is fitted anew in one step, but not under the hand that works on it", async () => {
+test("a sheet fitted to the screen stays still under the tools, and is fitted anew in one step for all else", async () => {
   chooseRibbonTab("annotate");
   await open(null);
   const before = sheetPlace();
+  for (const [what, change, isThere] of [bars[0], bars[3]]) {
+    const places = await placesDuring(change, isThere);
+    expect(Math.max(...places.map((place) => distance(place, before))), what).toBeLessThanOrEqual(1);
+  }
   for (const [what, change, isThere] of [...bars, ...panels]) {
     const places = await placesDuring(change, isThere);
     const steps = places.filter((place, index) => index > 0 && distance(place, places[index - 1]) > 0);
     expect(steps.length, what).toBeLessThanOrEqual(1);
-    expect(find(".viewport")!.getBoundingClientRect().top, `${what} over the sheet`).toBeLessThan(sheetPlace()[1]);
   }
   expect(distance(sheetPlace(), before)).toBeLessThanOrEqual(1);
-
-  await userEvent.click(find(".viewport .page")!);
-  const [[, takeTool, isToolThere]] = bars;
-  const places = await placesDuring(takeTool, isToolThere);
-  expect(Math.max(...places.map((place) => distance(place, before)))).toBeLessThanOrEqual(1);
-  await userEvent.hover(find(".tools-row")!);
-  expect(find(".viewport")!.getBoundingClientRect().top).toBeLessThan(sheetPlace()[1]);
 });

@@ -1,7 +1,7 @@
 import "@app/widgets/look";
 import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine";
-import { offerLibrary } from "@app/collab/library/offerLibrary";
+import { offerLibrary, openLeftFile } from "@app/collab/library/offerLibrary";
 import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { takeUpLastTool } from "@app/commands/tool-choice";
@@ -106,7 +106,7 @@ async function openFirstDrawings(engine: Promise<void>): Promise<void> {
     return;
   }
   await engine;
-  await bringBackLostDrawings();
+  await bringBackLostDrawings(openLeftFile);
   const served = servedDrawing();
   const isBack = served && viewerStore.get().tabs.tabs.some(({ name }) => name === fileNameOfUrl(new URL(served)));
   if (served && !isBack) await openPdfUrl(served);

@@ -1,6 +1,6 @@
 import { WorkerMessageHandler } from "pdfjs-dist/build/pdf.worker.min.mjs";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { ANNOTATION_MODE, loadRenderer, type RendererDocument } from "../renderer";
+import { ANNOTATION_MODE, loadRenderer, type RendererDocument, renderProgress, takePaths } from "../renderer";
 import type { WorkerMessage } from "../renderer/answers-ahead/answers";
 import { askAhead } from "../renderer/answers-ahead/askAhead";
 import { packAnswers } from "../renderer/answers-ahead/packing";
@@ -50,10 +50,13 @@ async function firstPicture(bytes: Uint8Array, options: OpenDrawingOptions) {
   const viewport = page.getViewport({ scale: 0.4 });
   const canvas = new OffscreenCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
   const canvasContext = canvas.getContext("2d")!;
-  await page.render({ canvasContext, viewport, annotationMode: ANNOTATION_MODE.none }).promise;
+  const task = page.render({ canvasContext, viewport, annotationMode: ANNOTATION_MODE.none });
+  takePaths(page, task);
+  await task.promise;
+  const { pathCache } = renderProgress(task)!.operatorList as { readonly pathCache?: ReadonlyMap<number, unknown> };
   const lists = asked.filter(({ action }) => action === "GetOperatorList").length;
   const { data } = canvasContext.getImageData(0, 0, canvas.width, canvas.height);
-  return { digest: await crypto.subtle.digest("SHA-256", data), lists, document };
+  return { digest: await crypto.subtle.digest("SHA-256", data), lists, longPaths: pathCache?.size ?? 0, document };
 }
 
 async function samplePlan(): Promise<Uint8Array> {
@@ -61,19 +64,15 @@ async function samplePlan(): Promise<Uint8Array> {
   return new Uint8Array(await reply.arrayBuffer());
 }
 
+/** Numbers of every kind: below zero, with many decimals, and large. */
+const LONG_PATH = `-3.5 1.23456 m ${"1.2345678 -2.5 3 4.25 70.125 60.0001 c 12345678 50 l ".repeat(9)} S`;
+const PICTURE = "q 90 0 0 90 5 5 cm BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 00FF5580> EI Q";
+
 test.each([
-  ["a sheet with fonts of its own, which no worker is asked for", samplePlan, 0],
-  [
-    "one with a picture among its lines",
-    async () =>
-      testDrawing([
-        "q 90 0 0 90 5 5 cm BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 00FF5580> EI Q 9 9 70 2 re f",
-        "0 0 9 9 re f",
-      ]),
-    0,
-  ],
-  ["one with a font of the system", async () => testDrawing(["BT /F1 40 Tf 20 30 Td (Plan) Tj ET", "0 0 9 9 re f"]), 1],
-])("answers given ahead show the same picture of %s", async (_name, drawing, lists) => {
+  ["a sheet with fonts of its own, which no worker is asked for", samplePlan, 0, true],
+  ["one with a picture", async () => testDrawing([`${PICTURE} ${LONG_PATH}`, "0 0 9 9 re f"]), 0, true],
+  ["one with a font of the system", async () => testDrawing(["BT /F1 40 Tf 20 30 Td (Plan) Tj ET", "f"]), 1, false],
+])("answers given ahead show the same picture of %s", async (_name, drawing, lists, hasLongPaths) => {
   const bytes = await drawing();
   const plain = await firstPicture(bytes, {});
   expect(plain.lists).toBe(1);
@@ -82,7 +81,7 @@ test.each([
   void startFirstWorker()(await loadRenderer());
   const answered = await firstPicture(bytes, { spareWorker: true, firstAnswers });
   expect(answered.digest).toEqual(plain.digest);
-  expect(answered.lists).toBe(lists);
+  expect([answered.lists, answered.longPaths > 0]).toEqual([lists, hasLongPaths]);
 
   // The worker has the file, too.
   const [text, plainText] = await Promise.all(

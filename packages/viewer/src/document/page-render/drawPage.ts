@@ -23,6 +23,7 @@ import {
   rendererWorkerOf,
   renderProgress,
   stopParsing,
+  takePaths,
 } from "../renderer";
 import { loadCjkFaces } from "./cjkFaces";
 import { drawingListBytes, givenListBytes } from "./drawingLists";
@@ -186,6 +187,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
     });
   const isGiven = surface instanceof FrameSurface && givesList(scene);
   const task = isGiven ? givenLists.start(document.rendererDocument, rendererPage, render) : render();
+  takePaths(rendererPage, task);
   const abort = () => task.cancel(PARSE_ON_MS);
   signal?.addEventListener("abort", abort, { once: true });
   turn?.recycler.onCut(turn.ticket, () => task.cancel());

@@ -1,3 +1,4 @@
+export { takePaths } from "./answers-ahead/pathTexts";
 export { watchContentSize } from "./contentSize";
 export { FrameCanvas } from "./frameCanvas";
 export {

@@ -61,7 +61,6 @@ function takePointer(state: PdfViewerState, event: PointerEvent, phase: ViewerPo
   const pointer = toViewerPointer(state, event, phase, state.pointerPages.get(pointerId));
   if (phase === "up" || phase === "cancel") {
     state.pointerPages.delete(pointerId);
-    state.lastRelease = performance.now();
     endEdgeScroll(state, pointerId);
   } else if (phase === "down") {
     const mayScroll = event.button === 0 && !isEditable(event.target) && state.dragAutoScroll !== false;

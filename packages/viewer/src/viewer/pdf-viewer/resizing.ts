@@ -17,8 +17,6 @@ import type { PdfViewerState, Standing } from "./viewerState";
 import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
-/** Bars change with what a press selects or draws, and the next press follows at the same place. */
-const AIMING_MS = 1000;
 
 /** The window has another size. A hidden one leaves everything as it is. */
 export function followResize(state: PdfViewerState): void {
@@ -35,7 +33,7 @@ export function followResize(state: PdfViewerState): void {
   const isLookedAt = hasPicture && before !== null && isSameBrowserWindow(before, standing);
   const isStill = isLookedAt && staysStill(state, layout, shown, moved);
   const start = isAtStart(state, shown) ? startShown : null;
-  if (fitKind && start && !(isStill && isAimedAt(state))) {
+  if (fitKind && start && !isStill) {
     relayoutAt(state, zoomToFit(state, fitKind, fittedPage), fittedPage);
     goToPage(state, start.page);
   } else if (isStill) {
@@ -47,10 +45,6 @@ export function followResize(state: PdfViewerState): void {
   } else {
     goOnReading(state, layout, shown, moved);
   }
-}
-
-function isAimedAt({ element, pointerPages, lastRelease }: PdfViewerState): boolean {
-  return pointerPages.size > 0 || (performance.now() - lastRelease < AIMING_MS && element.matches(":hover"));
 }
 
 /** What the window showed at its old size. It may have been scrolled since the last update. */

@@ -112,8 +112,6 @@ export class PdfViewerState {
   edgeScroll: EdgeScroll | null = null;
   /** The page on which each pointer that is down went down. */
   readonly pointerPages = new Map<number, number | null>();
-  /** When a pointer went up last. */
-  lastRelease = Number.NEGATIVE_INFINITY;
 
   /** Stands in for the window while scroll bars may come and go. */
   frozenViewport: Rect | null = null;

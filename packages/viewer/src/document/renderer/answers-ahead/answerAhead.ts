@@ -1,4 +1,13 @@
-import { type AnswersAhead, PICTURE_INTENT, questionKey, REPLY, STREAM, type WorkerMessage } from "./answers";
+import {
+  type AnswersAhead,
+  PICTURE_INTENT,
+  questionKey,
+  REPLY,
+  type Sheet,
+  STREAM,
+  type WorkerMessage,
+} from "./answers";
+import { offerPaths } from "./pathTexts";
 
 /**
  * Has the next document that a parsing worker opens shown from answers that are there already, as far as they go. The worker
@@ -17,16 +26,16 @@ class StandIn {
   readonly #post: (message: WorkerMessage, transfers: Transferable[]) => void;
   readonly #answers: Pick<AnswersAhead, "opened" | "replies">;
   /** Until it is shown. */
-  #sheet: Pick<AnswersAhead, "fonts" | "list"> | null;
+  #sheet: Sheet | null;
   #document: string | null = null;
   /** Whether the worker itself has opened it. */
   #isOpen = false;
 
-  constructor(worker: Worker, { opened, replies, fonts, list }: AnswersAhead) {
+  constructor(worker: Worker, { opened, replies, ...sheet }: AnswersAhead) {
     this.#worker = worker;
     this.#post = worker.postMessage.bind(worker);
     this.#answers = { opened, replies };
-    this.#sheet = { fonts, list };
+    this.#sheet = sheet;
   }
 
   /** Takes a message of the page. */
@@ -41,6 +50,7 @@ class StandIn {
       this.#pass(message, transfers);
     } else if (action === "GetOperatorList" && sheet && isFirstPicture(data as ListQuestion)) {
       this.#sheet = null;
+      offerPaths((data as ListQuestion).pageProxyId, sheet.paths);
       void this.#giveList(message, sheet);
     } else if (action && callbackId && !this.#isOpen && questionKey(action, data) in this.#answers.replies) {
       this.#reply(message, this.#answers.replies[questionKey(action, data)]);
@@ -59,7 +69,7 @@ class StandIn {
   }
 
   /** When the browser refuses a font, the renderer needs the outlines of its letters: the worker is asked after all. */
-  async #giveList(question: WorkerMessage, { fonts, list }: Pick<AnswersAhead, "fonts" | "list">): Promise<void> {
+  async #giveList(question: WorkerMessage, { fonts, list }: Sheet): Promise<void> {
     for (const font of fonts) this.#tell(question, font);
     if (!(await areAccepted(fonts))) {
       this.#pass(question);

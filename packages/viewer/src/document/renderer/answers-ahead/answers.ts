@@ -1,3 +1,5 @@
+import type { PathTexts } from "./pathTexts";
+
 /**
  * What the renderer's parsing worker would tell the page of a drawing's first sheet. The host finds it out while the browser
  * still starts (`askAhead`), and the page gets it in place of the worker's own answers (`answerAhead`).
@@ -10,7 +12,10 @@ export interface AnswersAhead {
   readonly fonts: readonly WorkerMessage[];
   /** The drawing list, piece by piece. */
   readonly list: readonly WorkerMessage[];
+  readonly paths: PathTexts;
 }
+
+export type Sheet = Pick<AnswersAhead, "fonts" | "list" | "paths">;
 
 /** What the page and the parsing worker send each other, as far as it matters here. */
 export interface WorkerMessage {

@@ -10,7 +10,8 @@ test("the renderer answers in Node, too, and its answers come out of their packa
   const plan = new Uint8Array(readFileSync("samples/sample-plan.pdf"));
   const answers = await askAhead(plan, WorkerMessageHandler);
   expect(answers.fonts).toHaveLength(4);
-  expect(unpackAnswers(packAnswers(answers))).toEqual(answers);
+  const packed = packAnswers(answers);
+  expect(Buffer.compare(packAnswers(unpackAnswers(packed)), packed)).toBe(0);
 });
 
 test.each([

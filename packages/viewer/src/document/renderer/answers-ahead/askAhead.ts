@@ -1,7 +1,16 @@
 import type { WorkerMessageHandler } from "pdfjs-dist/build/pdf.worker.min.mjs";
 import { version } from "pdfjs-dist/package.json";
 import { OPERATION } from "../operations";
-import { type AnswersAhead, PICTURE_INTENT, questionKey, REPLY, STREAM, type WorkerMessage } from "./answers";
+import {
+  type AnswersAhead,
+  PICTURE_INTENT,
+  questionKey,
+  REPLY,
+  type Sheet,
+  STREAM,
+  type WorkerMessage,
+} from "./answers";
+import { pathTexts } from "./pathTexts";
 
 /** Names the document to the renderer, and begins the names of its fonts. The page's own documents have numbers. */
 const DOCUMENT = "ahead";
@@ -49,6 +58,8 @@ export async function askAhead(bytes: Uint8Array, parser: typeof WorkerMessageHa
 class PageSide extends EventTarget {
   readonly #fonts: WorkerMessage[] = [];
   readonly #list: WorkerMessage[] = [];
+  readonly #paths: Record<number, Uint8Array> = {};
+  #length = 0;
   /** The names of what has to be there before the list can be drawn. */
   readonly #needed: unknown[] = [];
   /** What waits for the reply with this number, or for the end of the list. */
@@ -91,7 +102,7 @@ class PageSide extends EventTarget {
     return this.#unlessFailed(reply);
   }
 
-  async askForList(): Promise<Pick<AnswersAhead, "fonts" | "list">> {
+  async askForList(): Promise<Sheet> {
     const isWhole = new Promise<unknown>((resolve) => this.#waiting.set("list", resolve));
     const page = { pageId: 0, pageIndex: 0, pageProxyId: 0, cacheKey: "" };
     const data = { ...page, intent: PICTURE_INTENT, annotationStorage: null, modifiedIds: new Set() };
@@ -100,7 +111,7 @@ class PageSide extends EventTarget {
     // Pictures may come after the list.
     const fonts = new Set(this.#fonts.map((font) => (font.data as unknown[])[0]));
     if (this.#needed.some((name) => !fonts.has(name))) throw new Error("the sheet has pictures");
-    return { fonts: this.#fonts, list: this.#list };
+    return { fonts: this.#fonts, list: this.#list, paths: this.#paths };
   }
 
   /** The renderer empties the arrays once they are sent. */
@@ -111,6 +122,8 @@ class PageSide extends EventTarget {
       chunk: { ...message.chunk, fnArray: [...fnArray], argsArray: [...argsArray] },
     };
     this.#list.push(piece);
+    Object.assign(this.#paths, pathTexts(fnArray, argsArray, this.#length));
+    this.#length += fnArray.length;
     this.#needed.push(...fnArray.flatMap((code, index) => (code === OPERATION.dependency ? argsArray[index] : [])));
     if (this.#list.length > MOST_PIECES) this.#fail(new Error("the sheet takes long to draw"));
   }

@@ -1,0 +1,50 @@
+import { uniqueName } from "../uniqueName";
+import { cleanOptions, isNameTaken } from "./columnChecks";
+import type { ColumnStore, CustomColumn, SavedFilter } from "./columnTypes";
+import { recordByKey } from "./columnValues";
+
+export interface JoinedColumns {
+  readonly store: ColumnStore;
+  /** The own column that takes the values of one that the others made, by its id there. */
+  readonly ownIds: ReadonlyMap<string, string>;
+}
+
+/** One's own columns stay as they are; those that only others have come after them. */
+export function joinColumnStores(own: ColumnStore, others: ColumnStore): JoinedColumns {
+  const columns = [...own.columns];
+  const names = new Set(columns.map(({ name }) => name.toLowerCase()));
+  const ownIds = new Map<string, string>();
+  for (const column of others.columns) {
+    if (columns.some(({ id }) => id === column.id)) continue;
+    // Two people who both write down who does the work mean the same.
+    const at = own.columns.findIndex((mine) => mine.type === column.type && isNameTaken([mine], column.name));
+    if (at < 0) columns.push({ ...column, name: uniqueName(column.name, names) });
+    else {
+      ownIds.set(column.id, columns[at]!.id);
+      columns[at] = withOptionsOf(columns[at]!, column);
+    }
+  }
+  const constants = others.constants.filter(({ name }) => !isNameTaken(own.constants, name));
+  const filters = others.filters.filter(({ id }) => own.filters.every((mine) => mine.id !== id));
+  return {
+    store: {
+      columns,
+      constants: [...own.constants, ...constants],
+      filters: [...own.filters, ...filters.map((filter) => onOwnColumns(filter, ownIds))],
+    },
+    ownIds,
+  };
+}
+
+function withOptionsOf(column: CustomColumn, { options = [] }: CustomColumn): CustomColumn {
+  return column.options ? { ...column, options: cleanOptions([...column.options, ...options]) } : column;
+}
+
+function onOwnColumns(filter: SavedFilter, ownIds: ReadonlyMap<string, string>): SavedFilter {
+  return { ...filter, custom: byOwnId(filter.custom, ownIds) };
+}
+
+/** What was kept by the ids of others' columns, by those of one's own. */
+export function byOwnId<Value>(kept: { readonly [id: string]: Value }, ownIds: ReadonlyMap<string, string>) {
+  return recordByKey(Object.entries(kept).map(([id, value]) => [ownIds.get(id) ?? id, value]));
+}
