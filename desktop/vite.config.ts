@@ -42,14 +42,14 @@ function nodeProgram(entry: string, name: string): BuildOptions {
 
 const HOST = nodeProgram("src/main.ts", "main");
 
-/** What the host runs elsewhere: in the page, and in a thread beside itself. */
+/** What the host runs elsewhere: in the page, and in a process beside itself. */
 const SCRIPTS: Readonly<Record<string, BuildOptions>> = {
   bridge: {
     target: "chrome120",
     lib: { entry: path("src/bridge/bridgeScript.ts"), formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
   },
-  "sheet-thread": {
-    ...nodeProgram("../packages/viewer/src/document/renderer/answers-ahead/hostThread.ts", "sheetThread"),
+  "sheet-reader": {
+    ...nodeProgram("../packages/viewer/src/document/renderer/answers-ahead/sheetReader.ts", "sheetReader"),
     minify: true, // it is read at each start, and most of it is the renderer's
   },
 };

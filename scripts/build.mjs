@@ -29,7 +29,7 @@ export async function buildIfChanged() {
     build({ root: ROOT, configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" }),
     build({ configFile: host }),
     build({ configFile: host, mode: "bridge" }),
-    build({ configFile: host, mode: "sheet-thread" }),
+    build({ configFile: host, mode: "sheet-reader" }),
   ]);
   writeFileSync(STAMP, sources);
 }

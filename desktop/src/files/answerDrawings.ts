@@ -5,6 +5,10 @@ import { findSetMember } from "./beside-drawing/setMembers";
 /** Answers what the page asks of drawings and their files. */
 export function answerDrawings({ host, page, window, drawings }: Shell): void {
   const { recent } = drawings;
+  host.pickFilesIn(() => {
+    const [shown] = drawings.pathsOf([window.state.active]);
+    return drawings.folderNear(shown && drawings.registry.register(shown));
+  });
   page.on("desktop:open-dialog", () => void drawings.chooseAndOpen());
   page.on("desktop:open-picked", async (file) => {
     const path = await host.pickedPath(file);
@@ -15,7 +19,7 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
   page.answer("desktop:token-of", async (file, setMember) => {
     const picked = await host.pickedPath(file);
     const path = setMember === null ? picked : await findSetMember(picked, setMember);
-    return isAcceptablePickedPath(path, host.platform) ? drawings.registry.register(path) : null;
+    return isAcceptablePickedPath(path, host.platform) ? drawings.notePicked(path) : null;
   });
   page.answer("desktop:recent", () => recent.list());
   page.on("desktop:open-recent", (key) => {

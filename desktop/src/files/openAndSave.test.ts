@@ -92,6 +92,32 @@ test.runIf(existsSync(OTHER_DISK))(
   },
 );
 
+test("the page's fields look for files beside the drawing in front", async () => {
+  const app = await startTestShell();
+  for (const name of ["here", "there"]) {
+    await mkdir(join(app.folder, name));
+    await writeFile(join(app.folder, name, `${name}.pdf`), "old");
+    await open(app, `${name}/${name}.pdf`);
+  }
+  expect(await app.host.folderToPickIn()).toBe(join(app.folder, "there"));
+  app.host.send("desktop:state", [{ active: "here.pdf", dirty: false, unsaved: [] }]);
+  expect(await app.host.folderToPickIn()).toBe(join(app.folder, "here"));
+});
+
+test("what has no file yet is saved beside the one that was picked last", async () => {
+  const app = await startTestShell();
+  const propose = async () => {
+    await app.host.ask("desktop:save-as", [bytes, "Combined.pdf", "pdf", null]);
+    await app.host.ask("desktop:folder-write", [[{ name: "a.pdf", bytes }], "the parts"]);
+    return app.host.dialogs.shown.slice(-2);
+  };
+  const { documents, pickedPaths } = app.host;
+  expect(await propose()).toMatchObject([{ path: join(documents, "Combined.pdf") }, { folder: documents }]);
+  pickedPaths.set(1, join(app.folder, "plan.pdf"));
+  await app.host.ask("desktop:token-of", [1, null]);
+  expect(await propose()).toMatchObject([{ path: join(app.folder, "Combined.pdf") }, { folder: app.folder }]);
+});
+
 test("a save that has begun ends before the application does", async () => {
   const { host, folder } = await startTestShell();
   const path = join(folder, "copy.pdf");

@@ -1,6 +1,8 @@
 import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { FileToken } from "@quorvel/core/bridge";
 import type {
   AppendResult,
   FailedWrite,
@@ -39,6 +41,8 @@ import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
+/** A share that hangs never answers. */
+const PATIENCE_MS = 2000;
 const DISK_IS_GONE = "its disk or network drive isn't connected.";
 
 /** What a Save dialog is for. */
@@ -85,6 +89,8 @@ export class DrawingFiles {
   #pending: string[] = [];
   /** The files of all drawings that the page has had. */
   readonly #used = new Set<string>();
+  /** The file that the person picked, opened or saved last. */
+  #latest: string | null = null;
 
   constructor(host: DesktopHost, page: PageLink, window: MainWindow, switches: DevelopmentSwitches) {
     this.#host = host;
@@ -230,7 +236,7 @@ export class DrawingFiles {
     if (!this.#window.current) return null;
     const chosen = await this.#host.dialogs.saveFile({
       title,
-      path: join(await this.#folderNear(near), suggestedFileName(suggestedName, kind)),
+      path: join(await this.folderNear(near), suggestedFileName(suggestedName, kind)),
       filters: [{ name: FILTERS.get(kind) ?? `${kind.toUpperCase()} file`, extensions: [kind] }],
     });
     if (!chosen) return null;
@@ -281,15 +287,30 @@ export class DrawingFiles {
     return readByParts.filter((file) => file.token === token).map(({ digest }) => digest);
   }
 
-  /** Where a save dialog opens: in the folder of a file that the page knows, if that can still be reached. */
-  async #folderNear(token: unknown): Promise<string> {
-    const path = this.registry.resolve(token);
-    const isReached = path && existsSync(dirname(path)) && !(await this.#known.isDiskGone(path));
-    return isReached ? dirname(path) : this.#host.documents;
+  /** The page's name for a file that the person picked there. */
+  notePicked(path: string): FileToken {
+    this.#latest = path;
+    return this.registry.register(path);
+  }
+
+  /**
+   * Where a save dialog opens: in the folder of a file that the page knows. What was made of several files has none, and
+   * belongs beside the one that was used last.
+   */
+  async folderNear(token: unknown = null): Promise<string> {
+    const path = this.registry.resolve(token) ?? this.#latest;
+    if (!path) return this.#host.documents;
+    const folder = dirname(path);
+    const isReached = stat(folder).then(
+      async () => !(await this.#known.isDiskGone(path)),
+      () => false,
+    );
+    return (await Promise.race([isReached, wait(PATIENCE_MS, false)])) ? folder : this.#host.documents;
   }
 
   /** The page has a drawing of this file. */
   noteUse(path: string): void {
+    this.#latest = path;
     this.#used.add(path);
     this.recent.remember(path);
   }

@@ -99,6 +99,7 @@ class ChromiumHost implements DesktopHost {
   #startedDark = false;
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  #folderToPickIn: () => Promise<string | undefined> = async () => undefined;
   #partingWork: () => Promise<unknown> = async () => {};
   #lastWork: () => Promise<unknown> = async () => {};
   #updates: ReleaseUpdates | null = null;
@@ -138,6 +139,10 @@ class ChromiumHost implements DesktopHost {
 
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
     this.#placeDownload = choose;
+  }
+
+  pickFilesIn(folder: () => Promise<string>): void {
+    this.#folderToPickIn = folder;
   }
 
   beforeSystemEnds(work: () => Promise<unknown>): void {
@@ -186,6 +191,7 @@ class ChromiumHost implements DesktopHost {
         chooseFiles(browser, page, {
           openFiles: this.dialogs.openFiles,
           chooseFolder: this.dialogs.chooseFolder,
+          firstFolder: () => this.#folderToPickIn(),
           failed: (error) => this.#showFailure("The file could not be chosen.", error.message),
         }),
     ]);

@@ -34,6 +34,8 @@ export interface DesktopHost {
   allowPermissions(decide: (request: PermissionRequest) => boolean): void;
   /** Says where a download of the page goes; null drops it. */
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void;
+  /** Says where the page's fields for files begin to look, if the browser doesn't remember that itself. */
+  pickFilesIn(folder: () => Promise<string>): void;
   createWindow(options: WindowOptions): Promise<DesktopWindow>;
   /** Asks the browser for the path of a file that the user picked or dropped; null for anything else. */
   pickedPath(file: unknown): Promise<string | null>;

@@ -69,6 +69,7 @@ export class FakeHost implements DesktopHost {
   answerPage: (url: string) => Promise<PageResponse> = async () => ({ status: 404, headers: {}, body: "" });
   allowPermission: (request: PermissionRequest) => boolean = () => false;
   placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  folderToPickIn: () => Promise<string | undefined> = async () => undefined;
   partingWork: () => Promise<unknown> = async () => {};
   lastWork: () => Promise<unknown> = async () => {};
 
@@ -98,6 +99,10 @@ export class FakeHost implements DesktopHost {
 
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
     this.placeDownload = choose;
+  }
+
+  pickFilesIn(folder: () => Promise<string>): void {
+    this.folderToPickIn = folder;
   }
 
   beforeSystemEnds(work: () => Promise<unknown>): void {

@@ -80,7 +80,8 @@ export class MainWindow {
     this.#host = host;
     this.#page = page;
     this.#stateFile = windowStateFile(host.userData);
-    host.beforeSystemEnds(async () => this.#state.unsaved.length > 0 && this.#request("desktop:keep-all"));
+    // The page may hold a half-drawn shape that it hasn't reported.
+    host.beforeSystemEnds(async () => page.isReady && this.#request("desktop:keep-all"));
     host.events.on("second-instance", () => {
       this.#closesOnceSaved = false;
     });

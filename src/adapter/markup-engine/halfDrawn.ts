@@ -1,5 +1,7 @@
+import { noteChange } from "@app/state/drawing";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { InkTool } from "@quorvel/tools/drawing/ink-select-pan";
 import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
 import { PathTool, type RunningPath } from "@quorvel/tools/drawing/point-by-point";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
@@ -19,7 +21,20 @@ const halfDrawn = new WeakMap<Drawing, HalfDrawn>();
 /** To be called before the tools are taken from a drawing that is being left. */
 export function keepHalfDrawn(drawing: Drawing, { active }: ToolManager): void {
   const path = active instanceof PathTool && active.runningPath;
-  if (path) halfDrawn.set(drawing, { tool: active, path, pageId: drawing.pageIds[path.page] });
+  if (!path) return;
+  halfDrawn.set(drawing, { tool: active, path, pageId: drawing.pageIds[path.page] });
+  if (isHalfDrawn(drawing)) noteChange(drawing); // nobody closes the window over it without a question
+}
+
+export function isHalfDrawn(drawing: Drawing): boolean {
+  const kept = halfDrawn.get(drawing);
+  return kept !== undefined && kept.path.fixed.length >= kept.tool.minPoints;
+}
+
+export function finishHalfDrawn({ active }: ToolManager): void {
+  // Strokes of a pen wait a moment for the next one.
+  if (active instanceof InkTool) active.completePending();
+  else if (active instanceof PathTool && active.fixedPoints.length >= active.minPoints) active.finishPath();
 }
 
 /** The path is in hand again. If the person has chosen another tool meanwhile, they are asked about it as ever. */

@@ -2,6 +2,7 @@ import type { MarkupEngineOperations } from "@app/state/engine-access/operations
 import type { Adapter } from "../engine/adapter";
 import type { InnerMarkupEngineOperations } from "../engine/innerOperations";
 import { isSnappingTool } from "../tools/drawing-tools";
+import { finishHalfDrawn, isHalfDrawn } from "./halfDrawn";
 import { checkedHighlight } from "./highlightedBox";
 import { snapToDrawing } from "./pageSnapping";
 import { startMarkup } from "./startMarkup";
@@ -24,5 +25,9 @@ export function markupEngineOperations(adapter: Adapter): MarkupEngineOperations
       open.highlight = checkedHighlight(page, box);
       for (const place of [before, open.highlight]) if (place) state.viewer?.markup.invalidate(place.page);
     },
+    finishHalfDrawn() {
+      if (state.doc?.mk) finishHalfDrawn(state.doc.mk.tools);
+    },
+    isHalfDrawn,
   };
 }

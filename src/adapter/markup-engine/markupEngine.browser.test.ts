@@ -225,6 +225,24 @@ test("a half-drawn shape waits while another drawing is in front, whatever tool 
   await vi.waitFor(() => expect(active()?.name).toBe("rectangle"));
 });
 
+test("a half-drawn shape is unsaved work, which can be finished as soon as it has enough points", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const before = drawing.store.size;
+  choose("polygon");
+  for (const point of [at(100, 100), at(200, 100)]) drag([point]);
+  adapter.finishHalfDrawn();
+  await open("other.pdf");
+  expect([adapter.isHalfDrawn(drawing), isUnsaved(drawing)]).toEqual([false, false]);
+  await show(drawing);
+  drag([at(200, 200)]);
+  await open("third.pdf");
+  expect([adapter.isHalfDrawn(drawing), isUnsaved(drawing)]).toEqual([true, true]);
+  await show(drawing);
+  adapter.finishHalfDrawn();
+  expect([adapter.isHalfDrawn(drawing), drawing.store.size]).toEqual([false, before + 1]);
+});
+
 test("a half-drawn outline takes the colour that was chosen meanwhile, keeps its first points, and goes with its page", async () => {
   const drawing = await open();
   const tools = () => adapter.state.doc!.mk!.tools;

@@ -1,4 +1,4 @@
-import { draftKey, wantDrafts } from "@app/drawings/drafts";
+import { wantDrafts } from "@app/drawings/drafts";
 import { showToast } from "@app/state/app-store";
 import { messageOf } from "@quorvel/core/messageOf";
 
@@ -18,7 +18,7 @@ export async function openLeftFile(id: string, name: string): Promise<boolean> {
   try {
     await openLibrary();
     const item = await library().get(id);
-    wantDrafts(draftKey(name, [await library().read(id)]));
+    wantDrafts(id);
     await openFromLibrary(item, name);
     return true;
   } catch (error) {

@@ -1,4 +1,4 @@
-export { DraftStorage, draftStorage } from "./draftStorage";
+export { DraftStorage, draftStorage, type StoredDrafts } from "./draftStorage";
 export { DraftTexts, isSameMarkup, type KeptWork, readKeptWork, withoutWords } from "./draftTexts";
 export {
   dropLeftCopies,
@@ -9,7 +9,7 @@ export {
   openKeptFile,
   PAGES_COPY,
 } from "./keptFiles";
-export { nameForKey } from "./keyNames";
+export { nameForKey, nameInKey } from "./keyNames";
 export { documentIdOf, draftKey, endsOfFile, type FileParts, keptFileId } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";

@@ -16,12 +16,13 @@ type LocalStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 export function readLocalDraft(storage: LocalStorage | null, key: string): DraftRecord | null {
   const stored = readStoredJson(storage, DRAFT_PREFIX + key);
   if (!isPlainObject(stored)) return null;
-  const { name, xfdf, at, seq, file, gone, withoutPages } = stored;
+  const { name, xfdf, at, seq, file, libraryFile, gone, withoutPages } = stored;
   if (typeof name !== "string" || typeof xfdf !== "string" || typeof at !== "number") return null;
   return {
     ...{ name, xfdf, at },
     ...(typeof seq === "number" && { seq }),
     ...(typeof file === "string" && { file }),
+    ...(typeof libraryFile === "string" && { libraryFile }),
     ...(Array.isArray(gone) && { gone: gone.filter((id) => typeof id === "string") }),
     ...(Array.isArray(withoutPages) && { withoutPages: withoutPages.filter((page) => typeof page === "number") }),
   };

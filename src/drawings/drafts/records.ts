@@ -13,6 +13,8 @@ export interface DraftRecord {
   readonly seq?: number;
   /** The id of the copy of the drawing that is kept with it. */
   readonly file?: string;
+  /** The id of the drawing's file in the library. The file may have another name than the drawing. */
+  readonly libraryFile?: string;
   /** The ids of markups that the drawing once held and that were deleted. */
   readonly gone?: readonly string[];
   /** As `documentIdOf` gives it for the file: another program may change that before the draft is needed. */

@@ -40,7 +40,7 @@ export async function presentBytes(file: File): Promise<Uint8Array> {
 /** An open drawing with all that was done to it, never encrypted. Not to be awaited inside a turn. */
 export async function presentContent(drawing: Drawing): Promise<Uint8Array | BlobLike> {
   const held = drawing.bytes ?? drawing.file;
-  if (held && drawing.changes === 0) return held;
+  if (held && drawing.changes === 0 && !awaitsDrafts(drawing)) return held;
   const picture = await pictureOf(drawing);
   const adapter = currentAdapter();
   return (await adapter.savedSource({ picture })) ?? adapter.savePlainPdf({ picture, asSaved: true });
@@ -51,8 +51,12 @@ export async function drawingAheadOf(file: File): Promise<Drawing | null> {
   const drawing = (await findTabOf(file))?.drawing;
   if (!drawing) return null;
   const isAhead = drawing.token ? isUnsaved(drawing) : drawing.changes > 0; // without the shell no save reaches the file
-  const hasDrafts = drawing.ownMarkups === "unread" && draftHooks.mayHave?.(drawing) === true;
-  return isAhead || hasDrafts ? drawing : null;
+  return isAhead || awaitsDrafts(drawing) ? drawing : null;
+}
+
+/** What was drawn before a crash is laid over the drawing once its markups are read. */
+function awaitsDrafts(drawing: Drawing): boolean {
+  return drawing.ownMarkups === "unread" && draftHooks.mayHave?.(drawing) === true;
 }
 
 async function pictureOf(drawing: Drawing): Promise<SavePicture> {

@@ -13,7 +13,12 @@ import { MAX_TABS } from "@app/state/viewer-store";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts";
-import { draftKeyForOpening, draftKeyOfFormerVersion, openWithChangedPages } from "../save-state";
+import {
+  draftKeyForLibraryFile,
+  draftKeyForOpening,
+  draftKeyOfFormerVersion,
+  openWithChangedPages,
+} from "../save-state";
 import { notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 
@@ -93,9 +98,17 @@ export async function openFrom(
 }
 
 /** With the pages as they were last changed, if those were kept. */
-export async function openWhole(bytes: Uint8Array, name: string, turn: Turn, options: OpenOptions): Promise<Drawing> {
+export async function openWhole(
+  bytes: Uint8Array,
+  name: string,
+  turn: Turn,
+  options: OpenOptions,
+  libraryFile?: string,
+): Promise<Drawing> {
   const adapter = currentAdapter();
-  const draftKey = (await draftKeyOfFormerVersion(name, bytes)) ?? (await draftKeyForOpening(name, bytes));
+  const draftKey = libraryFile
+    ? await draftKeyForLibraryFile(libraryFile, name, bytes)
+    : ((await draftKeyOfFormerVersion(name, bytes)) ?? (await draftKeyForOpening(name, bytes)));
   const changed = await openWithChangedPages(bytes, draftKey, Boolean(options.token), (copy, key) =>
     adapter.open(copy, name, turn, { ...options, draftKey: key, adoptPreview: false }),
   );

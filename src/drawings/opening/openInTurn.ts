@@ -15,6 +15,8 @@ export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> 
   readonly within?: Turn;
   /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
   readonly hasDrafts?: boolean;
+  /** The id of the file in the library that the bytes are from. */
+  readonly libraryFile?: string;
   /** The bytes are this copy of a drawing that was never saved. */
   readonly newCopy?: NewCopy;
 }

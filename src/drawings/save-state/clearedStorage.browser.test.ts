@@ -1,31 +1,41 @@
-import { makeDrawing, newPageIds, noteChange, tabOf } from "@app/state/drawing";
+import { inTurn, makeDrawing, newPageIds, noteChange, setFrontDrawing, tabOf } from "@app/state/drawing";
 import { draftHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { expect, test } from "vitest";
 import { cdp } from "vitest/browser";
 import { draftStorage, readKeptWork } from "../drafts";
 import { installSaveWatch } from ".";
 
-test("when the browser clears its storage, unsaved drawings are kept anew", async () => {
+test.each([
+  ["unsaved drawings are", null],
+  ["an older draft that waits for an answer is, too,", "old"],
+])("when the browser clears its storage, %s kept anew", async (_, older) => {
   setCurrentAdapter(fakeAdapter());
   installSaveWatch();
   const bytes = new TextEncoder().encode("%PDF plan");
+  const square = (id: string) =>
+    createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
+  await draftStorage().drop("plan.pdf");
+  if (older)
+    await draftStorage().keep("plan.pdf", { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([square(older)]) });
   const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
   drawing.disk = { bytes, plain: bytes, from: bytes };
   drawing.drafts = [{ key: "plan.pdf", pageIds: drawing.pageIds }];
   viewerStore.set({ tabs: { tabs: [tabOf(drawing)], active: drawing.id } });
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
   await draftHooks.layOver?.(drawing);
-  drawing.store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
+  drawing.store.add(square("a"));
   noteChange(drawing);
 
   const kept = async () => {
     const work = readKeptWork(await draftStorage().read("plan.pdf"));
     const files = await (await draftStorage().durable).listFiles();
-    return [work?.markups.has("a"), files.length];
+    return [work && [...work.markups.keys()], files.length];
   };
-  await expect.poll(kept).toEqual([true, 1]);
+  await expect.poll(kept).toEqual([older ? [older, "a"] : ["a"], 1]);
   await cdp().send("Storage.clearDataForOrigin", { origin: location.origin, storageTypes: "indexeddb" });
-  await expect.poll(kept).toEqual([true, 1]);
+  await expect.poll(kept).toEqual([older ? [older, "a"] : ["a"], 1]);
 });

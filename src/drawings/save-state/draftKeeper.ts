@@ -103,7 +103,10 @@ export class DraftKeeper {
 
   /** The drawing may belong elsewhere from now on: what was not kept there yet goes to the new place. */
   retarget(): void {
-    this.tell({});
+    const { drawing } = this;
+    const isOnlyInDrafts =
+      this.#told.state.kind === "saved" && isUnsaved(drawing) && saveTargetOf(drawing) === "library";
+    this.tell(isOnlyInDrafts ? { state: { kind: "pending" } } : {});
     if (this.#told.state.kind === "pending") this.#schedule(QUIET_MS);
   }
 
@@ -130,7 +133,8 @@ export class DraftKeeper {
     const isLoaded = source === LOADED_BY_PERSON; // what came along with them isn't in the journal
     if (!isLoaded && (origin === "import" || origin === "remote")) return;
     if (!isLoaded) this.#tally("journalled");
-    const markups = [...added, ...modified.map(({ after }) => after)];
+    const changed = modified.map(({ after }) => after);
+    const markups = added.length > 0 ? [...added, ...changed] : changed;
     this.older.touched(markups, removed);
     if (isInSession(this.drawing)) {
       this.#isBeyondJournal = true;
@@ -191,6 +195,8 @@ export class DraftKeeper {
 
   /** What was kept may be gone. */
   keepAnew(): void {
+    void this.older.keepAnew().catch((error) => console.warn("An older draft could not be kept again:", error));
+    if (!isUnsaved(this.drawing)) return;
     this.#fileCopy.drop();
     this.#keepFile();
     this.pages.keepAnew();
@@ -235,7 +241,10 @@ export class DraftKeeper {
     if (kind === "pending") return true; // there are newer changes
     const isWaiting = this.older.place !== null && this.#isBeyondJournal;
     if (isWaiting) this.tell({ state: { kind: "pending" } });
-    else if (kind !== "idle" || saveBack) this.tell({ state: { kind: "saved", at: Date.now() } });
+    else if (kind !== "idle" || saveBack) {
+      this.tell({ state: { kind: "saved", at: Date.now() } });
+      if (!saveBack) this.retarget();
+    }
     return !isWaiting;
   }
 
@@ -274,6 +283,7 @@ export class DraftKeeper {
     const there = new Set(pageIds);
     const file = drawing.disk?.bytes ?? drawing.bytes;
     const documentId = file && documentIdOf(file);
+    const libraryFile = libraryHooks.fileOf?.(drawing);
     const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
       const { redacted } = place;
@@ -285,6 +295,7 @@ export class DraftKeeper {
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
         ...(documentId && { documentId }),
+        ...(libraryFile && { libraryFile }),
         ...(redacted && { unredacted: [...redacted.ids] }),
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(changedPages && { changedPages }),

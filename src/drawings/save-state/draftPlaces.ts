@@ -2,6 +2,7 @@ import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
+  comeBackUnasked,
   type DraftStorage,
   documentIdOf,
   doubtDrafts,
@@ -10,9 +11,11 @@ import {
   type FileParts,
   keptFileId,
   nameForKey,
+  nameInKey,
   openAsNew,
   pageWay,
   takeDraftKey,
+  wantDrafts,
   withoutWords,
 } from "../drafts";
 
@@ -72,6 +75,43 @@ export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): P
       continue;
     }
     doubtDrafts(key);
+    foundKeys.add(key);
+    return key;
+  }
+  return null;
+}
+
+/**
+ * The same for a file of the library. Its drawing may have had another name than the file: drafts tell whose they are.
+ * Those of its equal copies there are left alone. Whoever wants the drafts of the file's id gets them unasked.
+ */
+export async function draftKeyForLibraryFile(id: string, name: string, file: Uint8Array): Promise<string> {
+  const { own, ofOthers } = await draftKeysOfLibrary(id, file);
+  const heldKeys = () => new Set([...keysOfOpenDrawings(), ...ofOthers]);
+  const key =
+    (await firstFree(own)) ??
+    (await draftKeyOfFormerVersion(name, file)) ??
+    (await draftKeyForOpening(name, file, draftStorage(), heldKeys));
+  if (comeBackUnasked(id, false)) wantDrafts(key);
+  return key;
+}
+
+/** Where drafts wait for this content that were made for a file of the library: for this one, and for others. */
+async function draftKeysOfLibrary(id: string, file: Uint8Array): Promise<Record<"own" | "ofOthers", string[]>> {
+  const storage = draftStorage();
+  const content = draftKey("", [file]);
+  const found = { own: [] as string[], ofOthers: [] as string[] };
+  for (const key of await storage.keys("").catch(() => [])) {
+    if (Number.isNaN(numberIn(key, nameInKey(key) + content))) continue;
+    const { draft } = await storage.read(key).catch(() => ({ draft: null }));
+    if (draft?.libraryFile) found[draft.libraryFile === id ? "own" : "ofOthers"].push(key);
+  }
+  return found;
+}
+
+async function firstFree(keys: readonly string[]): Promise<string | null> {
+  for (const key of keys) {
+    if (keysOfOpenDrawings().has(key) || !(await takeDraftKey(key))) continue;
     foundKeys.add(key);
     return key;
   }

@@ -1,6 +1,6 @@
 // The React hook stands in ./useSaveState, which brings in the component framework.
 export { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
-export { draftKeyForOpening, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
+export { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 export { type AnnounceFile, onSaved, runSave, type SavedFile, type SaveWriter } from "./runSave";
 export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";
 export {

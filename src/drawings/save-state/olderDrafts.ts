@@ -2,7 +2,7 @@ import { showToast } from "@app/state/app-store";
 import { type DraftPlace, type Drawing, isUnsaved, noteChange } from "@app/state/drawing";
 import { pageTextHooks, reportEngineFailure } from "@app/state/engine-access";
 import { messageOf } from "@quorvel/core/messageOf";
-import { comeBackUnasked, draftStorage, type KeptWork, pageWay, readKeptWork } from "../drafts";
+import { comeBackUnasked, draftStorage, type KeptWork, pageWay, readKeptWork, type StoredDrafts } from "../drafts";
 import { type ChangeJournal, goOnFromSeq } from "./changeJournal";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
@@ -28,6 +28,7 @@ export class OlderDrafts {
   #place: DraftPlace | null;
   /** What waits there, once the person was asked about it. */
   #offer: KeptWork | null = null;
+  #stored: StoredDrafts | null = null;
   #hindrance: string | null = null;
   /** Markups that the person changed since the opening. These drafts leave them alone. */
   readonly #touched = new Set<string>();
@@ -64,8 +65,10 @@ export class OlderDrafts {
     const place = this.#place;
     if (!place || this.#offer) return false;
     let work: KeptWork | null;
+    let stored: StoredDrafts;
     try {
-      work = await readWork(place.key);
+      stored = await draftStorage().read(place.key);
+      work = workIn(stored);
     } catch (error) {
       // They may be there: nothing replaces them.
       this.#hindrance = messageOf(error);
@@ -85,6 +88,7 @@ export class OlderDrafts {
     if (work.file) this.keeping.foundCopy(work.file);
     if (!isUnasked) {
       this.#offer = work;
+      this.#stored = stored;
       this.#hindrance = "an older draft has to be restored or discarded first";
       this.keeping.tell({ draft: { name: this.drawing.name, at: work.at } });
       return false;
@@ -95,6 +99,18 @@ export class OlderDrafts {
       );
     }
     return true;
+  }
+
+  /** What waits there may be gone, with what was drawn since. */
+  async keepAnew(): Promise<void> {
+    const [place, stored] = [this.#place, this.#stored];
+    if (!place) return;
+    this.keeping.journal.noteAgain(this.#touched);
+    // Both are on their way before the person can answer.
+    await Promise.all([
+      stored?.draft && draftStorage().keep(place.key, stored.draft),
+      stored?.journal.length && draftStorage().appendJournal(place.key, stored.journal),
+    ]);
   }
 
   async restore(): Promise<void> {
@@ -114,6 +130,7 @@ export class OlderDrafts {
   #answered(): void {
     this.#place = null;
     this.#offer = null;
+    this.#stored = null;
     this.#hindrance = null;
     this.#touched.clear();
     this.keeping.tell({ draft: null });
@@ -153,8 +170,7 @@ export class OlderDrafts {
 }
 
 /** A draft that can't be read any more still has its journal. */
-async function readWork(key: string): Promise<KeptWork | null> {
-  const stored = await draftStorage().read(key);
+function workIn(stored: StoredDrafts): KeptWork | null {
   try {
     return readKeptWork(stored);
   } catch (error) {

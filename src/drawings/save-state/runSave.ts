@@ -60,6 +60,8 @@ export function onSaved(listener: (drawing: Drawing) => void): () => void {
  * told why.
  */
 export async function runSave(drawing: Drawing, write: SaveWriter, within?: Turn): Promise<boolean> {
+  // Not inside the turn: when a share hangs, the person can still go on to another tab.
+  while (!within && drawing.writing) await drawing.writing;
   const begun = await inTurn((turn) => begin(drawing, write, turn), within);
   return begun ? begun.writing : false;
 }

@@ -31,9 +31,9 @@ import { decryptWithPassword, encryptCopy } from "@quorvel/pdf/security/document
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
+import { draftKey, draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
-import { draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
+import { draftKeyForLibraryFile, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
@@ -80,8 +80,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  libraryHooks.fromLibrary = undefined;
-  libraryHooks.saveBack = undefined;
+  for (const hook of ["fromLibrary", "fileOf", "saveBack"] as const) libraryHooks[hook] = undefined;
   await show(null);
   drawing.drafts = [];
   await rest();
@@ -535,6 +534,33 @@ test("a drawing of the library saves itself there, with its draft until then", a
   await vi.advanceTimersByTimeAsync(100);
   expect([isUnsaved(drawing), state().kind, saveState.get().target]).toEqual([false, "saved", "library"]);
   expect(await kept()).toEqual({ draft: null, journal: [] });
+});
+
+test("drafts of a file in the library are found whatever its drawing was called, and aren't for equal copies of it", async () => {
+  const file = new TextEncoder().encode("%PDF saved as plan (2).pdf %%EOF");
+  const key = draftKey("plan.pdf", [file]);
+  drawing.drafts = [{ key, pageIds: drawing.pageIds }];
+  libraryHooks.fileOf = () => "2";
+  await openDrawing();
+  draw("a");
+  await rest();
+  drawing.drafts = []; // the page has ended
+  expect(await draftKeyForLibraryFile("1", "plan.pdf", file)).toBe(`${key}-2`);
+  expect(await draftKeyForLibraryFile("2", "plan (2).pdf", file)).toBe(key);
+  await draftStorage().drop(key);
+});
+
+test("what only a draft has isn't told as saved to the library, and follows there", async () => {
+  await openDrawing();
+  draw("a");
+  await rest();
+  expect(state().kind).toBe("saved");
+  libraryHooks.fromLibrary = () => true;
+  libraryHooks.saveBack = async (saved) => void (await runSave(saved, async () => ({ ok: true })));
+  refreshSaveTarget();
+  expect([isUnsaved(drawing), state().kind]).toEqual([true, "pending"]);
+  await rest();
+  expect([isUnsaved(drawing), state().kind]).toEqual([false, "saved"]);
 });
 
 test("once a save went elsewhere, the drafts hold what it saved from the next change on", async () => {

@@ -1,5 +1,5 @@
 import { type Drawing, frontDrawing, isUnsaved, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
-import { draftHooks } from "@app/state/engine-access";
+import { currentAdapter, draftHooks } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import { draftStorage, dropLeftCopies } from "../drafts";
 import { keeperOf } from "./draftKeeper";
@@ -17,7 +17,7 @@ export function installSaveWatch(): void {
   isInstalled = true;
   // It takes a while to open, and the first drawing asks it before anything else.
   draftStorage().cleared = () => {
-    for (const drawing of unsavedDrawings()) keeperOf(drawing).keepAnew();
+    for (const { drawing } of viewerStore.get().tabs.tabs) keeperOf(drawing).keepAnew();
   };
   draftHooks.mayHave = hasFoundDrafts;
   draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
@@ -76,6 +76,7 @@ export async function dropAllDrafts(): Promise<void> {
 
 /** The system ends the application: done once the next start can bring everything back. */
 export async function keepAllDrafts(): Promise<void> {
+  currentAdapter().finishHalfDrawn();
   await Promise.all(unsavedDrawings().map((drawing) => keeperOf(drawing).finish()));
 }
 

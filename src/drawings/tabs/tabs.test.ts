@@ -146,6 +146,35 @@ test("a drawing that is saved first closes only when all of it is saved", async 
   expect(await closeSaving(b)).toEqual([true, "c", "c"]);
 });
 
+test("while a share hangs, the drawing that is saved there holds up no other", async () => {
+  const [a, b] = [await open("a"), await open("b")];
+  noteChange(b);
+  let answer = (_: boolean) => {};
+  b.writing = new Promise<boolean>((resolve) => {
+    answer = resolve;
+  }).finally(() => {
+    b.writing = null;
+  });
+  const saved = runSave(b, async () => ({ ok: true }));
+  const closed = close(b.id);
+  expect([await activate(a.id), names(), shown()]).toEqual([true, ["a", "b*"], "a"]);
+  answer(false);
+  expect([await saved, await closed, names()]).toEqual([true, true, ["a"]]);
+});
+
+test("a half-drawn shape is finished before its drawing is closed, also behind another one", async () => {
+  const drawing = await open("a");
+  await open("b");
+  let isHalfDrawn = true;
+  const finishHalfDrawn = () => {
+    if (isHalfDrawn && frontDrawing() === drawing) noteChange(drawing);
+    isHalfDrawn = frontDrawing() !== drawing;
+  };
+  setCurrentAdapter(fakeAdapter({ finishHalfDrawn, isHalfDrawn: (asked) => isHalfDrawn && asked === drawing }));
+  expect(await close(drawing.id)).toBe(false);
+  expect([ask.mock.calls, names()]).toEqual([[["a"]], ["a*", "b"]]);
+});
+
 test("closing twice asks once, and what isn't to be saved is given up", async () => {
   const drawing = await open("a");
   noteChange(drawing);

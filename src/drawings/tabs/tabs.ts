@@ -57,22 +57,35 @@ export function close(id: string): Promise<boolean> {
   dropPendingOpens();
   let closed = closing.get(id);
   if (!closed) {
-    closed = inTurn(async (turn) => {
-      const tab = viewerStore.get().tabs.tabs.find((candidate) => candidate.id === id);
-      const fate = tab ? await closeDrawing(tab.drawing, turn) : "kept";
-      // Nobody looks at an empty window until the drafts are gone.
-      await Promise.all([showActive(turn), fate === "discarded" && dropDrafts(tab!.drawing)]);
-      return fate !== "kept";
-    }).finally(() => closing.delete(id));
+    const writing = tabWithId(id)?.drawing.writing;
+    // Not inside the turn: when a share hangs, the person can still go on to another tab.
+    closed = (writing ? writing.then(() => closeInTurn(id)) : closeInTurn(id)).finally(() => closing.delete(id));
     closing.set(id, closed);
   }
   return closed;
 }
 
+const tabWithId = (id: string) => viewerStore.get().tabs.tabs.find((tab) => tab.id === id);
+
+function closeInTurn(id: string): Promise<boolean> {
+  return inTurn(async (turn) => {
+    const tab = tabWithId(id);
+    const fate = tab ? await closeDrawing(tab.drawing, turn) : "kept";
+    // Nobody looks at an empty window until the drafts are gone.
+    await Promise.all([showActive(turn), fate === "discarded" && dropDrafts(tab!.drawing)]);
+    return fate !== "kept";
+  });
+}
+
 /** Tells what became of its changes. The tab stays when they are kept. */
 async function closeDrawing(drawing: Drawing, turn: Turn): Promise<Fate> {
   const before = viewerStore.get().tabs.active;
-  if (frontDrawing() === drawing) endTextEdit(); // what is being typed is a change like any other
+  if (currentAdapter().isHalfDrawn(drawing)) await activate(drawing.id, turn);
+  if (frontDrawing() === drawing) {
+    // What is being typed or drawn is a change like any other.
+    endTextEdit();
+    currentAdapter().finishHalfDrawn();
+  }
   let fate = await fateOfChanges(drawing, turn);
   if (fate !== "kept") await openNext(drawing, before, turn);
   while (fate !== "kept" && frontDrawing() === drawing) {

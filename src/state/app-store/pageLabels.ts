@@ -1,3 +1,4 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DocState } from "./appState";
 
 const labelled = new WeakSet<DocState>();
@@ -13,4 +14,10 @@ export function withPageLabels(doc: DocState, labels: readonly (string | null | 
 /** Whether `withPageLabels` made this very record. */
 export function hasPageLabels(doc: DocState): boolean {
   return labelled.has(doc);
+}
+
+/** What a page calls itself, such as "E-102"; null for one that only has a number. */
+export function ownPageLabel({ pages }: Pick<DocState, "pages">, page: PageNumber): string | null {
+  const label = pages[page - 1]?.label.trim() ?? "";
+  return /^(Sheet )?\d*$/.test(label) ? null : label;
 }

@@ -146,6 +146,8 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
 
     snapToDrawing: none,
     highlightBox: nothing,
+    finishHalfDrawn: nothing,
+    isHalfDrawn: no,
 
     setTool: nothing,
     setSnap: nothing,

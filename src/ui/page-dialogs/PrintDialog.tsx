@@ -6,7 +6,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { closePageDialog, countText, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field, Segments } from "@app/widgets/field";
+import { CheckRow, Choice, Field, RadioRow, Segments } from "@app/widgets/field";
 import { useId, useState } from "react";
 
 type Range = PrintOptions["range"];
@@ -121,11 +121,8 @@ function PagesToPrint({ range, setRange, typed }: PagesToPrintProps) {
   const view = useAppStore((state) => state.layout);
   const { text, setText, pages, count, labels } = typed;
   const spread = spreadPages(page, count, view).map((shown) => labels[shown - 1]);
-  const row = (value: Range, label: string) => (
-    <label key={value} className="tick">
-      <input type="radio" name={group} checked={range === value} onChange={() => setRange(value)} />
-      <span>{label}</span>
-    </label>
+  const row = (value: Range, label: string, fieldId?: string) => (
+    <RadioRow group={group} label={label} value={range === value} onChoose={() => setRange(value)} fieldId={fieldId} />
   );
   return (
     <fieldset>
@@ -134,8 +131,9 @@ function PagesToPrint({ range, setRange, typed }: PagesToPrintProps) {
       {row("current", spread.length > 1 ? `Pages ${spread.join(" and ")} (in view)` : `Page ${spread[0]}`)}
       {row("view", "What is on screen")}
       <div className="print-row">
-        {row("pages", "Pages")}
+        {row("pages", "Pages", `${group}-pages`)}
         <input
+          id={`${group}-pages`}
           className="input"
           aria-label="Pages to print"
           aria-invalid={text.trim() !== "" && pages.length === 0}

@@ -130,6 +130,32 @@ export function RadioRows<Value extends string | number>({
   );
 }
 
+interface RadioRowProps {
+  /** The same for all rows of which one is chosen. */
+  readonly group: string;
+  readonly label: string;
+  readonly value: boolean;
+  readonly onChoose: () => void;
+  /** The id of a field beside it that says more: the word leads there, and what is typed next goes into it. */
+  readonly fieldId?: string;
+}
+
+/** One of several rows between which there can be others. */
+export function RadioRow({ group, label, value, onChoose, fieldId }: RadioRowProps) {
+  const radio = { type: "radio", name: group, checked: value, onChange: onChoose };
+  return fieldId ? (
+    <span className="tick">
+      <input {...radio} aria-label={label} />
+      <label htmlFor={fieldId}>{label}</label>
+    </span>
+  ) : (
+    <label className="tick">
+      <input {...radio} />
+      <span>{label}</span>
+    </label>
+  );
+}
+
 interface CheckRowProps {
   readonly label: string;
   readonly value: boolean;

@@ -1,8 +1,11 @@
+import { dirname } from "node:path";
 import type { Dialogs, FileFilter } from "../desktopHost";
 import type { BrowserProcess } from "./browserProcess";
 import type { BrowserPage } from "./firstPage";
 
 export interface FileChoiceRules extends Pick<Dialogs, "openFiles" | "chooseFolder"> {
+  /** Where the first dialog opens. Later ones open where something was chosen last. */
+  firstFolder: () => Promise<string | undefined>;
   failed: (error: Error) => void;
 }
 
@@ -13,8 +16,9 @@ export interface FileChoiceRules extends Pick<Dialogs, "openFiles" | "chooseFold
 export async function chooseFiles(
   browser: BrowserProcess,
   { sessionId }: BrowserPage,
-  { openFiles, chooseFolder, failed }: FileChoiceRules,
+  { openFiles, chooseFolder, firstFolder, failed }: FileChoiceRules,
 ): Promise<void> {
+  let lastFolder: string | undefined;
   async function choose(backendNodeId: unknown, multiple: boolean): Promise<void> {
     const field = { backendNodeId };
     const { node } = await browser.send<{ node: { attributes: string[] } }>("DOM.describeNode", field, sessionId);
@@ -23,15 +27,20 @@ export async function chooseFiles(
       return at < 0 ? null : node.attributes[at + 1]!;
     };
     const title = attribute("aria-label");
+    const from = lastFolder ?? (await firstFolder());
     if (attribute("webkitdirectory") !== null) {
-      const folder = await chooseFolder({ title: title || "Choose a folder" });
+      const folder = await chooseFolder({ title: title || "Choose a folder", folder: from });
       // The browser lists what is in it.
-      if (folder) await browser.send("DOM.setFileInputFiles", { ...field, files: [folder] }, sessionId);
+      if (!folder) return;
+      lastFolder = folder;
+      await browser.send("DOM.setFileInputFiles", { ...field, files: [folder] }, sessionId);
       return;
     }
     const filters = filtersFor(attribute("accept") ?? "");
-    const files = await openFiles({ title: title || "Choose a file", filters, multiple });
-    if (files.length > 0) await browser.send("DOM.setFileInputFiles", { ...field, files }, sessionId);
+    const files = await openFiles({ title: title || "Choose a file", folder: from, filters, multiple });
+    if (files.length === 0) return;
+    lastFolder = dirname(files[0]);
+    await browser.send("DOM.setFileInputFiles", { ...field, files }, sessionId);
   }
 
   browser.listen(({ method, params, sessionId: from }) => {

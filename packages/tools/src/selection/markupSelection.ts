@@ -273,9 +273,9 @@ export class MarkupSelection {
 
   #follow({ modified, removed }: StoreChange): void {
     if (this.size === 0) return;
-    const gone = removed.filter(({ id }) => !this.#store.has(id));
-    const unselectable = modified.filter(({ after }) => !isSelectableMarkup(after)).map(({ after }) => after);
-    const lost = new Set([...gone, ...unselectable].map(({ id }) => id));
+    const lost = new Set<string>();
+    for (const { id } of removed) if (!this.#store.has(id)) lost.add(id);
+    for (const { after } of modified) if (!isSelectableMarkup(after)) lost.add(after.id);
     if (lost.size > 0) this.#replace(this.ids.filter((id) => !lost.has(id)));
   }
 }

@@ -92,13 +92,15 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
     made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
   }
   const all = { byId: made, statusModels, scaleRatios };
-  const isAsBefore = store.revision === revision && hubStore.get().statusModels === statusModels;
-  if (isAsBefore && !open.pageMoveCarry) {
+  const hasChanged = store.revision !== revision;
+  if (!hasChanged && hubStore.get().statusModels === statusModels && !open.pageMoveCarry) {
     showRows(adapter, open, all);
     return;
   }
   madeRows.set(open, all);
-  publishChanged(adapter);
+  // After a change of a few markups somebody would have published: these are thousands again.
+  if (hasChanged && !open.pageMoveCarry) await publishInPieces(adapter, pause);
+  else publishChanged(adapter);
 }
 
 function showRows(adapter: Adapter, open: OpenDrawing, made: MadeRows): void {

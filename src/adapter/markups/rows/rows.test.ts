@@ -214,6 +214,17 @@ test("rows that are made piece by piece are the same, and give way to a newer li
   expect(appStore.get().markups.map(({ contents }) => contents)).toEqual(["two", ""]);
 });
 
+test("rows of thousands that change again meanwhile are made piece by piece, too", async () => {
+  const markups = Array.from({ length: 600 }, (_, at) => square(`m${at}`, { contents: "one" }));
+  const { adapter, store } = testDrawing(...markups);
+  let pauses = 0;
+  await publishInPieces(adapter, async () => {
+    if (pauses++ === 300) store.transaction(() => markups.map(({ id }) => store.update(id, { contents: "two" })));
+  });
+  expect(appStore.get().markups.map(({ contents }) => contents)).toEqual(markups.map(() => "two"));
+  expect(pauses).toBe(1200);
+});
+
 test("rows that are made piece by piece name a status set as it is called in the end", async () => {
   const site = { id: "Site", name: "Site", values: ["Snag"] };
   const statuses = [{ model: "Site", value: "Snag", author: "Ann", date: "2026-01-01T00:00:00.000Z" }];

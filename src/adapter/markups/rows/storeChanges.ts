@@ -44,8 +44,8 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
   for (const markup of added) note(markup);
   for (const markup of removed) note(markup);
   for (const { before, after } of modified) {
-    note(before);
     note(after);
+    if (before.page !== after.page || before.type === "text") note(before); // no other kind is counted
   }
   adapter.markThumbs(touchesCounts ? new Set([...pages, ...renumbered(open)]) : pages);
 }

@@ -36,7 +36,7 @@ export async function openFromLibrary({ id }: LibraryItem, name?: string): Promi
   if (await showTabOf(item)) return; // whoever waits for a slow server may have asked twice
   const drawingId = newId();
   const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
-  const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId });
+  const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId, libraryFile: id });
   if (!drawing) return dropAwaitedMarkups(drawingId);
   const known = { markups, from: drawing.bytes };
   early.set(drawing, item);

@@ -98,6 +98,7 @@ export class SharedMarkups {
     this.#isFileRead = true;
     store.transaction(() => this.#stacking.settle(store), FROM_FOLDER);
     for (const { id } of folder.own) this.#held.add(id);
+    if (isFirst) this.#takeUpDrafted(folder, sheets);
     this.#noteSheets(folder, sheets);
     const held = this.entries();
     const ownMarks = new Set([...folder.own, ...held].map(markOf));
@@ -135,6 +136,17 @@ export class SharedMarkups {
   }
 
   // ---- What was done here
+
+  /** A version that drafts have brought back just as the folder has it was on the sheets, whatever was made of it since. */
+  #takeUpDrafted({ own, others }: FolderVersions, sheets: ReviewedSheets): void {
+    const versions = [...own, ...others];
+    for (const version of [...versions, ...mergeVersions(versions).markups]) {
+      const markup = sheets.asDrafted(version.id);
+      if (!markup || version.deleted) continue;
+      const drafted = versionOf(markup, sheets.payloadOf(markup), sheets);
+      if (drafted && markOf(drafted) === markOf(version)) this.#standing.set(version.id, { markup, version });
+    }
+  }
 
   #noteSheets(folder: FolderVersions, sheets: ReviewedSheets): void {
     const { store, heldIds } = sheets;
@@ -198,7 +210,12 @@ export class SharedMarkups {
     const copied = related.filter((other) => isCopyId(markup.id, other));
     const isUntold = isCopyId(markup.id, { ...version, id: conflictOf });
     if (told.length > 0 || sheets.asRead(markup.id) || !(copied.length > 0 || isUntold)) return false;
-    this.#hold(markup, { ...version, replaced: copied.length === 1 ? lineOf(...copied) : [] });
+    // What it was copied from may have been changed since: that didn't go into the copy.
+    const drafted = sheets.asDrafted(markup.id);
+    const before = drafted && versionOf(drafted, sheets.payloadOf(drafted), sheets);
+    const isKnown = before && related.some((other) => lineOf(other).includes(markOf(before)));
+    const guessed = copied.length === 1 ? lineOf(...copied) : [];
+    this.#hold(markup, { ...version, replaced: isKnown ? [markOf(before)] : guessed });
     return true;
   }
 

@@ -9,6 +9,7 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { inflateRect, quadFromRect, type Rect, rectContainsRect, rectFromCoords } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
@@ -84,6 +85,9 @@ function checkAreasOf(mark: RedactMarkup): CheckArea[] {
   }));
 }
 
+/** The person sees how far it is in between. */
+const SLICE_MS = 100;
+
 interface RedactedFile {
   readonly bytes: Uint8Array;
   readonly counts: readonly RedactionCounts[];
@@ -127,6 +131,11 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
  * pages are redacted. None of them may be left in what the file says of its markups, so then it is made once more.
  */
 async function redactedFile(picture: SavePicture, { areas, marks }: Redaction): Promise<RedactedFile> {
+  const pause = pauseEvery(SLICE_MS);
+  const onPage = (done: number, total: number) => {
+    pagePanelStore.set({ progress: { done, total } });
+    return pause();
+  };
   let removed = markupsUnderAreas(picture.markups, marks);
   for (;;) {
     const markups = picture.markups.filter(({ id }) => !removed.has(id));
@@ -135,7 +144,7 @@ async function redactedFile(picture: SavePicture, { areas, marks }: Redaction): 
     const document = await loadPdf((await stampAnnotationIds(written)) ?? written);
     await fetchNeededCMaps(document).catch(() => {}); // letters are found by their places, too
     const before = new Set(markupEntries(document).map(({ id }) => id));
-    const counts = await redactPages(document, areas, { codec: jpegCodec, removeAnnotations: true });
+    const counts = await redactPages(document, areas, { codec: jpegCodec, removeAnnotations: true, onPage });
     const after = new Set(markupEntries(document).map(({ id }) => id));
 
     const glyphs = new Map(counts.map(({ page, removedGlyphQuads }) => [page, removedGlyphQuads]));

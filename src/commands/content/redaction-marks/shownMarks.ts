@@ -1,4 +1,5 @@
 import { sess } from "@app/commands/pages/command-frame";
+import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { quadRects } from "@quorvel/annotations/geometry/bounds";
 import { redactionStyleOf } from "@quorvel/annotations/model/data-records";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -90,6 +91,10 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
     const pause = pauseEvery(SLICE_MS);
     for (const [page, areas] of rects) {
       await pause();
+      if (pagePanelStore.get().busy) {
+        await waitForPagePanel(); // a redaction needs the time, and takes the marks with it
+        if (isLast()) await openContentHandle();
+      }
       if (!isLast()) return;
       letters.set(page, lettersIn(page, areas));
     }

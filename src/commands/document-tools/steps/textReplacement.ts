@@ -273,6 +273,7 @@ function applyEdits(
   for (const { edit, run, isFirst } of parts) {
     if (givenUp.has(edit)) continue;
     try {
+      if (edit.runs.some(({ unread }) => unread)) throw new Error("some of its letters can't be told from its font");
       if (!isFirst) {
         deletePageObjects(document, page, [run.id]);
         begun.add(edit);

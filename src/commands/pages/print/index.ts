@@ -1,5 +1,5 @@
 /** Printing the drawing in front. */
-import { downloadBlob, drawingBaseName } from "@app/drawings/exporting";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting";
 import { PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
@@ -19,7 +19,7 @@ export async function print(options: PrintOptions): Promise<boolean> {
     const { layout, download, paperByPdf } = options;
     const { bytes, sheets } = await buildPrint(options);
     if (download) {
-      if (!downloadBlob(await sess().lockBytes(bytes), `${drawingBaseName()} (print).pdf`, PDF_TYPE)) return;
+      if (!(await keepFile(await sess().lockBytes(bytes), `${drawingBaseName()} (print).pdf`, PDF_TYPE))) return;
     } else if (layout || paperByPdf === false || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
     if (layout?.kind === "booklet") showToast(`Booklet: ${countText(sheets ?? 0, "sheet")}, printed on both sides`);
     else if (layout) showToast("Poster sheets ready");

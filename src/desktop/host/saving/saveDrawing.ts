@@ -3,7 +3,7 @@ import { runSave } from "@app/drawings/save-state";
 import { activate, activeDrawing } from "@app/drawings/tabs";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, type Turn } from "@app/state/drawing";
-import { libraryHooks, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { currentAdapter, libraryHooks, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { reportState } from "../opening/stateReports";
@@ -43,7 +43,9 @@ export async function saveDrawingAs(desktop: QuorvelDesktop): Promise<boolean> {
 export function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
   return inTurn(async (turn) => {
     for (const { id } of unsavedDrawings()) {
-      if (!(await activate(id, turn)) || !(await saveDrawing(desktop, turn))) break;
+      if (!(await activate(id, turn))) break;
+      currentAdapter().finishHalfDrawn();
+      if (!(await saveDrawing(desktop, turn))) break;
     }
     reportState(desktop); // the shell believes the answer only as far as the report goes
     return unsavedDrawings().length === 0;

@@ -43,19 +43,16 @@ test("tells only of a new word, not of those that are read in another order beca
 
 test("sheets that are turned in one of the files have the same words, though they are read in another order", () => {
   const lying = makePageGeometry(0, { x1: 0, y1: 0, x2: 800, y2: 600 });
-  const turned = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 800 }, { rotation: 90 });
-  const toRevised = shownAlikeTransform(lying, turned);
+  const upright = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 800 }, { rotation: 90 });
+  const toRevised = shownAlikeTransform(lying, upright);
   const runs = [
     ...[testRun("15060", 100, 500), testRun("D-105", 300, 495), testRun("4800", 100, 100)],
     testRun("W-114", 500, 300, { matrix: [0, 10, -10, 0, 500, 300] }),
   ];
-  const before = buildPageText(0, runs);
-  const after = buildPageText(
-    0,
-    runs.map((run) => ({ ...run, matrix: composeMatrices(run.matrix, toRevised) })),
-  );
-  expect(wordDiff(before, after).changes).not.toEqual([]);
-  expect(wordDiff(before, after, { toRevised }).changes).toEqual([]);
+  const turned = runs.map((run) => ({ ...run, matrix: composeMatrices(run.matrix, toRevised) })).reverse();
+  const [before, after] = [runs, turned].map((side) => buildPageText(0, side));
+  expect(wordDiff(before!, after!).changes).not.toEqual([]);
+  expect(wordDiff(before!, after!, { toRevised }).changes).toEqual([]);
 });
 
 test("compares by lines when it takes too long", () => {

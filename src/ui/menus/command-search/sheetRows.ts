@@ -43,7 +43,7 @@ function markupRows(target: Extract<MenuTarget, { kind: "markup" }> | null): rea
       path,
       target,
     ),
-    ...rowsOf(features.toolSetMenuItems().slice(1), `${path} > Save to tool set`, target),
+    ...rowsOf(features.toolSetMenuItems(), `${path} > Save to tool set`, target),
     ...(stampStatus === undefined ? [] : rowsOf(stampStatusMenuItems(stampStatus, locked).slice(0, -2), path, target)),
   ];
 }

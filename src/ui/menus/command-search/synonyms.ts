@@ -17,6 +17,8 @@ export const commandSearchSynonyms: ReadonlyMap<string, readonly string[]> = new
   ["rectangular area", ["measure", "rectangle", "box", "square"]],
   ["perimeter", ["measure", "outline", "edge", "skirting"]],
   ["count", ["number", "tally", "quantity", "pieces"]],
+  ["stamp", ["photo", "picture", "image"]],
+  ["add image to page", ["photo", "picture"]],
   ["dark", ["night", "black", "theme", "mode"]],
   ["light", ["day", "white", "theme", "mode"]],
   ["match system", ["automatic", "auto", "theme", "mode"]],

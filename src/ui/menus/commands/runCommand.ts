@@ -39,7 +39,7 @@ const anytime: Commands = new Map<string, () => unknown>([
   ["help", toggleHelp],
   ["commandSearch", openCommandSearch],
   ["open", () => frame.openPdfDialog()],
-  ["exit", () => askShell("quit")],
+  ["exit", exit],
   ["reload", () => askShell("reload")],
   ["devTools", () => askShell("devTools")],
   ["arcNext", toggleArcNext],
@@ -126,6 +126,12 @@ function showNeighbour(steps: 1 | -1): void {
     showDrawing();
     cycle(steps);
   } else showToast("No other drawing is open.");
+}
+
+/** The shell asks about what is unsaved: a half-drawn shape has to be among it. */
+function exit(): void {
+  callEngine("Finishing the shape", (adapter) => adapter.finishHalfDrawn());
+  askShell("quit");
 }
 
 async function closeDrawing(): Promise<void> {

@@ -4,10 +4,11 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
+import { RadioRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 
 const close = () => pageEditStore.set({ pageDialog: false });
 
@@ -21,7 +22,8 @@ export function RedactPagesDialog() {
   const pages = "pages" in chosen ? chosen.pages : [];
   const isUntouched = choice === "pages" && typed.trim() === "";
   const mark = (redactsNow: boolean) => markChosenPages(pages, redactsNow);
-  const radio = { chosen: choice, onChoose: setChoice };
+  const group = useId();
+  const radio = (value: PageChoice) => ({ group, value: choice === value, onChoose: () => setChoice(value) });
   return (
     <DialogShell
       title="Redact pages"
@@ -42,10 +44,11 @@ export function RedactPagesDialog() {
     >
       <fieldset className="redacted-pages">
         <legend>Pages to redact</legend>
-        <PageRadio {...radio} value="current" label={`This page (${current})`} />
+        <RadioRow {...radio("current")} label={`This page (${current})`} />
         <div className="typed-pages">
-          <PageRadio {...radio} value="pages" label="Pages" />
+          <RadioRow {...radio("pages")} label="Pages" fieldId={`${group}-pages`} />
           <input
+            id={`${group}-pages`}
             className="input"
             aria-label="Page list"
             placeholder="1-3, 5"
@@ -54,28 +57,12 @@ export function RedactPagesDialog() {
             onChange={(event) => setTyped(event.target.value)}
           />
         </div>
-        <PageRadio {...radio} value="odd" label="Odd pages" />
-        <PageRadio {...radio} value="even" label="Even pages" />
+        <RadioRow {...radio("odd")} label="Odd pages" />
+        <RadioRow {...radio("even")} label="Even pages" />
       </fieldset>
       {"message" in chosen && !isUntouched && <Notice tone="error" text={chosen.message} />}
       <ChosenPagePreviews pages={pages} onDrawn={() => setIsDrawn(true)} />
     </DialogShell>
-  );
-}
-
-interface PageRadioProps {
-  readonly value: PageChoice;
-  readonly label: string;
-  readonly chosen: PageChoice;
-  readonly onChoose: (value: PageChoice) => void;
-}
-
-function PageRadio({ value, label, chosen, onChoose }: PageRadioProps) {
-  return (
-    <label className="tick">
-      <input type="radio" name="redacted-pages" checked={chosen === value} onChange={() => onChoose(value)} />
-      <span>{label}</span>
-    </label>
   );
 }
 

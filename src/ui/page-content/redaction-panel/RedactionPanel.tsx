@@ -26,12 +26,14 @@ import { useFocusReturn } from "@app/widgets/popup";
 import { Pill } from "@app/widgets/status";
 import { authorAndTime } from "@app/widgets/view-aids/texts";
 import { useMemo, useRef } from "react";
+import { useRedactingText } from "./useRedactingText";
 
 /** Finds what has to go, and lists what is marked. */
 export function RedactionPanel() {
   const panel = useRef<HTMLElement>(null);
   const count = useStore(pageEditStore, ({ marks }) => marks.length);
   const busy = useStore(pageEditStore, (state) => state.busy);
+  const redacting = useRedactingText();
   useFocusReturn(panel);
   return (
     <section ref={panel} className="panel redaction-panel" aria-label="Redaction">
@@ -49,7 +51,7 @@ export function RedactionPanel() {
         </Button>
         <span className="fill" />
         <Button kind="primary" disabled={count === 0 || busy !== null} onClick={() => askToRedact(null)}>
-          {busy === "Redaction" ? "Redacting" : count > 0 ? `Redact all (${count})` : "Redact all"}
+          {busy === "Redaction" ? redacting : count > 0 ? `Redact all (${count})` : "Redact all"}
         </Button>
       </div>
     </section>

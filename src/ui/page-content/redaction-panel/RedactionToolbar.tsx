@@ -8,6 +8,7 @@ import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { OverlayTextOptions, RedactionCodesButton } from "./OverlayControls";
+import { useRedactingText } from "./useRedactingText";
 
 /** The rest of the Redact tab's tools; on the Edit tab it tells which change is being made. */
 export function RedactionToolbar() {
@@ -82,9 +83,10 @@ function RedactTools() {
 function ApplyButton({ isReady }: { readonly isReady: boolean }) {
   const count = useStore(pageEditStore, ({ marks }) => marks.length);
   const busy = useStore(pageEditStore, (state) => state.busy);
+  const redacting = useRedactingText();
   return (
     <Button kind="primary" disabled={!isReady || count === 0 || busy !== null} onClick={() => askToRedact(null)}>
-      {busy === "Redaction" ? "Redacting" : count > 0 ? `Apply ${count}` : "Apply"}
+      {busy === "Redaction" ? redacting : count > 0 ? `Apply ${count}` : "Apply"}
     </Button>
   );
 }

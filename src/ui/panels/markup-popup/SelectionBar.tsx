@@ -11,7 +11,7 @@ import { commentOnSelection } from "@app/state/noteFocus";
 import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
-import { type CSSProperties, type Ref, useRef } from "react";
+import { type CSSProperties, memo, type Ref, useRef } from "react";
 
 /** Between the "More" button and its menu. */
 const MENU_GAP = 4;
@@ -38,7 +38,8 @@ interface EditButtonsProps extends Pick<SelectionBarProps, "rows"> {
   readonly keyOf: (command: string) => string | undefined;
 }
 
-function EditButtons({ rows, keyOf }: EditButtonsProps) {
+/** The bar moves with the sheet, while thousands of rows may be selected. */
+const EditButtons = memo(function EditButtons({ rows, keyOf }: EditButtonsProps) {
   const more = useRef<HTMLButtonElement>(null);
   const areAllLocked = rows.every(({ locked }) => locked);
   const isAnyLocked = rows.some(({ locked }) => locked);
@@ -72,7 +73,7 @@ function EditButtons({ rows, keyOf }: EditButtonsProps) {
       <BarButton ref={more} icon="more" label="More" onClick={openMenu} />
     </>
   );
-}
+});
 
 /** A group counts as one markup. */
 function isOfSeveralGroups(rows: readonly MarkupRow[]): boolean {

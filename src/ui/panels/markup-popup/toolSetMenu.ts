@@ -9,11 +9,7 @@ const SET = "chest:";
 /** The tool sets that the selected markups can be saved to. */
 export function toolSetMenuItems(): readonly ContextMenuRow[] {
   const sets = chestSets().filter(({ hidden }) => !hidden);
-  return [
-    { id: "chestTitle", label: "Save to tool set", disabled: true },
-    { id: "chestNew", label: "New tool set" },
-    ...sets.map(({ name }) => ({ id: SET + name, label: name })),
-  ];
+  return [{ id: "chestNew", label: "New tool set" }, ...sets.map(({ name }) => ({ id: SET + name, label: name }))];
 }
 
 /** Runs such a row; false for any other. */

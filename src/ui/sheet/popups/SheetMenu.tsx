@@ -105,6 +105,7 @@ function OpenMenu({ menu }: { readonly menu: ContextMenuState }) {
           />
         )}
         {isPageMenu && view.isWhole && <hr />}
+        {view.list === "toolSets" && <h3 role="presentation">Save to tool set</h3>}
         {(!isPageMenu || view.isWhole) && <MenuList rows={listed} onPick={pick} />}
       </div>
     </Popup>

@@ -288,6 +288,8 @@ test("a double click on a note, or Enter, opens it for typing", async () => {
   await userEvent.click(element, at(308, 492));
   await userEvent.keyboard("{Enter} of it");
   await soon(() => expect(document.activeElement?.textContent).toBe("rest of it"));
+  await userEvent.click(element, at(50, 50));
+  await soon(() => expect(appStore.get().markups).toMatchObject([{ contents: "rest of it" }]));
   expect(appStore.get().tool).toBe("select");
 });
 

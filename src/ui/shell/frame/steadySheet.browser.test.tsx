@@ -192,6 +192,8 @@ test("shows the same place again after another drawing, and after a presentation
 test("a sheet fitted to the screen stays still under the tools, and is fitted anew in one step for all else", async () => {
   chooseRibbonTab("annotate");
   await open(null);
+  await soon(() => expect([find(".page-nav") === null, rowHeight() < 50]).toEqual([false, true]));
+  await twoFrames();
   const before = sheetPlace();
   for (const [what, change, isThere] of [bars[0], bars[3]]) {
     const places = await placesDuring(change, isThere);

@@ -32,6 +32,8 @@ function installKeys(): () => void {
   return () => window.removeEventListener("keydown", onFrameKey);
 }
 
+const finishHalfDrawn = () => callEngine("Finishing the shape", (adapter) => adapter.finishHalfDrawn());
+
 /** The browser asks before it leaves the page while any drawing is unsaved. The desktop window asks in its own way. */
 function installLeaveGuard(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
@@ -39,8 +41,12 @@ function installLeaveGuard(): () => void {
     const isUnsaved = appStore.get().dirty || tabs.some(({ dirty }) => dirty);
     if (isUnsaved && !window.quorvelDesktop) event.preventDefault();
   };
+  window.addEventListener("beforeunload", finishHalfDrawn, true); // before anybody asks
   window.addEventListener("beforeunload", ask);
-  return () => window.removeEventListener("beforeunload", ask);
+  return () => {
+    window.removeEventListener("beforeunload", finishHalfDrawn, true);
+    window.removeEventListener("beforeunload", ask);
+  };
 }
 
 /** The next start has the same tools above its first sheet, in as many lines, but neither tabs nor panels. */

@@ -184,9 +184,12 @@ export function moverBy(dx: number, dy: number, date?: number): (markup: Annotat
     const shape = mappedShape(markup, point, box);
     if (!shape) return markup;
     const rect = moveRect(markup.rect, dx, dy);
-    const extras = markup.extras && withoutEmptiness(withoutAppearance(markup.extras));
-    const moved = { ...markup, ...shape, rect, extras, modifiedAt } as NewRecord;
-    moved.extras = refreshKeptExtras(extras, markup, moved);
+    // A second record that is spread into a literal takes longer than all the rest.
+    const moved = Object.assign({ ...markup, rect, modifiedAt } as NewRecord, shape);
+    if (moved.extras) {
+      const extras = withoutEmptiness(withoutAppearance(moved.extras));
+      moved.extras = refreshKeptExtras(extras, markup, moved);
+    }
     return moved;
   };
 }

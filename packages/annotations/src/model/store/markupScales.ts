@@ -10,7 +10,7 @@ export function syncMarkupScales(store: AnnotationStore, registry: ScaleRegistry
   };
   pass(store.all().filter(scaleOf));
   return store.events.on("change", ({ added, modified, removed }) => {
-    const rescaled = modified.filter(({ before, after }) => scaleOf(before) || scaleOf(after));
+    const rescaled = modified.filter(({ before, after }) => before.measure !== after.measure);
     pass([...removed.filter(scaleOf), ...added.filter(scaleOf), ...rescaled.map(({ after }) => after)]);
   });
 }

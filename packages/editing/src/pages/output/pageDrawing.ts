@@ -19,6 +19,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { inheritedEntry, PagesError } from "../frame";
 import type { PageInfo } from "../sequence/pageGeometry";
+import { stateGuards } from "./stateGuards";
 
 /** Red, green and blue from 0 to 1. */
 export type Rgb = readonly [red: number, green: number, blue: number];
@@ -221,9 +222,14 @@ export function changeableContent(page: PDFPageLeaf): PDFObject[] {
 }
 
 /** Draws over a page, whatever state its own content ends in. */
-export function drawOver({ context }: PDFDocument, page: PDFPageLeaf, content: string): void {
-  const [before, after, drawn] = ["q\n", "\nQ\n", content].map((text) => context.register(context.flateStream(text)));
-  page.set(PDFName.of("Contents"), context.obj([before, ...changeableContent(page), after, drawn]));
+export function drawOver(document: PDFDocument, page: PDFPageLeaf, content: string): void {
+  const { context } = document;
+  const own = changeableContent(page);
+  const guards = stateGuards(document, own);
+  const [before, after, drawn] = [guards.before, guards.after, content].map((text) =>
+    context.register(context.flateStream(text)),
+  );
+  page.set(PDFName.of("Contents"), context.obj([before, ...own, after, drawn]));
 }
 
 /** What a page draws with: by category, the values by their names. */

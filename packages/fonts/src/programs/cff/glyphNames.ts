@@ -39,7 +39,16 @@ export const STANDARD: ReadonlyMap<number, NamedGlyph> = new Map(
     }),
 );
 
-const GLYPH_LIST: ReadonlyMap<string, number> = new Map([...STANDARD.values()].map(({ name, cp }) => [name, cp]));
+/** Others that documents use. Ligatures are named as in the Adobe Glyph List, or by their letters. */
+const OTHER_GLYPHS = {
+  ...{ ff: 0xfb00, ffi: 0xfb03, ffl: 0xfb04, dotlessj: 0x237, nbspace: 0xa0, sfthyphen: 0xad },
+  ...{ f_f: 0xfb00, f_i: 0xfb01, f_l: 0xfb02, f_f_i: 0xfb03, f_f_l: 0xfb04 },
+};
+
+const GLYPH_LIST: ReadonlyMap<string, number> = new Map([
+  ...[...STANDARD.values()].map(({ name, cp }) => [name, cp] as const),
+  ...Object.entries(OTHER_GLYPHS),
+]);
 
 /** The code point that a glyph name stands for, null when it isn't known. */
 export function glyphNameToUnicode(name: string): number | null {

@@ -10,7 +10,7 @@ import {
 } from "../cff/cffStructure";
 import { listedTables, SfntReader } from "../truetype/sfnt";
 import { standardGlyphName, standardString } from "./encodings";
-import { FONT_LIMITS, GlyphCache, type GlyphProgram } from "./glyphProgram";
+import { FONT_LIMITS, type FontLimits, GlyphCache, type GlyphProgram } from "./glyphProgram";
 import { drawType2Glyph, type Subroutines, type Type2Font } from "./type2Charstrings";
 
 /** The glyphs of a font in the Compact Font Format (Adobe's Technical Note 5176). */
@@ -21,10 +21,19 @@ const MAX_NAME = 127;
 
 /** Throws, saying why, for a file that it can't use. */
 export function readCffFont(bytes: Uint8Array, limits = FONT_LIMITS): GlyphProgram {
+  return readCff(bytes, limits, (file) => file.program());
+}
+
+/** The names of its codes; null for a font in the standard encoding. Throws where `readCffFont` does. */
+export function cffGlyphNames(bytes: Uint8Array): ReadonlyMap<number, string> | null {
+  return readCff(bytes, FONT_LIMITS, (file) => file.namesByCode());
+}
+
+function readCff<Result>(bytes: Uint8Array, limits: FontLimits, read: (file: CffFile) => Result): Result {
   if (bytes.length > limits.bytes) throw new Error("cff: too large");
   const data = latin1Text(bytes.subarray(0, 4)) === "OTTO" ? cffTable(bytes) : bytes;
   try {
-    return new CffFile(data, limits.glyphs).program();
+    return read(new CffFile(data, limits.glyphs));
   } catch (error) {
     throw error instanceof RangeError ? new Error("cff: ends early") : error;
   }
@@ -106,6 +115,13 @@ class CffFile {
       glyphByBuiltinCode: (code) => (codes ? (codes.get(code) ?? 0) : glyphByName(standardGlyphName(code) ?? "")),
       glyphByCid: (cid) => (cid < glyphCount ? cid + 1 : 0),
     };
+  }
+
+  namesByCode(): ReadonlyMap<number, string> | null {
+    const codes = this.top.has(CFF_OPERATORS.collection) ? null : this.codes();
+    if (!codes) return null;
+    const names = new Map(Array.from(this.names(this.charset()), ([name, glyph]) => [glyph, name]));
+    return new Map(Array.from(codes, ([code, glyph]) => [code, names.get(glyph) ?? ".notdef"]));
   }
 
   private offsetOf(key: number): number {

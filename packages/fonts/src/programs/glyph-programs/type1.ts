@@ -49,9 +49,18 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
   };
 }
 
-function openParts(bytes: Uint8Array) {
+/** The names of its codes; null for a font in the standard encoding. */
+export function type1GlyphNames(bytes: Uint8Array): ReadonlyMap<number, string> | null {
+  return builtinCodes(clearPart(bytes).clearText);
+}
+
+function clearPart(bytes: Uint8Array) {
   const file = bytes[0] === SEGMENT_MARK ? joinSegments(bytes) : bytes;
-  const clearText = latin1Text(file.subarray(0, MAX_CLEAR_TEXT));
+  return { file, clearText: latin1Text(file.subarray(0, MAX_CLEAR_TEXT)) };
+}
+
+function openParts(bytes: Uint8Array) {
+  const { file, clearText } = clearPart(bytes);
   const marker = clearText.indexOf("eexec");
   if (marker < 0) throw new Error("type1: no eexec");
   const data = decrypt(encryptedPart(file, marker + 5), FILE_KEY, 4);

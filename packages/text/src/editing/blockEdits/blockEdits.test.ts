@@ -1,4 +1,6 @@
 import { contentOf, shownOn, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
+import { loadPdf } from "@quorvel/editing/pages/frame";
+import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { blocksOn, testLines, testText } from "../testTexts";
 import type { BlockEdit } from "../text-blocks";
@@ -109,6 +111,20 @@ test.each([
   expect(textEditRefusal(document, block, edit)).toContain(refusal);
   expect(() => editTextBlock(document, block, edit)).toThrow(refusal);
   expect(blocksOn(document)).toEqual([block]);
+});
+
+test("letters that only the font's own program names stay; a text with some that nothing names isn't written anew", async () => {
+  const own = testStream("%!PS-AdobeFont /Encoding 256 array dup 11 /ff put dup 1 /odd put readonly def eexec");
+  const widths = `/FirstChar 0 /Widths [${"500 ".repeat(128)}] /FontDescriptor << /FontFile 6 0 R >>`;
+  const font = `<< /Type /Font /Subtype /Type1 /BaseFont /Own ${widths} >>`;
+  const page = testPage("/Contents 4 0 R /Resources << /Font << /F 5 0 R >> >>");
+  const content = testStream(testText(10, 90, "sta\\013") + testText(10, 50, "no\\001"));
+  const document = await loadPdf(testPdf({ 3: page, 4: content, 5: font, 6: own }));
+  const [named, unnamed] = blocksOn(document);
+  expect(editTextBlock(document, named, { text: named.text.replace("a", "u") }).substituted).toBe(false);
+  expect(contentOf(document)).toContain("<7374750b> Tj");
+  expect(() => editTextBlock(document, unnamed, { text: "yes" })).toThrow("Some letters of this text can't be told");
+  expect(contentOf(document)).toContain("(no\\001) Tj");
 });
 
 test("new text stands upright on a turned page, and where the page's own content ends in another place", async () => {

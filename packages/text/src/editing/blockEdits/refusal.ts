@@ -15,6 +15,7 @@ const TURNED_VERTICAL = `A box turned at an angle cannot be made vertical yet. $
 const SCAN_VERTICAL = `Scanned text cannot be made vertical. ${LEFT}`;
 const NO_HORIZONTAL_FACE = `Chinese, Japanese and Korean text cannot be set across the page here yet (no face to draw it). ${LEFT}`;
 export const RIGHT_TO_LEFT_REFUSAL = `Right-to-left text (Arabic or Hebrew) cannot be edited here yet. ${LEFT}`;
+const UNREAD_LETTERS = `Some letters of this text can't be told from its font, and would be lost. ${LEFT}`;
 const SCANNED_TEXT = "A scan edit needs OCR runs of one word each.";
 
 const LEVEL = 0.01;
@@ -38,6 +39,7 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
   if (hasVerticalRuns) return FOREIGN_VERTICAL;
   // Written anew, the letters would be printed over the picture of the old ones.
   if (isScan) return SCANNED_TEXT;
+  if (block.runs.some(({ unread }) => unread)) return UNREAD_LETTERS;
   const text = edit.text ?? block.text;
   if (hasRightToLeftChars(block.text + text)) return rightToLeftRefusal(document, block, edit);
   const note = missingFaceNote(document, { ...block.style, ...edit.style }, text);

@@ -22,6 +22,8 @@ export abstract class EditGesture {
   #moved: (Shift & { readonly markups: readonly Annotation[] }) | null = null;
   #active = false;
   #finished = false;
+  /** What the pages held when the originals were checked: as long as it is the same, nothing has changed for them. */
+  readonly #pages: ReadonlyMap<number, readonly Annotation[]>;
 
   constructor(
     protected readonly store: AnnotationStore,
@@ -33,6 +35,8 @@ export abstract class EditGesture {
     protected readonly options: GestureOptions,
   ) {
     this.#current = originals;
+    const pages = new Set(originals.map(({ page }) => page));
+    this.#pages = new Map(Array.from(pages, (page) => [page, store.onPage(page)]));
   }
 
   /** The edited markups, in the order of the originals, or how far all were moved; null keeps the last ones. */
@@ -79,13 +83,19 @@ export abstract class EditGesture {
     const { started, shift, store, source, options } = this;
     this.#finished = true;
     if (!started) return null;
-    if (shift) return storeShift(store, this.originals, shift, source, options);
+    if (shift) return storeShift(store, this.#stillEditable(), shift, source);
     return storeEdits(store, this.originals, this.preview, source, options);
   }
 
   cancel(): void {
     this.#finished = true;
     this.#current = this.originals;
+  }
+
+  /** The originals as they stand by now, without those that somebody has closed or removed during the drag. */
+  #stillEditable(): readonly Annotation[] {
+    const isAsBefore = [...this.#pages].every(([page, markups]) => this.store.onPage(page) === markups);
+    return isAsBefore ? this.originals : editableMarkups(this.store, this.ids, this.options.admin);
   }
 }
 
@@ -107,18 +117,15 @@ export function editableMarkups(
   return editable;
 }
 
-/** Moves markups from where they stand by now, if they may still be changed. */
+/** Moves markups that may be changed from where they stand. */
 export function storeShift(
   store: AnnotationStore,
-  markups: readonly Annotation[],
+  before: readonly Annotation[],
   { x, y }: Point,
   source: string,
-  { admin }: Pick<GestureOptions, "admin">,
 ): StoreChange | null {
   if (x === 0 && y === 0) return null;
-  const ids = markups.map(({ id }) => id);
   return runStoreChange(store, { source }, (date) => {
-    const before = editableMarkups(store, ids, admin);
     const after = before.map(moverBy(x, y, date));
     store.put(after);
     return { modified: after.map((markup, index) => ({ before: before[index], after: markup })) };

@@ -47,7 +47,7 @@ export function nudgeMarkups(
   options: MoveOptions,
 ): StoreChange | null {
   const markups = movableMarkups(store, ids, options);
-  return storeShift(store, markups, clampPointToRect({ x: dx, y: dy }, reachOf(markups, options)), "nudge", options);
+  return storeShift(store, markups, clampPointToRect({ x: dx, y: dy }, reachOf(markups, options)), "nudge");
 }
 
 function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {

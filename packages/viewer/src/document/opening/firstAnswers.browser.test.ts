@@ -56,7 +56,8 @@ async function firstPicture(bytes: Uint8Array, options: OpenDrawingOptions) {
   const { pathCache } = renderProgress(task)!.operatorList as { readonly pathCache?: ReadonlyMap<number, unknown> };
   const lists = asked.filter(({ action }) => action === "GetOperatorList").length;
   const { data } = canvasContext.getImageData(0, 0, canvas.width, canvas.height);
-  return { digest: await crypto.subtle.digest("SHA-256", data), lists, longPaths: pathCache?.size ?? 0, document };
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", data));
+  return { digest, lists, longPaths: pathCache?.size ?? 0, document };
 }
 
 async function samplePlan(): Promise<Uint8Array> {
@@ -66,11 +67,13 @@ async function samplePlan(): Promise<Uint8Array> {
 
 /** Numbers of every kind: below zero, with many decimals, and large. */
 const LONG_PATH = `-3.5 1.23456 m ${"1.2345678 -2.5 3 4.25 70.125 60.0001 c 12345678 50 l ".repeat(9)} S`;
+/** What the browser reads no path from: no first place, and a number that is too large. */
+const ODD_PATHS = `${"20 30 l 70 90 l ".repeat(9)} S 5 5 m 1${"0".repeat(39)} 9 l ${"80 20 l 9 60 l ".repeat(9)} S`;
 const PICTURE = "q 90 0 0 90 5 5 cm BI /W 2 /H 2 /BPC 8 /CS /G /F /AHx ID 00FF5580> EI Q";
 
 test.each([
   ["a sheet with fonts of its own, which no worker is asked for", samplePlan, 0, true],
-  ["one with a picture", async () => testDrawing([`${PICTURE} ${LONG_PATH}`, "0 0 9 9 re f"]), 0, true],
+  ["one with a picture", async () => testDrawing([`${PICTURE} ${LONG_PATH} ${ODD_PATHS}`, "0 0 9 9 re f"]), 0, true],
   ["one with a font of the system", async () => testDrawing(["BT /F1 40 Tf 20 30 Td (Plan) Tj ET", "f"]), 1, false],
 ])("answers given ahead show the same picture of %s", async (_name, drawing, lists, hasLongPaths) => {
   const bytes = await drawing();

@@ -13,7 +13,7 @@ import { isAtStart } from "./keptView";
 import { goToPage } from "./navigation";
 import { emitLayout, heldPoint, relayout, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { PdfViewerState, Standing } from "./viewerState";
+import { type PdfViewerState, type Standing, standingOf } from "./viewerState";
 import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
@@ -58,12 +58,6 @@ function shownLast({ shownBefore, viewport, layout }: PdfViewerState): Rect {
   };
   if (pointsEqual(unmoved, { x: x1, y: y1 }, 1)) return shownBefore;
   return { x1, y1, x2: x1 + rectWidth(shownBefore), y2: y1 + rectHeight(shownBefore) };
-}
-
-function standingOf(element: HTMLElement): Standing {
-  const { left, top } = element.getBoundingClientRect();
-  const { innerWidth: width, innerHeight: height } = element.ownerDocument.defaultView ?? window;
-  return { x: left, y: top, browser: { width, height } };
 }
 
 function isSameBrowserWindow({ browser: a }: Standing, { browser: b }: Standing): boolean {

@@ -19,7 +19,7 @@ import {
 } from "../page-pictures";
 import { emitPageChange } from "./relayout";
 import { scheduleFrame } from "./scheduleFrame";
-import type { PdfViewerState } from "./viewerState";
+import { type PdfViewerState, standingOf } from "./viewerState";
 
 /** Why pages are brought up to date: it decides how soon they are drawn. */
 export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";
@@ -103,7 +103,11 @@ function hasSameSize(a: Rect, b: Rect): boolean {
 function noteScrolling(state: PdfViewerState, viewport: Rect, reason: UpdateReason): void {
   const movement = viewport.y1 - state.lastViewport.y1;
   state.lastViewport = viewport;
-  if (hasSameSize(viewport, state.shownBefore)) state.shownBefore = viewport;
+  if (hasSameSize(viewport, state.shownBefore)) {
+    state.shownBefore = viewport;
+    // A bar that goes above the window while one comes below it changes no size.
+    if (!state.isHidden) state.standing = standingOf(state.element);
+  }
   if (reason === "zoom") state.prerenders = false;
   if (movement === 0) return;
   state.scrollDirection = movement > 0 ? 1 : -1;

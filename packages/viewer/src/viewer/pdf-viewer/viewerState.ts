@@ -53,6 +53,12 @@ export interface Standing extends Point {
   readonly browser: Size;
 }
 
+export function standingOf(element: HTMLElement): Standing {
+  const { left, top } = element.getBoundingClientRect();
+  const { innerWidth: width, innerHeight: height } = element.ownerDocument.defaultView ?? window;
+  return { x: left, y: top, browser: { width, height } };
+}
+
 interface MissedScroll extends Point {
   /** The content point that was to stay where it is. */
   readonly about: Point;

@@ -11,7 +11,7 @@ import {
 import { type CommentGroup, groupComments, listedByPlace, numberComments } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units";
-import type { appStore } from "@app/state/app-store";
+import { type appStore, ownPageLabel } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -108,7 +108,7 @@ function useGroups(rows: readonly MarkupRow[], isListed: boolean, sort: MarkupSo
     }
     return groupComments(rows, sort, filter, {
       now: Date.now(),
-      labelOf: (page) => pages[page - 1]?.label ?? String(page),
+      labelOf: (page) => ownPageLabel({ pages }, page) ?? String(page),
       colourName,
     });
   }, [rows, isListed, sort, filter, pages]);

@@ -1,5 +1,6 @@
 /** Which glyph a code of a simple font names, and which character a glyph's name stands for. */
 import { glyphNameToUnicode } from "@quorvel/fonts/programs/cff";
+import { ownGlyphNames } from "@quorvel/fonts/programs/glyph-programs";
 import {
   type PDFDict,
   type PDFDocument,
@@ -7,7 +8,14 @@ import {
   PDFNumber,
   StandardFontEmbedder,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { lookupEntry, resolveDict, resolvedItems, resolveName } from "../../stream/streamData";
+import {
+  lookupEntry,
+  resolveDict,
+  resolvedItems,
+  resolveName,
+  resolveStream,
+  streamBytesOrEmpty,
+} from "../../stream/streamData";
 
 type StandardFontKey = Parameters<typeof StandardFontEmbedder.for>[0];
 
@@ -85,15 +93,23 @@ export function glyphNamesOf(
 ): ReadonlyMap<number, string> {
   const stored = lookupEntry(font, "Encoding");
   const dict = resolveDict(document, stored);
-  const names = new Map(
-    baseNames(resolveName(document, stored ?? undefined) ?? baseEncoding(document, dict), standard),
-  );
+  const encoding = resolveName(document, stored ?? undefined) ?? baseEncoding(document, dict);
+  const names = new Map([...baseNames(encoding, standard), ...(encoding ? [] : programNames(document, font))]);
   let code = 0;
   for (const item of resolvedItems(document, lookupEntry(dict, "Differences"))) {
     if (item instanceof PDFNumber) code = item.asNumber();
     else if (item instanceof PDFName) names.set(code++, item.decodeText());
   }
   return names;
+}
+
+/** What the font's own program calls the codes. Names that say nothing leave them as they usually are. */
+function programNames(document: PDFDocument, font: PDFDict): [number, string][] {
+  const descriptor = resolveDict(document, lookupEntry(font, "FontDescriptor"));
+  const stored = lookupEntry(descriptor, "FontFile") ?? lookupEntry(descriptor, "FontFile3");
+  const program = resolveStream(document, stored);
+  const names = program && ownGlyphNames(streamBytesOrEmpty(program));
+  return [...(names ?? [])].filter(([, name]) => glyphNameText(name) !== null);
 }
 
 function baseEncoding(document: PDFDocument, encoding: PDFDict | undefined): string | undefined {

@@ -36,6 +36,7 @@ export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject 
     id: `t${index}`,
     page,
     text,
+    ...(hasUnreadLetters(item) && { unread: true }),
     bounds: rectFromPoints(glyphs.flatMap(({ quad }) => quad)),
     quad: quadAround(glyphs, font.vertical),
     origin: transformPoint(ctm, transformPoint(tm, { x: 0, y: state.rise })),
@@ -49,6 +50,13 @@ export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject 
     ...(font.vertical && { vertical: true }),
     ...spacesOf(item),
   };
+}
+
+/** Some fonts map what has no character to the character of code 0. */
+function hasUnreadLetters({ glyphs, state: { font } }: PlacedText): boolean {
+  return glyphs.some(
+    ({ unicode, isSpace, code }) => (unicode === null || unicode === "\0") && !isSpace && font.width(code) > 0,
+  );
 }
 
 function quadAround(glyphs: readonly PlacedGlyph[], vertical: boolean): Quad {

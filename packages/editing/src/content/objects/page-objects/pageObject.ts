@@ -23,6 +23,8 @@ interface ListedObject {
 export interface TextObject extends ListedObject {
   readonly kind: "text";
   readonly text: string;
+  /** It shows letters beside those of `text` that stand for no known character: written anew, it would lose them. */
+  readonly unread?: true;
   readonly quad: Quad;
   readonly origin: Point;
   readonly fontName: string;

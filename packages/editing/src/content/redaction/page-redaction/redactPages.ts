@@ -43,7 +43,10 @@ export async function redactPages(
   }
   const traces = new RedactionTraces();
   const counts: RedactionCounts[] = [];
-  for (const [index, marks] of areas) counts.push(await redactOnePage(document, index, marks, options, traces));
+  for (const [index, marks] of areas) {
+    await options.onPage?.(counts.length, areas.size);
+    counts.push(await redactOnePage(document, index, marks, options, traces));
+  }
   if (traces.pages.size > 0) removeRemains(document, traces);
   return counts;
 }

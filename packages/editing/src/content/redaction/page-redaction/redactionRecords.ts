@@ -22,6 +22,8 @@ export interface RedactionArea {
 export interface RedactionOptions {
   readonly codec?: JpegCodec | null;
   readonly removeAnnotations?: boolean;
+  /** Awaited before each page, so that others get a turn. */
+  readonly onPage?: (done: number, count: number) => Promise<void>;
 }
 
 export interface RedactionCounts {

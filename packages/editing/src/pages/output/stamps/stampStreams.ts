@@ -14,6 +14,7 @@ import { applyCuts, type Cut, MAX_REWRITTEN_BYTES, STAMP_MARK, withContent } fro
 import { contentBytes, contentOps, contentText, decodedStreamBytes } from "../../content/streams";
 import { dictEntry, nameEntry } from "../../frame";
 import { changeableContent, contentEntries } from "../pageDrawing";
+import { stateGuards } from "../stateGuards";
 import { STAMP_KINDS, type StampKind } from "./stampSpec";
 
 const ABOVE = PDFName.of("QuorvelAbove");
@@ -26,7 +27,7 @@ export function resourcePrefix(kind: StampKind): string {
 }
 
 export class StampStreams {
-  #guards: readonly [PDFObject, PDFObject] | undefined;
+  readonly #guards = new Map<string, PDFObject>();
 
   constructor(private readonly document: PDFDocument) {}
 
@@ -47,14 +48,18 @@ export class StampStreams {
     const start = first < 0 ? entries.length : first;
     const above = entries.findIndex((entry, index) => index >= start && isAbove(entry));
     const end = above < 0 ? entries.length : above;
-    this.#guards ??= [this.#guard("q"), this.#guard("Q")];
-    const [before, after] = this.#guards;
-    return [...entries.slice(0, start), before, ...entries.slice(start, end), after, ...entries.slice(end)];
+    const own = entries.slice(start, end);
+    const { before, after } = stateGuards(this.document, own);
+    return [...entries.slice(0, start), this.#guard(before), ...own, this.#guard(after), ...entries.slice(end)];
   }
 
+  /** One for all pages that need the same. */
   #guard(content: string): PDFObject {
     const { context } = this.document;
-    return context.register(context.stream(content, { [STAMP_MARK.decodeText()]: GUARD }));
+    const known = this.#guards.get(content);
+    const guard = known ?? context.register(context.stream(content, { [STAMP_MARK.decodeText()]: GUARD }));
+    this.#guards.set(content, guard);
+    return guard;
   }
 
   /** Takes the stamps of these kinds off a page. Answers whether there were any. */

@@ -54,7 +54,10 @@ export function packAnswers(answers: AnswersAhead): Uint8Array<ArrayBuffer> {
   return joined([...parts, new TextEncoder().encode(text)]);
 }
 
-/** The answers' arrays of numbers share memory with what is unpacked. */
+/**
+ * Each array of numbers gets memory of its own. The page sends them on to the worker that draws, piece by piece, and a part
+ * of a larger memory would take all of it along each time.
+ */
 export function unpackAnswers(packed: Uint8Array): AnswersAhead {
   const { buffer, byteOffset } = (
     packed.byteOffset % ALIGNMENT === 0 ? packed : packed.slice()
@@ -72,7 +75,7 @@ export function unpackAnswers(packed: Uint8Array): AnswersAhead {
     if (numbers) {
       const [kind, start, length] = numbers;
       const from = byteOffset + start;
-      return kind < 0 ? buffer.slice(from, from + length) : new KINDS[kind](buffer, from, length);
+      return kind < 0 ? buffer.slice(from, from + length) : new KINDS[kind](buffer, from, length).slice();
     }
     records.push(value);
     const members = value as Record<string, unknown>;

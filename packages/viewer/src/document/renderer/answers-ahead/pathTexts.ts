@@ -15,17 +15,25 @@ const NUMBER_BYTES = 28;
 /** The letters of the renderer's steps, and how many numbers belong to each. */
 const LETTERS = [..."MLCQZ"].map((letter) => letter.charCodeAt(0));
 const NUMBERS = [2, 2, 6, 4, 0];
-const [ZERO, MINUS] = [..."0-"].map((letter) => letter.charCodeAt(0));
-const THOUSANDTHS = [..."e-3 "].map((letter) => letter.charCodeAt(0));
+const MOVE = 0;
+const [ZERO, MINUS, POINT, SPACE] = [..."0-. "].map((letter) => letter.charCodeAt(0));
+const DECIMALS = 3;
 
 /** The long paths of a piece of a drawing list that begins at this place of the whole. */
 export function pathTexts(codes: readonly number[], operands: readonly unknown[], start: number): PathTexts {
   const texts: Record<number, Uint8Array> = {};
   for (const [index, code] of codes.entries()) {
     const steps = code === OPERATION.constructPath && (operands[index] as [number, [unknown]])[1][0];
-    if (steps instanceof Float32Array && steps.length >= LEAST_LENGTH) texts[start + index] = textOf(steps);
+    if (steps instanceof Float32Array && steps.length >= LEAST_LENGTH && isText(steps)) {
+      texts[start + index] = textOf(steps);
+    }
   }
   return texts;
+}
+
+/** The browser breaks off a text that doesn't begin with a move, or has other than numbers. */
+function isText(steps: Float32Array): boolean {
+  return steps[0] === MOVE && steps.every(Number.isFinite);
 }
 
 function textOf(steps: Float32Array): Uint8Array {
@@ -39,19 +47,28 @@ function textOf(steps: Float32Array): Uint8Array {
   return text.slice(0, end);
 }
 
-/** Most files have three decimals at most, and whole numbers are written much sooner than others. */
+/**
+ * Most files have three decimals at most, and whole numbers are written much sooner than others. With an exponent the browser
+ * would read some a little off, and the edges of lines would look different.
+ */
 function writeNumber(text: Uint8Array, start: number, value: number): number {
-  const whole = Math.abs(Math.round(value * 1000));
-  if (whole > 2 ** 30 || Math.fround(whole / 1000) !== Math.abs(value)) {
+  const thousandths = Math.abs(Math.round(value * 1000));
+  if (thousandths > 2 ** 30 || Math.fround(thousandths / 1000) !== Math.abs(value)) {
     return start + new TextEncoder().encodeInto(`${value} `, text.subarray(start)).written;
   }
   let first = start;
   if (value < 0) text[first++] = MINUS;
-  let end = first + 1;
-  for (let rest = whole; rest >= 10; rest = Math.trunc(rest / 10)) end++;
-  for (let at = end, rest = whole; at > first; rest = Math.trunc(rest / 10)) text[--at] = ZERO + (rest % 10);
-  for (const letter of THOUSANDTHS) text[end++] = letter;
-  return end;
+  let point = first;
+  for (let rest = thousandths; rest >= 1000; rest = Math.trunc(rest / 10)) point++;
+  const end = point + 1 + DECIMALS;
+  for (let at = end - 1, rest = thousandths; at >= first; at--) {
+    if (at === point) continue;
+    text[at] = ZERO + (rest % 10);
+    rest = Math.trunc(rest / 10);
+  }
+  text[point] = POINT;
+  text[end] = SPACE;
+  return end + 1;
 }
 
 /** By the number of the page. */

@@ -1,6 +1,5 @@
-// Runs in a thread of the host, which gives it the drawing that the page is about to open.
+// Runs in a process beside the host, which sends it the drawing that the page is about to open.
 import "./builtins";
-import { parentPort, workerData } from "node:worker_threads";
 import { WorkerMessageHandler } from "pdfjs-dist/build/pdf.worker.min.mjs";
 import { limitParsing } from "../parsingLimits";
 import { askAhead } from "./askAhead";
@@ -10,9 +9,9 @@ import { packAnswers } from "./packing";
 Object.assign(globalThis, { DecompressionStream: undefined, WebAssembly: undefined });
 limitParsing(() => process.exit());
 
-askAhead(workerData, WorkerMessageHandler)
-  .then((answers) => {
-    const packed = packAnswers(answers);
-    parentPort!.postMessage(packed, [packed.buffer]);
-  })
-  .catch(() => process.exit()); // the page asks its own worker
+process.once("message", (message) => {
+  const bytes = (message as Uint8Array).slice(); // the renderer takes the memory behind them for the file
+  askAhead(bytes, WorkerMessageHandler)
+    .then((answers) => process.send!(packAnswers(answers), () => process.exit()))
+    .catch(() => process.exit()); // the page asks its own worker
+});
