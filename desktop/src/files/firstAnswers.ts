@@ -48,7 +48,7 @@ export class FirstAnswers {
         prepared.answers = answers as Uint8Array;
         resolve();
       });
-      reader.once("error", () => resolve());
+      reader.on("error", () => resolve());
       reader.once("exit", () => resolve());
       reader.send(bytes, () => {}); // a reader that has ended already is heard of above
     });

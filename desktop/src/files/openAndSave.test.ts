@@ -104,6 +104,22 @@ test("the page's fields look for files beside the drawing in front", async () =>
   expect(await app.host.folderToPickIn()).toBe(join(app.folder, "here"));
 });
 
+test("the next drawing is looked for beside the last one, as long as its folder is there", async () => {
+  const app = await startTestShell();
+  const last = join(app.folder, "last");
+  await mkdir(last);
+  await writeFile(join(last, "plan.pdf"), "old");
+  await open(app, "last/plan.pdf");
+  const { shown } = app.host.dialogs;
+  for (const folder of [last, undefined]) {
+    const before = shown.length;
+    app.host.send("desktop:open-dialog", []);
+    await vi.waitUntil(() => shown.length > before);
+    expect(shown.at(-1)).toMatchObject({ title: "Open drawing", folder });
+    await rm(last, { recursive: true, force: true });
+  }
+});
+
 test("what has no file yet is saved beside the one that was picked last", async () => {
   const app = await startTestShell();
   const propose = async () => {

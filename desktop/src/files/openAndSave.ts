@@ -149,7 +149,7 @@ export class DrawingFiles {
     const filters = [{ name: "PDF drawings", extensions: ["pdf"] }];
     const [latest] = this.recent.paths;
     // The next drawing mostly lies beside the last one. Not every dialog opens for a folder that is gone.
-    const folder = latest && existsSync(dirname(latest)) ? dirname(latest) : undefined;
+    const folder = latest && (await this.#reachedFolder(latest));
     const paths = await this.#host.dialogs.openFiles({ title: "Open drawing", folder, filters, multiple: true });
     for (const path of paths) await this.openForPage(path);
   }
@@ -294,18 +294,22 @@ export class DrawingFiles {
   }
 
   /**
-   * Where a save dialog opens: in the folder of a file that the page knows. What was made of several files has none, and
+   * Where a dialog opens: in the folder of a file that the page knows. What was made of several files has none, and
    * belongs beside the one that was used last.
    */
   async folderNear(token: unknown = null): Promise<string> {
     const path = this.registry.resolve(token) ?? this.#latest;
-    if (!path) return this.#host.documents;
+    return (path && (await this.#reachedFolder(path))) || this.#host.documents;
+  }
+
+  /** The folder of a file, if it is there and answers. */
+  async #reachedFolder(path: string): Promise<string | undefined> {
     const folder = dirname(path);
     const isReached = stat(folder).then(
       async () => !(await this.#known.isDiskGone(path)),
       () => false,
     );
-    return (await Promise.race([isReached, wait(PATIENCE_MS, false)])) ? folder : this.#host.documents;
+    return (await Promise.race([isReached, wait(PATIENCE_MS, false)])) ? folder : undefined;
   }
 
   /** The page has a drawing of this file. */

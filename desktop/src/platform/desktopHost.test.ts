@@ -224,9 +224,17 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
   });
 
   test("closing can be refused; once allowed, window and host are gone", async () => {
+    const noted = () => app.evaluate(`host.ask("trial:log")`) as Promise<unknown[]>;
     await app.evaluate(`host.send("trial:close")`);
-    await expect.poll(() => app.evaluate(`host.ask("trial:log")`)).toContain("close?");
+    await expect.poll(noted).toContain("close?");
+    await app.evaluate(`void addEventListener("beforeunload", () => host.send("trial:note", "stored"))`);
     await app.key("ctrl+shift+w"); // the browser's own way to close a window, which the page doesn't take
+    const log: unknown[] = [];
+    const allNoted = async () => {
+      log.push(...(await noted()));
+      return log;
+    };
+    await expect.poll(allNoted).toEqual(["stored", "close?"]);
     await app.evaluate(`host.send("trial:may-close"), host.send("trial:quit")`);
     expect(await app.ended).toBe(0);
     expect(existsSync(join(userDataOf(app), "quit"))).toBe(true);

@@ -3,6 +3,7 @@
 // whatever address the implementation serves them on.
 import type { Emitter } from "@quorvel/core/events/emitter";
 import type { Size } from "@quorvel/core/geometry";
+import type { OtherStart } from "./system/singleInstance";
 
 /** In the screen's pixels, from its top left corner. */
 export interface Bounds extends Size {
@@ -121,7 +122,7 @@ export interface HostEvents {
    * Another start was refused the lock. It ends once it is told that its drawings are taken. When the window closes before,
    * it opens them in one of its own.
    */
-  "second-instance": { argv: string[]; workingFolder: string; taken(): void };
+  "second-instance": OtherStart;
   /** The system asks to open a file (macOS). */
   "open-file": { path: string };
   /** Page contents were made; a listener can still guard them before they load anything. */
@@ -129,12 +130,6 @@ export interface HostEvents {
   "all-windows-closed": undefined;
   /** The last moment before the process ends. */
   "will-quit": undefined;
-}
-
-export interface EngineSwitches {
-  /** The value of a switch on the command line or set since; null when it isn't there. */
-  get(name: string): string | null;
-  set(name: string, value?: string): void;
 }
 
 export interface PageResponse {

@@ -1,4 +1,4 @@
-import type { EngineSwitches } from "../platform/desktopHost";
+import type { CommandLineSwitches } from "../platform/browser/engineSwitches";
 
 /** The most that each page and worker sets aside for new objects, in megabytes. */
 export const MAX_SEMI_SPACE_MB = 4;
@@ -13,7 +13,7 @@ export function memoryJsFlags(given: string | null): string {
 }
 
 /** They must be set before the window is made. */
-export function applyMemorySwitches(switches: EngineSwitches): void {
+export function applyMemorySwitches(switches: CommandLineSwitches): void {
   switches.set(ENGINE_FLAGS, memoryJsFlags(switches.get(ENGINE_FLAGS)));
   if (!switches.get(GPU_DISCARDABLE_SWITCH)) switches.set(GPU_DISCARDABLE_SWITCH, String(GPU_DISCARDABLE_LIMIT_MB));
 }

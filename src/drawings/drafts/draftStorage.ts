@@ -78,9 +78,9 @@ export class DraftStorage {
   /** Keys that start like this and have drafts. */
   async keys(start: string): Promise<ReadonlySet<string>> {
     const stored = await (await this.durable).keysWithDrafts(start);
-    const local = localDraftKeys(this.local).filter((key) => readLocalDraft(this.local, key));
-    const others = [...local, ...leftChanges(this.local).keys()].filter((key) => key.startsWith(start));
-    return new Set([...stored, ...others]);
+    const local = localDraftKeys(this.local).filter((key) => key.startsWith(start) && readLocalDraft(this.local, key));
+    const left = [...leftChanges(this.local).keys()].filter((key) => key.startsWith(start));
+    return new Set([...stored, ...local, ...left]);
   }
 }
 

@@ -75,19 +75,19 @@ export class IndexedDbStore implements DurableStore {
     const { entries } = crossing;
     const writing = this.#write(["journal"], ({ journal }) => {
       let next = 0;
-      const putSome = (sliceMs: number): unknown => {
-        const end = isInSight() ? performance.now() + sliceMs : Number.POSITIVE_INFINITY;
+      const putSome = (): unknown => {
+        const end = isInSight() ? performance.now() + JOURNAL_SLICE_MS : Number.POSITIVE_INFINITY;
         for (let count = 0; next < entries.length && (count < 2 || performance.now() < end); count++) {
           putEntry(journal, entries[next++]).onsuccess = goOn;
         }
         return next < entries.length && GOES_ON;
       };
       const goOn = () => {
-        if (next === entries.length || putSome(JOURNAL_SLICE_MS) === GOES_ON) return;
+        if (next === entries.length || putSome() === GOES_ON) return;
         this.#crossing.delete(crossing);
         journal.transaction.commit();
       };
-      const progress = putSome(0); // the page has just been busy
+      const progress = putSome();
       if (progress === GOES_ON) {
         crossing.transaction = journal.transaction;
         this.#crossing.add(crossing);

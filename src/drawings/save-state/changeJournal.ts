@@ -65,8 +65,7 @@ export class ChangeJournal {
   note(markups: readonly Annotation[], removed: readonly Annotation[]): void {
     const count = markups.length + removed.length;
     if (count >= MANY) {
-      for (const { id } of markups) this.#due.add(id);
-      for (const { id } of removed) this.#due.add(id);
+      for (const { id } of [...markups, ...removed]) this.#due.add(id);
       this.#keepManySoon();
       return;
     }
@@ -133,15 +132,13 @@ export class ChangeJournal {
     const way = pageWay(pageIds, place.pageIds);
     const entries: JournalRecord[] = [];
     for (let at = 0; at < ids.length; at += MANY_IN_ENTRY) {
-      const markups: Annotation[] = [];
-      const removed: string[] = [];
-      for (const id of ids.slice(at, at + MANY_IN_ENTRY)) {
+      const some = ids.slice(at, at + MANY_IN_ENTRY);
+      const markups = some.flatMap((id) => {
         const markup = store.get(id);
-        const kept = markup && markupOnMovedPages(withoutWords(markup), way);
-        if (kept) markups.push(kept);
-        // What went with its page, or with a redaction, isn't deleted: the file still has it.
-        else if (!markup && heldIds.has(id) && !place.redacted?.ids.has(id)) removed.push(id);
-      }
+        return (markup && markupOnMovedPages(withoutWords(markup), way)) ?? [];
+      });
+      // What went with its page, or with a redaction, isn't deleted: the file still has it.
+      const removed = some.filter((id) => !store.has(id) && heldIds.has(id) && !place.redacted?.ids.has(id));
       entries.push({ seq: nextSeq(), markups, removed });
     }
     return entries;

@@ -7,6 +7,9 @@ import type { BrowserContents } from "./browserContents";
 import type { BrowserEvent, BrowserProcess } from "./browserProcess";
 import type { BrowserPage } from "./firstPage";
 
+/** A page that hangs can still be closed. */
+const LAST_WORD_MS = 1000;
+
 interface WindowPlace {
   left: number;
   top: number;
@@ -149,7 +152,7 @@ export class BrowserWindow implements DesktopWindow {
     if (method === "Target.detachedFromTarget" && params.sessionId === page.sessionId) this.#closed();
     if (sessionId !== page.sessionId) return;
     if (method === "Page.domContentEventFired" && this.contents.url !== "") this.#pageIsThere();
-    if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") this.#holdAndAsk();
+    if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") void this.#holdAndAsk();
   }
 
   #pageIsThere(): void {
@@ -163,10 +166,15 @@ export class BrowserWindow implements DesktopWindow {
     this.#try(this.contents.callTool("setTitle", this.#title));
   }
 
-  /** The browser waits for an answer and the page stands still meanwhile: say no at once, then ask in peace. */
-  #holdAndAsk(): void {
+  /**
+   * The browser waits for an answer and the page stands still meanwhile: say no at once, then ask in peace. What the page has
+   * just stored may be all that is unsaved, so its word of that comes first.
+   */
+  async #holdAndAsk(): Promise<void> {
     this.#try(this.contents.command("Page.handleJavaScriptDialog", { accept: this.#isClosing }));
-    if (!this.#isClosing) this.close();
+    if (this.#isClosing) return;
+    await Promise.race([this.contents.callTool("allSent").catch(() => {}), wait(LAST_WORD_MS)]);
+    this.close();
   }
 
   async #askToClose(): Promise<void> {

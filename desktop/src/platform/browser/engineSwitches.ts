@@ -1,5 +1,3 @@
-import type { EngineSwitches } from "../desktopHost";
-
 /**
  * The engine's switches that a command line may carry, with the form of their values. No other passes: a shell puts the
  * names of files there too, and some switches run programs or open the window to others.
@@ -14,7 +12,7 @@ const KNOWN_SWITCHES: Readonly<Record<string, RegExp>> = {
 };
 
 /** The engine's switches: those of this process's own command line, and those that the shell adds. */
-export class CommandLineSwitches implements EngineSwitches {
+export class CommandLineSwitches {
   readonly #values = new Map<string, string>();
 
   constructor(argv: readonly string[]) {
@@ -24,6 +22,7 @@ export class CommandLineSwitches implements EngineSwitches {
     }
   }
 
+  /** The value of a switch on the command line or set since; null when it isn't there. */
   get(name: string): string | null {
     return this.#values.get(name) ?? null;
   }

@@ -92,7 +92,7 @@ export function connectHost(key: string): HostConnection {
   follow().catch(() => {}); // the stream ends with the page or with the host, which ends the window
 
   const picked = new PickedFiles();
-  offerHostTools(picked);
+  offerHostTools(picked, () => lastPost);
   keepWindowManners({
     leave: (request) => send(HOST_CHANNELS.leave, request),
     changed: (focused) => send(HOST_CHANNELS.windowChanged, focused),

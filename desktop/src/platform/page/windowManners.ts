@@ -69,10 +69,12 @@ function opensWindow({ target }: HTMLAnchorElement, event: MouseEvent): boolean 
   return hasNewWindowKey || !["", "_self", "_parent", "_top"].includes(target);
 }
 
-/** Makes the browser ask before it closes the window. The host answers, so the page's own guards are never asked. */
+/**
+ * Makes the browser ask before it closes the window. The host answers in place of the page, whose own listeners hear of it
+ * all the same: they store what was still being typed or drawn.
+ */
 function holdOnClose(): void {
   window.addEventListener("beforeunload", (event) => {
-    event.stopImmediatePropagation();
     if (!isMovingOn) event.preventDefault();
     isMovingOn = false;
   });

@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 /** What a second start hands to the first. */
-export interface StartRequest {
+interface StartRequest {
   argv: string[];
   workingFolder: string;
 }

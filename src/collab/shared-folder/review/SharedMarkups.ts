@@ -140,6 +140,7 @@ export class SharedMarkups {
   /** A version that drafts have brought back just as the folder has it was on the sheets, whatever was made of it since. */
   #takeUpDrafted({ own, others }: FolderVersions, sheets: ReviewedSheets): void {
     const versions = [...own, ...others];
+    if (!versions.some(({ id }) => sheets.asDrafted(id))) return; // mostly there were no drafts, and nothing has to be merged
     for (const version of [...versions, ...mergeVersions(versions).markups]) {
       const markup = sheets.asDrafted(version.id);
       if (!markup || version.deleted) continue;
@@ -210,13 +211,25 @@ export class SharedMarkups {
     const copied = related.filter((other) => isCopyId(markup.id, other));
     const isUntold = isCopyId(markup.id, { ...version, id: conflictOf });
     if (told.length > 0 || sheets.asRead(markup.id) || !(copied.length > 0 || isUntold)) return false;
-    // What it was copied from may have been changed since: that didn't go into the copy.
-    const drafted = sheets.asDrafted(markup.id);
-    const before = drafted && versionOf(drafted, sheets.payloadOf(drafted), sheets);
-    const isKnown = before && related.some((other) => lineOf(other).includes(markOf(before)));
-    const guessed = copied.length === 1 ? lineOf(...copied) : [];
-    this.#hold(markup, { ...version, replaced: isKnown ? [markOf(before)] : guessed });
+    this.#hold(markup, { ...version, replaced: this.#copiedFrom(markup.id, copied, related, sheets) });
     return true;
+  }
+
+  /** What a copy was made from that was changed since. What it never held must not count as replaced: it would be lost. */
+  #copiedFrom(
+    id: string,
+    copied: readonly SharedVersion[],
+    related: readonly SharedVersion[],
+    sheets: ReviewedSheets,
+  ): readonly string[] {
+    const markup = sheets.asDrafted(id);
+    const drafted = markup && versionOf(markup, sheets.payloadOf(markup), sheets);
+    if (drafted && related.some((other) => lineOf(other).includes(markOf(drafted)))) return [markOf(drafted)];
+    const [version, ...others] = copied;
+    if (!version || others.length > 0) return [];
+    const beside = this.#standing.get(version.id)?.version;
+    const wasBeside = beside && markOf(beside) === markOf(version);
+    return wasBeside ? [] : lineOf(version);
   }
 
   #noteMarkup(markup: Annotation, known: KnownVersions, sheets: ReviewedSheets): void {

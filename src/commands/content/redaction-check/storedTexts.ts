@@ -26,15 +26,16 @@ export function storedTextsOf(document: PDFDocument): ReadonlyMap<PDFObject, Sto
   forEachDictionary(document, (dict) => {
     const script = dict.get(JS);
     if (script instanceof PDFRef && isScript(dict)) found.set(script, { kind: "script" });
-    const name = () => textEntry(dict, "UF") ?? textEntry(dict, "F") ?? "";
-    for (const file of attachedIn(dict)) found.set(file, { kind: "file", name: name() });
+    for (const file of attachedIn(dict)) {
+      found.set(file, { kind: "file", name: textEntry(dict, "UF") ?? textEntry(dict, "F") ?? "" });
+    }
   });
   return found;
 }
 
 /** The streams that a file specification leads to. */
-function attachedIn(specification: PDFObject | undefined): PDFRef[] {
-  const files = specification instanceof PDFDict ? dictEntry(specification, "EF") : null;
+function attachedIn(specification: PDFDict): PDFRef[] {
+  const files = dictEntry(specification, "EF");
   if (!files) return [];
   return FILE_KEYS.map((key) => files.get(PDFName.of(key))).filter((file) => file instanceof PDFRef);
 }

@@ -1,5 +1,5 @@
 import type { SheetWays } from "@app/drawings/drafts";
-import { composeMatrices, invertMatrix, type Matrix } from "@quorvel/core/geometry";
+import { composeMatrices, IDENTITY_MATRIX, invertMatrix, type Matrix } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame";
 import { uprightPage } from "@quorvel/editing/pages/output/pageDrawing";
@@ -36,6 +36,5 @@ function wayBetween(before: SheetPlace, after: SheetPlace): Matrix | null {
   const [from, to] = [before, after].map(({ mediaBox, rotation }) => uprightPage({ cropBox: mediaBox, rotation }));
   if (!isSameSheetSize(from, to)) return null;
   const way = composeMatrices(invertMatrix(from.matrix), to.matrix);
-  const still: Matrix = [1, 0, 0, 1, 0, 0];
-  return way.some((value, place) => Math.abs(value - still[place]) > SAME_PLACE) ? way : null;
+  return way.some((value, place) => Math.abs(value - IDENTITY_MATRIX[place]) > SAME_PLACE) ? way : null;
 }

@@ -5,7 +5,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { Choice, Field, RadioRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { SplitRequest } from "@quorvel/editing/pages/files/splitFiles";
 import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
@@ -66,18 +66,15 @@ export function SplitDialog() {
   };
   const ruleRow = (value: Rule, label: string, field?: ReactNode) => (
     <div className="line">
-      <label className="tick">
-        <input
-          type="radio"
-          name={group}
-          checked={rule === value}
-          onChange={() => {
-            setRule(value);
-            setMessage(null);
-          }}
-        />
-        {label}
-      </label>
+      <RadioRow
+        group={group}
+        label={label}
+        value={rule === value}
+        onChoose={() => {
+          setRule(value);
+          setMessage(null);
+        }}
+      />
       {rule === value && field}
     </div>
   );

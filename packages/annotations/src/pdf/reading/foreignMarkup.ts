@@ -5,6 +5,7 @@ import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import { FLAG_NAMES } from "../../model/markupRecord";
 import { cleanCustomData, foreignRichRuns, richRunsIfSame, runsToRichText } from "../../rich-text/runs";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
+import { drawnText } from "./drawnText";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
@@ -98,7 +99,7 @@ function borderAttributes(annotation: PDFDict): Attributes {
 }
 
 function contentsElements(annotation: PDFDict, isFreeText: boolean): XmlElement[] {
-  const contents = textIn(annotation, "Contents");
+  const contents = textIn(annotation, "Contents") || (isFreeText && drawnText(annotation));
   if (!contents) return [];
   const richText = textIn(annotation, "RC");
   const runs = isFreeText ? foreignRichRuns(richText, contents) : richRunsIfSame(contents, richText);

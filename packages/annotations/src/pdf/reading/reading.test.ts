@@ -113,6 +113,18 @@ describe("other programs' annotations", () => {
   });
 });
 
+test("free text that only its appearance tells is read from there, where its codes are plain", async () => {
+  const shown = "BT /F 9 Tf 5 20 Td (One) Tj 3 0 Td [( t) 20 (wo)] TJ 0 -9 Td (three) ' ET";
+  const textOf = async (encoding: string) => {
+    const fonts = `/Resources << /Font << /F << /Type /Font /Encoding /${encoding} >> >> >>`;
+    const look = `<< /Subtype /Form /BBox [0 0 9 9] ${fonts} /Length ${shown.length} >>\nstream\n${shown}\nendstream`;
+    const { xfdf } = await readPdfAnnotations(fileWith([`/Subtype /FreeText ${RECT} /AP << /N 5 0 R >>`], { 5: look }));
+    return readXfdf(xfdf!).annotations[0].contents;
+  };
+  expect(await textOf("WinAnsiEncoding")).toBe("One two\nthree");
+  expect(await textOf("Identity-H")).toBe("");
+});
+
 test("copied annotations have ids of their own and answer one another", async () => {
   const own = (id: string, more = "") => `/Subtype /Text /QuorvelXFDF (<text page="0" name="${id}" ${more}/>) ${RECT}`;
   const reply = own("b", 'inreplyto="a"');

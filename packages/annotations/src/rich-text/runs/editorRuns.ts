@@ -60,12 +60,19 @@ export function runsFromEditor(root: EditorNode): RichTextRun[] {
     if (started) pendingBreak ??= {};
   };
 
+  /** The browser also breaks lines by a character, where the field keeps its spaces. */
+  const readText = (text: string, style: RichTextStyle) => {
+    givePendingBreak();
+    const endsLine = text.endsWith("\n");
+    runs.push({ text: endsLine ? text.slice(0, -1) : text, ...style });
+    if (endsLine) pendingBreak = style;
+  };
+
   const walk = (parent: EditorNode, style: RichTextStyle, depth: number) => {
     if (depth > RICH_TEXT_LIMITS.depth) return;
     for (const node of Array.from(parent.childNodes)) {
       if (node.nodeType === TEXT_NODE && node.nodeValue) {
-        givePendingBreak();
-        runs.push({ text: normaliseLineBreaks(node.nodeValue), ...style });
+        readText(normaliseLineBreaks(node.nodeValue), style);
       } else if (node.nodeType === ELEMENT_NODE) {
         readElement(node, style, depth);
       }

@@ -131,6 +131,8 @@ describe("reading the editor", () => {
   test.each<[string, RichTextRun[]]>([
     ["a<br/>", [{ text: "a" }]],
     ["a<br/><br/>", [{ text: "a\n" }]],
+    ["a\n\n", [{ text: "a\n" }]],
+    ["a\n<b>b</b>\n", [{ text: "a\n" }, bold("b")]],
     ["a<div><br/></div><div>b<br/></div><div>c</div>", [{ text: "a\n\nb\nc" }]],
     // A break that ends an inline element is one like any other: styled runs are drawn that way.
     ["<b>a<br/></b>b", [bold("a\n"), { text: "b" }]],

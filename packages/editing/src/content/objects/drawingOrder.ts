@@ -11,7 +11,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
 import type { ContentItem, FillColour, PlacedImage, PlacedText } from "../stream/interpreter";
-import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations";
+import { begunLayer, type ContentOp, finiteOr } from "../stream/operations";
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
 import { RESTORE, type Replacements, SAVE, withReplacements } from "./object-edits/objectEdit";
@@ -68,8 +68,8 @@ function targetOf(
   return step === "front" ? ops.length : 0;
 }
 
-/** The marked parts around a place, by what they are marked as: all parts of one layer are the same. */
-type Marks = ReadonlyMap<string, ContentOp>;
+/** The marked parts around a place, by their layer or else where they begin: all parts of one layer are the same. */
+type Marks = ReadonlyMap<string | number, ContentOp>;
 
 /** Those around each place, the end included. */
 function openMarks(ops: readonly ContentOp[]): Marks[] {
@@ -79,21 +79,16 @@ function openMarks(ops: readonly ContentOp[]): Marks[] {
     const before = marks;
     if (operation.op === "BDC" || operation.op === "BMC") {
       open.push(marks);
-      marks = new Map([...marks, [layerOf(operation) ?? String(index), operation]]);
+      marks = new Map([...marks, [begunLayer(operation) ?? index, operation]]);
     } else if (operation.op === "EMC") marks = open.pop() ?? marks;
     return before;
   });
   return [...around, marks];
 }
 
-function layerOf({ op, args: [tag, layer] }: ContentOp): string | null {
-  const isLayer = op === "BDC" && isNameOperand(tag) && tag.name === "OC" && isNameOperand(layer);
-  return isLayer ? `/${layer.name}` : null;
-}
-
 /** An object stays on its layers wherever it is drawn: it is hidden with them, and with no others. */
 function withMarks(drawn: readonly ContentOp[], own: Marks, there: Marks): readonly ContentOp[] {
-  const layers = [...own].filter(([key, mark]) => layerOf(mark) && !there.has(key)).map(([, mark]) => mark);
+  const layers = [...own].filter(([key]) => typeof key === "string" && !there.has(key)).map(([, mark]) => mark);
   return [...layers, ...drawn, ...layers.map((): ContentOp => ({ op: "EMC", args: [] }))];
 }
 

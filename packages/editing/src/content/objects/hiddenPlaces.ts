@@ -2,7 +2,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry } from "../../pages/frame";
 import { LayerStates } from "../../pages/hidden-information/layerStates";
-import { type ContentOp, isNameOperand, parseContentStream } from "../stream/operations";
+import { begunLayer, type ContentOp, isNameOperand, parseContentStream } from "../stream/operations";
 import { pageByIndex, pageContentBytes, pageResources, resolveStream, resourceKey } from "../stream/streamData";
 
 /** The places of those operations of a page that draw nothing while the layers with these ids are hidden. */
@@ -12,12 +12,12 @@ export function hiddenPlaces(document: PDFDocument, index: PageIndex, layers: Re
   const resources = pageResources(page);
   const marks = resources && dictEntry(resources, "Properties");
   const drawn = resources && dictEntry(resources, "XObject");
-  const isHidden = ({ op, args: [tag, mark] }: ContentOp): boolean => {
-    if (op === "BDC") {
-      const isLayer = isNameOperand(tag) && tag.name === "OC" && isNameOperand(mark);
-      return isLayer && states.isHidden(marks?.get(resourceKey(mark.name)));
-    }
-    const form = op === "Do" && isNameOperand(tag) ? resolveStream(document, drawn?.get(resourceKey(tag.name))) : null;
+  const isHidden = (operation: ContentOp): boolean => {
+    const layer = begunLayer(operation);
+    if (layer !== null) return states.isHidden(marks?.get(resourceKey(layer)));
+    const [name] = operation.args;
+    const form =
+      operation.op === "Do" && isNameOperand(name) ? resolveStream(document, drawn?.get(resourceKey(name.name))) : null;
     return states.isHidden(form?.dict.get(OC) as PDFObject | undefined);
   };
   const hidden = new Set<number>();

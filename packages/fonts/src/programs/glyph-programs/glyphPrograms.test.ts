@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { joinBytes, makeTrueType, simpleGlyph, words } from "../truetype/testFonts";
-import { type GlyphProgram, readFontProgram } from ".";
+import { type GlyphProgram, ownGlyphNames, readFontProgram } from ".";
 
 const ascii = (text: string) => Uint8Array.from(text, (char) => char.charCodeAt(0));
 
@@ -10,17 +10,19 @@ function index(...elements: readonly Uint8Array[]): Uint8Array {
   return joinBytes(words(elements.length), Uint8Array.of(2), words(...offsets), ...elements);
 }
 
-/** A font with glyphs of these standard string ids behind the one for missing letters. */
-function makeCff(glyphs: Readonly<Record<number, readonly number[]>>): Uint8Array {
+/** A font with glyphs of these standard string ids behind the one for missing letters, and with codes for them. */
+function makeCff(glyphs: Readonly<Record<number, readonly number[]>>, codes: readonly number[] = []): Uint8Array {
   const end = [14];
   const charset = joinBytes(Uint8Array.of(0), words(...Object.keys(glyphs).map(Number)));
+  const encoding = Uint8Array.of(0, codes.length, ...codes);
   const charstrings = index(...[end, ...Object.values(glyphs)].map((program) => Uint8Array.from(program)));
   const head = (start: number) => {
     const offset = (value: number) => [29, 0, 0, value >> 8, value & 255];
-    const top = Uint8Array.of(...offset(start), 15, ...offset(start + charset.length), 17);
+    const places = [offset(start), 15, offset(start + charset.length), 17];
+    const top = Uint8Array.from([...places, offset(start + charset.length + charstrings.length), 16].flat());
     return joinBytes(Uint8Array.of(1, 0, 4, 2), index(ascii("Face")), index(top), words(0), words(0));
   };
-  return joinBytes(head(head(0).length), charset, charstrings);
+  return joinBytes(head(head(0).length), charset, charstrings, encoding);
 }
 
 test("letters with accents may be put together of two glyphs", () => {
@@ -34,6 +36,18 @@ test("letters with accents may be put together of two glyphs", () => {
   });
   const program = readFontProgram(font).program as GlyphProgram;
   expect(program.outline(program.glyphByName("Aacute"))).toBe("1 2 m 11 2 l h 53 64 m 63 64 l h");
+});
+
+test("a font may give its glyphs codes of its own", () => {
+  const names = ownGlyphNames(makeCff({ 34: [14], 109: [14] }, [7, 65]));
+  expect(names).toEqual(
+    new Map([
+      [7, "A"],
+      [65, "fi"],
+    ]),
+  );
+  expect(ownGlyphNames(makeCff({ 34: [14] }))).toBeNull();
+  expect(ownGlyphNames(ascii("%!PS"))).toBeNull();
 });
 
 test("glyphs may be stored in any order", () => {

@@ -1,6 +1,6 @@
 /** The marked content that texts stand in: what this program stored round them, and their layers. */
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { type ContentOp, isNameOperand } from "@quorvel/editing/content/stream/operations";
+import { begunLayer, type ContentOp } from "@quorvel/editing/content/stream/operations";
 import { ALIGNMENTS } from "../textWriter/writeTexts";
 import { ownProperties, readVerticalRecord, type VerticalRecord } from "../vertical-text/verticalRecord";
 
@@ -33,10 +33,8 @@ export function markedPlaces(ops: readonly ContentOp[]): ReadonlyMap<number, Mar
 }
 
 function placeWithin(operation: ContentOp, outer: MarkedPlace): MarkedPlace {
-  const [tag, properties] = operation.args;
-  if (isNameOperand(tag) && tag.name === "OC" && isNameOperand(properties)) {
-    return { ...outer, layers: [...outer.layers, properties.name] };
-  }
+  const layer = begunLayer(operation);
+  if (layer !== null) return { ...outer, layers: [...outer.layers, layer] };
   const stored = ownProperties(operation)?.get("Q");
   const align = typeof stored === "number" ? (ALIGNMENTS[stored] ?? null) : null;
   const vertical = readVerticalRecord(operation);

@@ -8,6 +8,7 @@ import {
   type PlacedText,
 } from "@quorvel/editing/content/stream/interpreter";
 import {
+  begunLayer,
   type ContentOp,
   ContentOpReader,
   isArrayOperand,
@@ -225,8 +226,9 @@ class ContentReader {
     return { start, end, from, at, to: at, box: box && Object.values(box).every(Number.isFinite) ? box : null };
   }
 
-  #open({ operation: { op, args }, start, end }: PlacedOp): void {
+  #open({ operation, start, end }: PlacedOp): void {
     const outer = this.stretches.at(-1)!;
+    const { op, args } = operation;
     const [tag, properties] = args;
     const name = isNameOperand(tag) ? tag.name : null;
     const ownId = op === "BDC" ? contentId(properties) : null;
@@ -238,7 +240,7 @@ class ContentReader {
       isArtifact: outer.isArtifact || name === "Artifact",
       id: ownId ?? outer.id,
       ownId,
-      layer: op === "BDC" && name === "OC" && isNameOperand(properties) ? properties.name : outer.layer,
+      layer: begunLayer(operation) ?? outer.layer,
     });
   }
 

@@ -2,11 +2,11 @@ import type { Colour } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { encodeForStandardFace, standardFaceResource } from "../../fonts/standardFaces";
-import { stringOperand } from "../../stream/operations";
 import { checkContentIsWhole, editablePageResources } from "../../stream/streamData";
 import { withReplacements } from "../object-edits/objectEdit";
 import { isolateTextShow, refuseClippingText } from "../object-edits/textShows";
 import { findObject, takePageState, writePageState } from "../page-objects/pageState";
+import { showWithGaps } from "./keptGaps";
 
 export interface RunEdit {
   /** In the units of the text, as `fontSize` of the object. */
@@ -51,8 +51,11 @@ export function replaceTextRun(
     name: face === null ? fontName : standardFaceResource(document, editablePageResources(state.page), face),
     size: edit.size ?? size,
   });
-  const show = { op: "Tj", args: [stringOperand(encoded?.bytes ?? own ?? new Uint8Array(), true)] };
-  const changed = isolateTextShow(state.ops[item.index], item, { show, colour, ...(isFontSet && { font: setFont() }) });
+  const encode = (part: string) =>
+    (face === null ? font.encode(part) : encodeForStandardFace(face, part).bytes) ?? new Uint8Array();
+  const operation = state.ops[item.index];
+  const show = showWithGaps(operation, item, text, encode);
+  const changed = isolateTextShow(operation, item, { show, colour, ...(isFontSet && { font: setFont() }) });
   writePageState(state, withReplacements(state.ops, new Map([[item.index, changed]])));
   return { substituted: face !== null && wanted === null, face, missing: encoded?.missing ?? [] };
 }

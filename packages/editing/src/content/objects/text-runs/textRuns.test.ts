@@ -27,6 +27,14 @@ test.each([
   expect(() => replaceTextRun(document, 0, "t0", "x")).toThrow("content object t0 is not on this page");
 });
 
+test("the room between words that aren't changed stays, also between several changes", async () => {
+  const document = await testDrawing(
+    "BT /F 10 Tf 10 50 Td [(one) -600 (t) 20 (wo) -600 (and) -600 (two) -600 (six)] TJ ET",
+  );
+  replaceTextRun(document, 0, "t3", "onefourandfoursix");
+  expect(contentOf(document)).toContain("[<6f6e65> -600 <666f7572> -600 <616e64> -600 <666f7572> -600 <736978>] TJ");
+});
+
 test.each([
   ["ArialMT-BoldItalic", "Helvetica-BoldOblique"],
   ["Georgia", "Times-Roman"],

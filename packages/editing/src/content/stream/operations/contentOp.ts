@@ -43,6 +43,12 @@ export function isNameOperand(value: Operand | undefined): value is NameOperand 
   return kindOf(value) === "name";
 }
 
+/** The layer that an operation begins a part of, as the page's resources name it. */
+export function begunLayer({ op, args: [tag, layer] }: ContentOp): string | null {
+  const isLayer = op === "BDC" && isNameOperand(tag) && tag.name === "OC" && isNameOperand(layer);
+  return isLayer ? layer.name : null;
+}
+
 export function isStringOperand(value: Operand | undefined): value is StringOperand {
   return kindOf(value) === "string";
 }
