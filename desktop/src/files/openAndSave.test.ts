@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import {
   appendFile,
   chmod,
@@ -129,9 +129,11 @@ test("what has no file yet is saved beside the one that was picked last", async 
   };
   const { documents, pickedPaths } = app.host;
   expect(await propose()).toMatchObject([{ path: join(documents, "Combined.pdf") }, { folder: documents }]);
-  pickedPaths.set(1, join(app.folder, "plan.pdf"));
+  const site = join(documents, "site");
+  mkdirSync(site);
+  pickedPaths.set(1, join(site, "plan.pdf"));
   await app.host.ask("desktop:token-of", [1, null]);
-  expect(await propose()).toMatchObject([{ path: join(app.folder, "Combined.pdf") }, { folder: app.folder }]);
+  expect(await propose()).toMatchObject([{ path: join(site, "Combined.pdf") }, { folder: site }]);
 });
 
 test("a save that has begun ends before the application does", async () => {

@@ -2,6 +2,7 @@ import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { quadFromRect, type Rect } from "@quorvel/core/geometry";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
@@ -162,6 +163,26 @@ test("when a page can't be read whole, nothing changes and the person is told", 
   log.mockRestore();
   expect([drawing.bytes === bytes, idsOf(drawing)]).toEqual([true, before]);
   expect(appStore.get().toast).toMatchObject({ kind: "error", text: expect.stringMatching(/^Redaction failed: /) });
+  await end();
+});
+
+test.each([
+  ["taken back", ({ store }: Drawing, id: string) => store.remove(id)],
+  ["moved", ({ store }: Drawing, id: string) => store.update(id, { quads: [quadFromRect({ ...NAME, x1: 20 })] })],
+])("nothing is redacted when a mark is %s meanwhile", async (_, change) => {
+  const { drawing, end } = await openForCommands(plan());
+  const { bytes } = drawing;
+  const mark = markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld")!;
+  const stop = pagePanelStore.subscribe(() => {
+    if (!pagePanelStore.get().progress) return;
+    stop();
+    change(drawing, mark);
+  });
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  await applyRedactionMarks(null);
+  log.mockRestore();
+  expect([drawing.bytes === bytes, idsOf(drawing)]).toEqual([true, expect.arrayContaining(["over", "beside"])]);
+  expect(appStore.get().toast?.text).toBe("Redaction failed: marks were changed meanwhile, so nothing was redacted");
   await end();
 });
 

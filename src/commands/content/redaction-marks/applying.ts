@@ -1,5 +1,5 @@
 import { onPages, sess } from "@app/commands/pages/command-frame";
-import { draftStorage, keptFileId } from "@app/drawings/drafts";
+import { draftStorage, isSameMarkup, keptFileId } from "@app/drawings/drafts";
 import { forgetChangedPages, keepRedactionMarks } from "@app/drawings/save-state";
 import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
 import { countText } from "@app/model/wording";
@@ -29,6 +29,8 @@ import { pageEditStore, runBusy } from "./store";
 interface Redaction {
   readonly areas: ReadonlyMap<PageIndex, readonly RedactionArea[]>;
   readonly marks: readonly AreaMarkup[];
+  /** Those of the marks that the person sees, and may change meanwhile. */
+  readonly seen: readonly RedactMarkup[];
 }
 
 /** Takes what lies under the marks, or under all, out of the drawing for good, and checks the file that a save would write. */
@@ -41,7 +43,7 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
     for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), ...areasOf(mark)]);
     const checkAreas = marks.flatMap(checkAreasOf);
     const areaTexts = await readTextBeforeApply(sess().documentBytes() ?? sess().documentFile(), checkAreas);
-    const { counts, removed } = await redactDrawing({ areas, marks });
+    const { counts, removed } = await redactDrawing({ areas, marks, seen: marks });
     tellOf(marks.length, counts, removed.size - marks.length);
     return { areas: checkAreas, areaTexts };
   });
@@ -69,6 +71,7 @@ export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promis
     await redactDrawing({
       areas: pages,
       marks: areas.map((area) => ({ ...area, id: "", quads: [quadFromRect(area)] })),
+      seen: [],
     });
     return true;
   });
@@ -103,6 +106,7 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
     const picture = await sess().takeSavePicture();
     const redacted = await redactedFile(picture, redaction);
     const { bytes, removed } = redacted;
+    assertUnchanged(redaction.seen);
 
     const markups = picture.markups.filter(({ id }) => !removed.has(id));
     const contents = { markups, looks: new Map(), beside: [] };
@@ -130,11 +134,12 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
  * The drawing with its markups as they are now, without what lies under the areas. Which markups go is certain only once the
  * pages are redacted. None of them may be left in what the file says of its markups, so then it is made once more.
  */
-async function redactedFile(picture: SavePicture, { areas, marks }: Redaction): Promise<RedactedFile> {
+async function redactedFile(picture: SavePicture, { areas, marks, seen }: Redaction): Promise<RedactedFile> {
   const pause = pauseEvery(SLICE_MS);
-  const onPage = (done: number, total: number) => {
+  const onPage = async (done: number, total: number) => {
     pagePanelStore.set({ progress: { done, total } });
-    return pause();
+    await pause();
+    assertUnchanged(seen);
   };
   let removed = markupsUnderAreas(picture.markups, marks);
   for (;;) {
@@ -161,6 +166,16 @@ async function redactedFile(picture: SavePicture, { areas, marks }: Redaction): 
     collectGarbage(document);
     return { bytes: await savePdf(document), counts, removed };
   }
+}
+
+/** What is redacted is gone for good, so a mark that was taken back or moved meanwhile ends it before anything has changed. */
+function assertUnchanged(marks: readonly RedactMarkup[]): void {
+  const store = sess().annotationStore();
+  const isUnchanged = (mark: RedactMarkup) => {
+    const now = store?.get(mark.id);
+    return now !== undefined && isSameMarkup(now, mark);
+  };
+  if (!marks.every(isUnchanged)) throw new Error("marks were changed meanwhile, so nothing was redacted");
 }
 
 function withReplies(markups: readonly Annotation[], removed: ReadonlySet<string>): Set<string> {

@@ -25,6 +25,7 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
   if (carrying.length === 0 || !backend) return ways;
   const sheets = pageInfoOf(await loadPdf(source));
   for (const { index, carries } of carrying) {
+    await backend.readPage(carries).catch(() => {}); // until then a big drawing takes it to be like others
     const way = sheets[index] && wayBetween(backend.geometry(carries), sheets[index]);
     if (way) ways.set(carries, way);
   }

@@ -41,6 +41,13 @@ test("tells only of a new word, not of those that are read in another order beca
   expect(changes.map(({ before, after }) => [before, after])).toEqual([["", "NEW"]]);
 });
 
+test("tells of narrow figures that have changed places", () => {
+  const figures = (text: string) => [...text].map((figure, at) => testRun(figure, 100 + 5 * at, 500, { width: 3 }));
+  const [before, after] = ["35", "53"].map((text) => buildPageText(0, figures(text)));
+  expect(before!.text).toBe("3 5");
+  expect(wordDiff(before!, after!).changes).not.toEqual([]);
+});
+
 test("sheets that are turned in one of the files have the same words, though they are read in another order", () => {
   const lying = makePageGeometry(0, { x1: 0, y1: 0, x2: 800, y2: 600 });
   const upright = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 800 }, { rotation: 90 });

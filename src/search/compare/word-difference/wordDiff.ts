@@ -1,4 +1,4 @@
-import { IDENTITY_MATRIX, type Matrix, type Quad, transformPoint } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX, type Matrix, pointDistance, type Quad, transformPoint } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
@@ -136,9 +136,15 @@ function tokensIn(tokens: readonly PlacedWord[], span: Span | null): readonly Pl
   return span ? tokens.slice(span.from, span.to) : [];
 }
 
+/** In heights of the word. Even narrow figures that have changed places have moved further. */
+const IN_PLACE = 0.3;
+
 /** Those of both sides that are on the other side, too, in the same place. */
 function wordsInPlace(deleted: readonly PlacedWord[], inserted: readonly PlacedWord[]): ReadonlySet<PlacedWord> {
-  return new Set(matchWordsByKey(deleted, inserted, { tolerance: 1, moveRadius: 0 }).flat());
+  const pairs = matchWordsByKey(deleted, inserted, { tolerance: 1, moveRadius: 0 });
+  return new Set(
+    pairs.filter(([word, other]) => pointDistance(word.centre, other.centre) <= IN_PLACE * word.height).flat(),
+  );
 }
 
 function textOf(page: PageText | null, tokens: readonly PlacedWord[]): ChangedText {
