@@ -2,9 +2,12 @@ import { afterEach, expect, test } from "vitest";
 import { DraftStorage } from "./draftStorage";
 import { MemoryDurableStore } from "./memoryStore";
 
+/** Other tests leave things there, too. */
+const stored = () => Object.keys(localStorage).filter((item) => item.includes("last-changes"));
+
 afterEach(() => {
   window.dispatchEvent(new PageTransitionEvent("pageshow"));
-  localStorage.clear();
+  for (const item of stored()) localStorage.removeItem(item);
 });
 
 /** A database that is too busy to take changes before the page has ended. */
@@ -25,7 +28,7 @@ test("what is still on its way to the database as a page ends is there for the n
   const ending = new DraftStorage(busy, localStorage);
   const change = (seq: number) => ({ seq, id: `m${seq}`, xfdf: "<xfdf/>" });
   const before = ending.appendJournal("plan", [change(2)]);
-  expect(localStorage).toHaveLength(0);
+  expect(stored()).toEqual([]);
   window.dispatchEvent(new PageTransitionEvent("pagehide"));
   const after = ending.appendJournal("plan", [change(3)]);
   void ending.appendJournal("plan b", [change(4)]);
@@ -47,5 +50,5 @@ test("what is still on its way to the database as a page ends is there for the n
   const again = ending.appendJournal("plan", [change(6)]);
   busy.goOn();
   await Promise.all([before, after, again]);
-  expect(Object.keys(localStorage).filter((item) => item.includes("last-changes"))).toEqual([]);
+  expect(stored()).toEqual([]);
 });

@@ -95,7 +95,8 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       const unitsPerPixel = 1 / (view?.zoom || 1);
       const [top] = hitMarkups(store.onPage(page), page, pdf, {
         tolerance: NEAR_TEXT * unitsPerPixel,
-        selected: selection,
+        // The middle of other shapes, by which they are dragged, is in nobody's way here.
+        selected: { has: (id) => selection.has(id) && store.get(id)?.type === "freetext" },
         unitsPerPixel,
         viewRotation: view?.rotation,
       });

@@ -281,6 +281,10 @@ test("a double click on a note, or Enter, opens it for typing", async () => {
   };
   await userEvent.click(element, at(50, 50));
   await soon(() => expect(appStore.get().selection).toEqual([]));
+  await draw(["rectangle", "drag", [-60, -60], [60, 60]], [300, 500]);
+  chooseTool("select");
+  await userEvent.click(element, at(240, 460));
+  await soon(() => expect(appStore.get().selection).toEqual([appStore.get().markups[1]?.id])); // all round the note
   await userEvent.dblClick(element, at(308, 492));
   await userEvent.keyboard("rest");
   await soon(() => expect(document.activeElement?.textContent).toBe("rest"));
@@ -289,7 +293,7 @@ test("a double click on a note, or Enter, opens it for typing", async () => {
   await userEvent.keyboard("{Enter} of it");
   await soon(() => expect(document.activeElement?.textContent).toBe("rest of it"));
   await userEvent.click(element, at(50, 50));
-  await soon(() => expect(appStore.get().markups).toMatchObject([{ contents: "rest of it" }]));
+  await soon(() => expect(appStore.get().markups).toMatchObject([{ contents: "rest of it" }, { contents: "" }]));
   expect(appStore.get().tool).toBe("select");
 });
 
