@@ -10,7 +10,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import type { AppendResult, FileState, OpenedFile, QuorvelDesktop, SaveResult, ShellState } from "@quorvel/core/bridge";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fileOnShell, openFromShell } from "./opening";
-import { runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
+import { keepAllDrawings, runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
 import { wireDesktop } from "./wireDesktop";
 
 const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>());
@@ -348,6 +348,21 @@ test("the shell is told of what is unsaved, and has everything saved before it c
   setCurrentAdapter({ ...engine, savePdfAppend: async () => null, savePdfReport: drawnMeanwhile });
   noteChange(all[0]!);
   expect([await saveAll(), names()]).toEqual([false, "a.pdf b.pdf* c.pdf"]);
+});
+
+test("when the system ends, half-drawn shapes are finished in every drawing", async () => {
+  const { desktop } = fakeDesktop();
+  const halfDrawn = new Set<Drawing | null>();
+  for (const name of ["a.pdf", "b.pdf", "c.pdf"]) {
+    await openFromShell(desktop, opened(name));
+    if (name !== "b.pdf") halfDrawn.add(frontDrawing());
+  }
+  const finishHalfDrawn = () => {
+    if (halfDrawn.delete(frontDrawing())) noteChange(frontDrawing()!);
+  };
+  setCurrentAdapter({ ...engine, finishHalfDrawn, isHalfDrawn: (drawing) => halfDrawn.has(drawing) });
+  await keepAllDrawings();
+  expect(names()).toBe("a.pdf* b.pdf c.pdf*");
 });
 
 test("the desktop's menu works on the page", async () => {

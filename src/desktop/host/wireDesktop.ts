@@ -1,5 +1,5 @@
 import { bringBackNewDrawings } from "@app/drawings/lostDrawings";
-import { dropAllDrafts, keepAllDrafts } from "@app/drawings/save-state";
+import { dropAllDrafts } from "@app/drawings/save-state";
 import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
 import { showToast } from "@app/state/app-store";
 import { desktopHooks } from "@app/state/engine-access";
@@ -7,7 +7,14 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { openShellDrawings } from "../firstDrawings";
 import { relieveMemoryWhenIdle, showNotices } from "./notices";
 import { followState, openFromShell } from "./opening";
-import { exportXfdfToDisk, runShellCommand, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saving";
+import {
+  exportXfdfToDisk,
+  keepAllDrawings,
+  runShellCommand,
+  saveAllDrawings,
+  saveDrawing,
+  saveDrawingAs,
+} from "./saving";
 
 /** What else works with the shell for as long as the page lives. */
 const SHELL_SERVICES: readonly ((desktop: QuorvelDesktop) => void)[] = [
@@ -30,7 +37,7 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktop.onNotSaved((name) => showToast(`${name} was not saved.`));
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   desktop.onDiscardAll(dropAllDrafts);
-  desktop.onKeepAll(keepAllDrafts);
+  desktop.onKeepAll(keepAllDrawings);
   for (const start of SHELL_SERVICES) start(desktop);
   desktop.ready();
   await canOpen;

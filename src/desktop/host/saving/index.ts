@@ -1,3 +1,3 @@
-export { exportXfdfToDisk, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saveDrawing";
+export { exportXfdfToDisk, keepAllDrawings, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saveDrawing";
 export { noteSaveTimes, type SaveTiming } from "./saveTimes";
 export { runShellCommand } from "./shellCommands";

@@ -1,5 +1,5 @@
 import { exportMarkupsXfdf } from "@app/drawings/exporting";
-import { runSave } from "@app/drawings/save-state";
+import { keepAllDrafts, runSave } from "@app/drawings/save-state";
 import { activate, activeDrawing } from "@app/drawings/tabs";
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, type Turn } from "@app/state/drawing";
@@ -50,6 +50,15 @@ export function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
     reportState(desktop); // the shell believes the answer only as far as the report goes
     return unsavedDrawings().length === 0;
   });
+}
+
+/** The system ends the application. Shapes are only finished in front, so those behind come last: time may run out. */
+export async function keepAllDrawings(): Promise<void> {
+  await keepAllDrafts();
+  const halfDrawn = viewerStore.get().tabs.tabs.filter(({ drawing }) => currentAdapter().isHalfDrawn(drawing));
+  for (const { id } of halfDrawn) {
+    if (await activate(id)) await keepAllDrafts();
+  }
 }
 
 function unsavedDrawings(): Drawing[] {
