@@ -26,22 +26,27 @@ interface Plain {
   readonly block: number;
   readonly frames: number;
   readonly save: number;
+  /** In MB. */
+  readonly held: number;
 }
 
 async function inPlainViewer(bytes: Uint8Array): Promise<Plain> {
+  const before = await pageMemory();
   const blocks = blocksFromNow();
   const plain = await openInPlainViewer(bytes);
   plain.viewer.currentScale *= 2;
   const frames = await framesWhile((dx, dy) => plain.container.scrollBy(dx, dy));
   const block = blocks();
+  const held = (await pageMemory()).held - before.held;
   const save = await savePlainly(plain);
   await plain.close();
-  return { open: plain.time, block, frames, save };
+  return { open: plain.time, block, frames, save, held };
 }
 
 async function openingRows(bytes: Uint8Array, count: number, plain: Plain): Promise<Result[]> {
   await openInFrame(sheetWithMarkups(1), "first.pdf");
   await pause(2000); // the worker for the next drawing is there, as the plain viewer's is
+  const before = await pageMemory();
   const blocks = blocksFromNow();
   const begun = performance.now();
   const shown = await openInFrame(bytes, "markups.pdf");
@@ -55,6 +60,7 @@ async function openingRows(bytes: Uint8Array, count: number, plain: Plain): Prom
   await pause(2000);
   const later = await framesWhile(pan);
   const block = blocks();
+  const held = (await pageMemory()).held - before.held;
   viewer.fit("page");
   const saved = await saveOne(shown);
   const sheet = `a sheet with ${count.toLocaleString("en")} markups`;
@@ -63,6 +69,7 @@ async function openingRows(bytes: Uint8Array, count: number, plain: Plain): Prom
     { name: `Read the markups of ${sheet}`, ours: read, reference: plain.open },
     { name: `Longest block with ${sheet}`, ours: block, reference: MOST_BLOCKED_MS },
     { name: `Longest block with ${sheet}, against the plain viewer's`, ours: block, reference: plain.block },
+    { name: `Memory that scripts hold for ${sheet}`, ours: held, reference: plain.held, unit: "MB" },
     { name: `Pan ${sheet}, just opened`, ours: just, reference: plain.frames, unit: "frames a second" },
     { name: `Pan ${sheet}`, ours: later, reference: plain.frames, unit: "frames a second" },
     { name: `Save one changed markup of ${sheet}`, ours: saved, reference: plain.save },

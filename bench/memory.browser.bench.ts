@@ -2,9 +2,6 @@ import { budgetForMemory } from "@quorvel/viewer/rendering/memoryBudget";
 import { heavySheets, SEGMENTS, show } from "./heavySheets";
 import type { Result } from "./timing";
 
-/** See `offerPageMemory`. */
-declare const pageMemory: () => Promise<{ readonly process: number; readonly held: number }>;
-
 const MB = 1e6;
 const DEVICE_GIB = 4;
 /** By then the picture cache is full, so that what grows on would grow for ever. */

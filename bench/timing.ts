@@ -15,3 +15,8 @@ export function timeOf(work: () => unknown): number {
 export function medianOf(times: readonly number[]): number {
   return times.toSorted((a, b) => a - b)[times.length >> 1];
 }
+
+declare global {
+  /** In the browser only: see `offerPageMemory`. */
+  function pageMemory(): Promise<{ readonly process: number; readonly held: number }>;
+}
