@@ -12,7 +12,7 @@ export function memoryJsFlags(given: string | null): string {
   return [`--max-semi-space-size=${MAX_SEMI_SPACE_MB}`, given?.trim()].filter(Boolean).join(" ");
 }
 
-/** They must be set before the window is made. */
+/** They must be set before the browser starts. */
 export function applyMemorySwitches(switches: CommandLineSwitches): void {
   switches.set(ENGINE_FLAGS, memoryJsFlags(switches.get(ENGINE_FLAGS)));
   if (!switches.get(GPU_DISCARDABLE_SWITCH)) switches.set(GPU_DISCARDABLE_SWITCH, String(GPU_DISCARDABLE_LIMIT_MB));

@@ -17,7 +17,6 @@ import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
-import { shownScaleText } from "../markups/rows/scaleTexts";
 import { holdsMeasurements, ToolController } from "../measuring/tool-controller";
 import { setStoreUser } from "../models/subjects";
 import {
@@ -73,7 +72,6 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
     pageLines: (page) => pageLinesOf(snap, page),
     selectedIds: () => selection.ids,
     activeTool: () => tools.active?.name ?? null,
-    scaleLabel: shownScaleText,
     handleAt: (pointer) => tools.handleAt(pointer) !== null,
     handleBoxes(page, unitsPerPixel) {
       const rotation = viewer.pageView(page)?.rotation;

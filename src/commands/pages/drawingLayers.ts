@@ -2,7 +2,7 @@
 import { hiddenPdfLayers, presentFiles } from "@app/drawings/exporting";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { bytesForEdit, op, reopenWith, sess } from "./command-frame";
 
@@ -80,9 +80,11 @@ export interface LayerSource {
 }
 
 export async function importAsLayer({ file: picked, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
+  const drawing = frontDrawing();
   const [file] = (await presentFiles("Import as layer", [picked])) ?? [];
   if (!file) return false;
   return op("Import as layer", async () => {
+    assertInFront(drawing);
     const { importLayerIntoFile, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);
     const source = new Uint8Array(await file.arrayBuffer());

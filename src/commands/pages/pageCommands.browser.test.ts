@@ -1,8 +1,10 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { notePickedFile } from "@app/drawings/tabs/pickedFile";
 import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, inTurn } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores";
+import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -109,6 +111,15 @@ test("files that are dropped come in their order, as one step, with the scales o
   const { source } = await readSources([planFile("a.pdf"), scaled]);
   expect(await insertFromFile(source, [2, 5], 1)).toBe(true);
   expect([await marks(), Object.keys(appStore.get().scales)]).toEqual(["stamp1 stamp2 stamp4", ["2", "4"]]);
+});
+
+test("a drawing that is dropped on itself comes as it stands, and nothing waits for ever", async () => {
+  draw("mine", 0);
+  const file = planFile();
+  notePickedFile(drawing, file);
+  viewerStore.set({ tabs: { tabs: [{ id: drawing.id, name: file.name, dirty: true, drawing }], active: drawing.id } });
+  const isDone = await insertFiles([file], 4).finally(() => viewerStore.set({ tabs: { tabs: [], active: null } }));
+  expect([isDone, await marks(), pageCount()]).toEqual([true, "square1 square4 stamp2 stamp5", 6]);
 });
 
 test("a replaced page hands on what people put on it, or takes it along", async () => {

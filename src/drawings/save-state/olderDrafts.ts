@@ -27,8 +27,7 @@ export class OlderDrafts {
   /** Only the journal goes there: a whole draft would replace them. Null once they are dealt with. */
   #place: DraftPlace | null;
   /** What waits there, once the person was asked about it. */
-  #offer: KeptWork | null = null;
-  #stored: StoredDrafts | null = null;
+  #offer: { readonly work: KeptWork; readonly stored: StoredDrafts } | null = null;
   #hindrance: string | null = null;
   /** Markups that the person changed since the opening. These drafts leave them alone. */
   readonly #touched = new Set<string>();
@@ -87,8 +86,7 @@ export class OlderDrafts {
     }
     if (work.file) this.keeping.foundCopy(work.file);
     if (!isUnasked) {
-      this.#offer = work;
-      this.#stored = stored;
+      this.#offer = { work, stored };
       this.#hindrance = "an older draft has to be restored or discarded first";
       this.keeping.tell({ draft: { name: this.drawing.name, at: work.at } });
       return false;
@@ -103,7 +101,7 @@ export class OlderDrafts {
 
   /** What waits there may be gone, with what was drawn since. */
   async keepAnew(): Promise<void> {
-    const [place, stored] = [this.#place, this.#stored];
+    const [place, stored] = [this.#place, this.#offer?.stored];
     if (!place) return;
     this.keeping.journal.noteAgain(this.#touched);
     // Both are on their way before the person can answer.
@@ -114,7 +112,7 @@ export class OlderDrafts {
   }
 
   async restore(): Promise<void> {
-    const [place, work] = [this.#place, this.#offer];
+    const [place, work] = [this.#place, this.#offer?.work];
     if (place && work && (await this.#take(work, place)) && work.isUnredacted) showToast(REDACTION_LOST);
   }
 
@@ -130,7 +128,6 @@ export class OlderDrafts {
   #answered(): void {
     this.#place = null;
     this.#offer = null;
-    this.#stored = null;
     this.#hindrance = null;
     this.#touched.clear();
     this.keeping.tell({ draft: null });

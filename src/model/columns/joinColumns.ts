@@ -3,7 +3,7 @@ import { cleanOptions, isNameTaken } from "./columnChecks";
 import type { ColumnStore, CustomColumn, SavedFilter } from "./columnTypes";
 import { recordByKey } from "./columnValues";
 
-export interface JoinedColumns {
+interface JoinedColumns {
   readonly store: ColumnStore;
   /** The own column that takes the values of one that the others made, by its id there. */
   readonly ownIds: ReadonlyMap<string, string>;

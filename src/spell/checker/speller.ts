@@ -42,8 +42,9 @@ export class Speller {
 
   /** The dictionaries hold no accents: "café" is right as "cafe" is. */
   #isRight(word: string): boolean {
+    const whole = word.normalize("NFC");
     const plain = word.normalize("NFD").replace(/\p{M}/gu, "");
-    return this.#loaded.correct(word.normalize("NFC")) || this.#loaded.correct(plain);
+    return this.#loaded.correct(whole) || (plain !== whole && this.#loaded.correct(plain));
   }
 
   async #load(aff: string, dic: string, user: readonly string[]): Promise<SpellAnswers["load"]> {

@@ -52,8 +52,8 @@ export interface PageMessages {
 export interface PageRequests {
   "desktop:recent": () => RecentFile[];
   /**
-   * Reads the file of `seen`, and what was appended to it since; null once another one lies there, or the read fails. At
-   * most 32 MiB a read, clipped at the file's end.
+   * Reads the file of `seen`, and what was appended to it since. Once another one lies there, the former can be read for
+   * as long as the shell holds it. Null when the read fails. At most 32 MiB a read, clipped at the file's end.
    */
   "desktop:read-range": (token: FileToken, start: number, length: number, seen: FileState) => Uint8Array | null;
   /** Replaces the file of `seen`; without one it writes a new file where none is. */

@@ -3,7 +3,7 @@ import { convertLength, formatLength, metresPerUnit, parseNumberText, parseUnitN
 export type DrawingUnit = keyof typeof metresPerUnit;
 
 const FEET_AND_INCHES =
-  /^([\d.,]+)\s*(?:'|ft(?:\.(?!\d))?|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in\.?|inch|inches)?)?$/;
+  /^([\d.,]+)\s*(?:'|ft(?:\.(?!\d))?|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;
 /** In "2 500" and, as the Swiss write it, "2'500"; the text may still go on to "2'500 mm". */
 const THOUSANDS_MARKS = /(?<=\d)[\s'](?=\d{3}(?![\d"/]))/g;

@@ -29,7 +29,7 @@ function labelsOf(count: number, isInFront = () => true) {
       geometry: () => null,
       shownRotation: () => 0,
     },
-    ...{ selectedIds: () => [], handleBoxes: () => [], scaleLabel: () => "" },
+    ...{ selectedIds: () => [], handleBoxes: () => [] },
     drawable: (page) => store.onPage(page),
     hasMeasurements: (page) => holdsMeasurements(store.onPage(page)),
   };

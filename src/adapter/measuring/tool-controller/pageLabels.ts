@@ -34,6 +34,7 @@ import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";
+import { shownScaleText } from "../../markups/rows/scaleTexts";
 import type { TakeoffHost } from "./takeoffHost";
 
 const MAX_TEXT_LINES = 5000;
@@ -183,7 +184,7 @@ export class PageLabels {
       ...SHEET_LABEL_SIZES,
       bounds: geometry?.cropBox,
       viewRotation: host.shownRotation(page) ?? geometry?.rotation,
-      scaleText: host.scaleLabel,
+      scaleText: shownScaleText,
       allForCounts: host.store.all(),
     };
   }

@@ -2,7 +2,6 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import type { PageGeometry, PageRotation, Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Scale } from "@quorvel/measure/scales";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
@@ -34,7 +33,6 @@ export interface TakeoffHost {
   ): Promise<readonly (readonly [from: Point, to: Point, ink: number, isDashed: boolean])[] | null>;
   selectedIds(): readonly string[];
   activeTool(): string | null;
-  scaleLabel(scale: Scale): string;
   /** An edit handle of a selected markup is under the pointer. */
   handleAt(pointer: ViewerPointer): boolean;
   /** What those handles cover. */

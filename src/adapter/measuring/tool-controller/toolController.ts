@@ -22,7 +22,7 @@ import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
-import { viewportRow } from "../../markups/rows/scaleTexts";
+import { shownScaleText, viewportRow } from "../../markups/rows/scaleTexts";
 import { LabelDragging } from "./labelDragging";
 import { makeMeasuringTool } from "./measuringTools";
 import { PageLabels } from "./pageLabels";
@@ -163,7 +163,7 @@ export class ToolController implements TakeoffController {
   quantities(leftOutIds?: ReadonlySet<string>): TakeoffQuantities {
     const markups = this.host.store.all().filter((markup) => !isCommentReply(markup) && !leftOutIds?.has(markup.id));
     const labels = new Map(markups.map(({ id, measure }) => [id, measure?.label]));
-    const items = quantityRows(markups, { scaleText: this.host.scaleLabel, displayUnit: listedUnit }).map((row) => {
+    const items = quantityRows(markups, { scaleText: shownScaleText, displayUnit: listedUnit }).map((row) => {
       const label = labels.get(row.id);
       return label ? { ...row, quantity: { ...row.quantity, label } } : row;
     });

@@ -144,7 +144,7 @@ export class SharedMarkups {
     for (const version of [...versions, ...mergeVersions(versions).markups]) {
       const markup = sheets.asDrafted(version.id);
       if (!markup || version.deleted) continue;
-      const drafted = versionOf(markup, sheets.payloadOf(markup), sheets);
+      const drafted = versionOf(markup, sheets);
       if (drafted && markOf(drafted) === markOf(version)) this.#standing.set(version.id, { markup, version });
     }
   }
@@ -162,7 +162,7 @@ export class SharedMarkups {
     }
     for (const [id, { markup, version }] of this.#standing) {
       if (!markup || store.has(id)) continue;
-      const before = version ?? versionOf(markup, this.#payloadOf(markup), sheets);
+      const before = version ?? versionOf(markup, sheets, this.#payloadOf(markup));
       if (before && heldIds.has(id)) this.#hold(null, deletionOf(before, sheets));
       else this.#standing.set(id, { markup: null, version });
     }
@@ -185,7 +185,7 @@ export class SharedMarkups {
   /** Unless the folder has another version than the one that was on the sheets: whoever deleted that didn't know. */
   #noteDeletedBefore(id: string, related: readonly SharedVersion[], sheets: ReviewedSheets): void {
     const opened = openedFromFile(id, sheets);
-    const version = opened && versionOf(opened, sheets.payloadOf(opened), sheets);
+    const version = opened && versionOf(opened, sheets);
     if (!version) return;
     const told = related.filter((other) => other.id === id);
     const same = told.filter((other) => !other.deleted && isOfSecond(other, opened));
@@ -200,7 +200,7 @@ export class SharedMarkups {
   #isFormerCopy(markup: Annotation, { told, related }: KnownVersions, sheets: ReviewedSheets): boolean {
     const conflictOf = copiedId(markup.id);
     if (conflictOf === markup.id || this.#standing.has(markup.id)) return false;
-    const version = versionOf(markup, sheets.payloadOf(markup), sheets);
+    const version = versionOf(markup, sheets);
     if (!version) return false;
     if (related.some((other) => lineOf(other).includes(markOf(version)))) {
       // Where the folder has another version under this id, that takes its place.
@@ -223,7 +223,7 @@ export class SharedMarkups {
     sheets: ReviewedSheets,
   ): readonly string[] {
     const markup = sheets.asDrafted(id);
-    const drafted = markup && versionOf(markup, sheets.payloadOf(markup), sheets);
+    const drafted = markup && versionOf(markup, sheets);
     if (drafted && related.some((other) => lineOf(other).includes(markOf(drafted)))) return [markOf(drafted)];
     const [version, ...others] = copied;
     if (!version || others.length > 0) return [];
@@ -242,7 +242,7 @@ export class SharedMarkups {
       this.#standing.set(markup.id, { markup, version: null });
       return;
     }
-    const found = versionOf(markup, sheets.payloadOf(markup), sheets);
+    const found = versionOf(markup, sheets);
     if (!found) return;
     const change = before && this.#changeOf(before, found, sheets);
     if (change) this.#hold(markup, change);
@@ -257,7 +257,7 @@ export class SharedMarkups {
   /** Null when the markup says the same as at the last pass. */
   #changeOf({ markup, version }: Standing, found: SharedVersion, sheets: ReviewedSheets): SharedVersion | null {
     const shown = markup && this.#payloadOf(markup);
-    const former = version ?? (markup && versionOf(markup, shown, sheets));
+    const former = version ?? (markup && versionOf(markup, sheets, shown));
     const isSame = shown ? shown === found.payload : former !== null && markOf(former) === markOf(found);
     if (isSame || !former) return null;
     return { ...found, modified: timeAfter(found.modified, [former]), replaced: lineOf(former) };
@@ -309,7 +309,7 @@ export class SharedMarkups {
       const payload = there && isAnswered(there.id) ? sheets.payloadOf(there) : null;
       if (there && payload !== null) {
         // Whoever deleted it didn't know of the answer, which would go with it.
-        const found = versionOf(there, payload, sheets)!;
+        const found = versionOf(there, sheets, payload)!;
         this.#hold(there, { ...found, modified: timeAfter(0, [version]), replaced: lineOf(version) });
       } else {
         if (there) remove.push(version.id);
@@ -340,7 +340,11 @@ export class SharedMarkups {
   }
 }
 
-function versionOf(markup: Annotation, payload: string | null, { person }: ReviewedSheets): SharedVersion | null {
+function versionOf(
+  markup: Annotation,
+  { person, payloadOf }: ReviewedSheets,
+  payload = payloadOf(markup),
+): SharedVersion | null {
   const { id, modifiedAt } = markup;
   if (payload === null) return null;
   return { id, author: person, modified: modifiedAt ?? 0, payload, deleted: false, replaced: [] };
@@ -398,7 +402,7 @@ function newVersion(
  */
 function marksBefore(id: string, related: readonly SharedVersion[], sheets: ReviewedSheets): readonly string[] {
   const marksOfOne = (markup: Annotation | undefined) => {
-    const version = markup && versionOf(markup, sheets.payloadOf(markup), sheets);
+    const version = markup && versionOf(markup, sheets);
     return version ? [markOf(version)] : [];
   };
   const inFile = [...sheets.savedMarks(id), ...marksOfOne(sheets.asRead(id))];

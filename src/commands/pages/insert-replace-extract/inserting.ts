@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { goTo } from "@app/state/engine-access";
+import { assertInFront, frontDrawing } from "@app/state/drawing";
+import { goTo, reportEngineFailure } from "@app/state/engine-access";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { mapOfPlan, planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
@@ -32,18 +32,27 @@ export function insertFromFile(source: InsertSource, pages: readonly PageNumber[
 }
 
 /** Puts every page of the files, in their order, before page `at`. All of them are one step to undo. */
-export function insertFiles(files: readonly File[], at: PageNumber): Promise<boolean> {
+export async function insertFiles(files: readonly File[], at: PageNumber): Promise<boolean> {
+  const drawing = frontDrawing();
+  const sources: InsertSource[] = [];
+  try {
+    // Before the command has its turn: reading a file that is open with unsaved work takes one, too.
+    for (const file of files) sources.push(await readSource(file));
+  } catch (error) {
+    reportEngineFailure("Insert pages", error);
+    return false;
+  }
   return op(
     "Insert pages",
     async () => {
+      assertInFront(drawing);
       assertPagesUnlocked();
-      if (files.length === 0) return;
+      if (sources.length === 0) return;
       const count = pageCount();
       const first = Math.min(Math.max(at, 1), count + 1);
       let total = 0;
       const steps = [];
-      for (const file of files) {
-        const source = await readSource(file);
+      for (const source of sources) {
         const pages = Array.from({ length: source.pageCount }, (_, page) => page);
         steps.push({ plan: planInsertFrom(count + total, first - 1 + total, 0, pages), source });
         total += pages.length;

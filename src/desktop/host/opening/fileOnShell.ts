@@ -4,8 +4,8 @@ import { type BlobLike, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources
 const FAILED = "The drawing could not be read from disk";
 
 /**
- * A big drawing on the disk, read through the shell part by part. What is added to the file later doesn't disturb it; once
- * another file lies there, reading fails.
+ * A big drawing on the disk, read through the shell part by part. What is added to the file later doesn't disturb it. Once
+ * another file lies there, the former can be read for as long as the shell holds it.
  */
 export function fileOnShell(desktop: QuorvelDesktop, token: FileToken, state: FileState): BlobLike {
   const read = async (start: number, end: number) => {

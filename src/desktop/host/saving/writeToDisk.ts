@@ -67,11 +67,12 @@ async function writeInParts(
 
 /** Null when the person cancelled, or was told by the shell why nothing was written. */
 function savedAs(desktop: QuorvelDesktop, drawing: Drawing, saved: SavedAs | null) {
-  const isReplaced = (other: Drawing) => other !== drawing && other.token === saved?.token;
-  if (saved && viewerStore.get().tabs.tabs.some((tab) => isReplaced(tab.drawing))) {
-    showToast(`${saved.name} was open in another tab, which still shows it as it was before.`, "error");
+  if (!saved) return null;
+  const { token, name, state } = saved;
+  if (viewerStore.get().tabs.tabs.some((tab) => tab.drawing !== drawing && tab.drawing.token === token)) {
+    showToast(`${name} was open in another tab, which still shows it as it was before.`, "error");
   }
-  return saved && { ok: true as const, name: saved.name, ...writtenWhole(desktop, drawing, saved.token, saved.state) };
+  return { ok: true as const, name, ...writtenWhole(desktop, drawing, token, state) };
 }
 
 /** One save into the file that the drawing came from. */

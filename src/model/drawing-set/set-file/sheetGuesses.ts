@@ -1,4 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { type PageIndex, type PageNumber, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isPaperSize, titleBlockWords, withoutPunctuation } from "../../sheets/sheetNumbers";
 import { SET_MAX_PAGES } from "./limits";
@@ -30,12 +31,12 @@ export function sheetsFromPageLabels(
   labels: readonly (string | null | undefined)[],
   outline: readonly SheetBookmark[],
 ): SheetInfo[] {
-  const titles = titlesByPage(outline);
+  const bookmarks = bookmarksByPage(outline);
   const sheets: SheetInfo[] = [];
   for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
     const label = cleanSetText(labels[page - 1]);
     const number = label === String(page) ? "" : label;
-    const found = (titles.get(page) ?? []).map((title) => splitTitle(cleanSetText(title, MAX_TITLE)));
+    const found = (bookmarks.get(page) ?? []).map(({ title }) => splitTitle(cleanSetText(title, MAX_TITLE)));
     const title = found.find((own) => number !== "" && own.number === number) ?? found[0];
     const sheet = sheetInfo(page, number || (title?.number ?? ""), title?.name ?? "");
     if (sheet) sheets.push(sheet);
@@ -44,20 +45,14 @@ export function sheetsFromPageLabels(
 }
 
 /** By page, in reading order. Bookmarks of crafted files nest deeper than calls can. */
-function titlesByPage(outline: readonly SheetBookmark[]): Map<PageNumber, string[]> {
-  const titles = new Map<PageNumber, string[]>();
+function bookmarksByPage(outline: readonly SheetBookmark[]): Map<PageNumber, SheetBookmark[]> {
+  const bookmarks: SheetBookmark[] = [];
   const waiting = outline.toReversed();
   for (let bookmark = waiting.pop(); bookmark; bookmark = waiting.pop()) {
-    const { title, dest, children } = bookmark;
-    const page = dest && pageNumberOf(dest.page);
-    if (page !== null) {
-      const own = titles.get(page);
-      if (own) own.push(title);
-      else titles.set(page, [title]);
-    }
-    for (const child of children.toReversed()) waiting.push(child);
+    bookmarks.push(bookmark);
+    for (const child of bookmark.children.toReversed()) waiting.push(child);
   }
-  return titles;
+  return groupBy(bookmarks, ({ dest }) => dest && pageNumberOf(dest.page));
 }
 
 function splitTitle(title: string): { readonly number: string; readonly name: string } {

@@ -25,6 +25,7 @@ import { withAttribute } from "@quorvel/core/xml/guardedXml";
 import { withoutAppearance, withoutEmptiness } from "../../model/data-records/hatch";
 import { refreshKeptExtras } from "../../model/kept-extras/keptExtras";
 import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
+import { numberList } from "../../model/numberTexts";
 import {
   cutoutRings,
   labelOffsetNumbers,
@@ -139,8 +140,8 @@ export function transformMarkup(markup: Annotation, matrix: Matrix): Annotation 
 export function transformWithPage(markup: Annotation, matrix: Matrix): Annotation {
   if (markup.type !== "unknown") return transformMarkup(markup, matrix);
   const rect = transformRect(matrix, markup.rect);
-  const corners = [rect.x1, rect.y1, rect.x2, rect.y2].map((value) => Number(value.toFixed(6)));
-  return { ...markup, rect, element: withAttribute(markup.element, "rect", corners.join(",")) };
+  const corners = numberList([rect.x1, rect.y1, rect.x2, rect.y2]);
+  return { ...markup, rect, element: withAttribute(markup.element, "rect", corners) };
 }
 
 function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {

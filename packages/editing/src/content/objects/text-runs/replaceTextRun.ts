@@ -45,7 +45,6 @@ export function replaceTextRun(
   const wanted = edit.face ?? (isRestyled ? standardSubstituteFont(font.baseFont, bold, italic) : null);
   const own = wanted === null ? font.encode(text) : null;
   const face = own ? null : (wanted ?? standardSubstituteFont(font.baseFont));
-  const encoded = face === null ? null : encodeForStandardFace(face, text);
   const isFontSet = face !== null || edit.size !== undefined;
   const setFont = () => ({
     name: face === null ? fontName : standardFaceResource(document, editablePageResources(state.page), face),
@@ -57,7 +56,8 @@ export function replaceTextRun(
   const show = showWithGaps(operation, item, text, encode);
   const changed = isolateTextShow(operation, item, { show, colour, ...(isFontSet && { font: setFont() }) });
   writePageState(state, withReplacements(state.ops, new Map([[item.index, changed]])));
-  return { substituted: face !== null && wanted === null, face, missing: encoded?.missing ?? [] };
+  const missing = face === null ? [] : encodeForStandardFace(face, text).missing;
+  return { substituted: face !== null && wanted === null, face, missing };
 }
 
 const FAMILIES = [

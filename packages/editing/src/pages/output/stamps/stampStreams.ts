@@ -65,10 +65,11 @@ export class StampStreams {
   /** Takes the stamps of these kinds off a page. Answers whether there were any. */
   remove(page: PDFPageLeaf, kinds: readonly StampKind[]): boolean {
     const entries = contentEntries(page);
+    const merged = mergedKinds(page, kinds);
     const kept = entries.flatMap((entry) => {
       const mark = this.#markOf(entry);
       if (mark !== null) return kinds.includes(mark as StampKind) ? [] : [entry];
-      return [this.#withoutMerged(entry, mergedKinds(page, kinds)) ?? entry];
+      return [this.#withoutMerged(entry, merged) ?? entry];
     });
     if (kept.length === entries.length && kept.every((entry, index) => entry === entries[index])) return false;
     const isGuarded = kept.some((entry) => this.#isAbove(entry));

@@ -1,3 +1,4 @@
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { AnswersAhead } from "./answers";
 
 /** Arrays of numbers stand one behind the other, and after them a text with the rest. The first number is its start. */
@@ -24,7 +25,7 @@ interface Marked {
 }
 
 /** Answers as bytes, for the way from the host to the page. Fails for a value that the text can't hold. */
-export function packAnswers(answers: AnswersAhead): Uint8Array<ArrayBuffer> {
+export function packAnswers(answers: AnswersAhead): Uint8Array {
   const textStart = new Uint32Array(1);
   const parts = [new Uint8Array(textStart.buffer)];
   let end = ALIGNMENT;
@@ -51,7 +52,7 @@ export function packAnswers(answers: AnswersAhead): Uint8Array<ArrayBuffer> {
     return value;
   });
   textStart[0] = end;
-  return joined([...parts, new TextEncoder().encode(text)]);
+  return joinBytes([...parts, new TextEncoder().encode(text)]);
 }
 
 /**
@@ -83,14 +84,4 @@ export function unpackAnswers(packed: Uint8Array): AnswersAhead {
     return members;
   };
   return unpack(JSON.parse(new TextDecoder().decode(packed.subarray(textStart)))) as AnswersAhead;
-}
-
-function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((size, part) => size + part.length, 0));
-  let end = 0;
-  for (const part of parts) {
-    whole.set(part, end);
-    end += part.length;
-  }
-  return whole;
 }
