@@ -1,7 +1,7 @@
-import { openBytes } from "@app/drawings/opening";
-import { close, tabsInstalled } from "@app/drawings/tabs";
-import type { Drawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { close, tabsInstalled } from "@app/drawings/tabs/drawingTabs";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { startApp } from "@app/ui/shell/start/startPage";
 
 let started: Promise<void> | null = null;

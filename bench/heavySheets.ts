@@ -1,7 +1,8 @@
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
-import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
-import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import { openPdfWithRenderer } from "@quorvel/viewer/document/opening/openPdfWithRenderer";
+import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer/loadRenderer";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 
 export const SEGMENTS = 500_000;
 const A0 = { width: 2384, height: 3370 };

@@ -1,17 +1,13 @@
-import {
-  lineInlineFontSize,
-  measureLabelGeometry,
-  measureLabelText,
-} from "@quorvel/annotations/measuring/labels/captions";
-import {
-  type LabelRequest,
-  labelLineWork,
-  newLabelCache,
-  placeMeasureLabels,
-} from "@quorvel/annotations/measuring/labels/placement";
+import { measureLabelGeometry } from "@quorvel/annotations/drawing/captions/labelGeometry";
+import { lineInlineFontSize } from "@quorvel/annotations/drawing/captions/labelSizes";
+import { measureLabelText } from "@quorvel/annotations/drawing/captions/labelText";
+import { newLabelCache } from "@quorvel/annotations/measuring/labels/placement/cache";
+import type { LabelRequest } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import { labelLineWork } from "@quorvel/annotations/measuring/labels/placement/obstacles";
+import { placeMeasureLabels } from "@quorvel/annotations/measuring/labels/placement/placeMeasureLabels";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { makeScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { type Result, timeOf } from "./timing";
 
 const ROUNDS = 12;

@@ -1,6 +1,7 @@
-import { setNotesWide, showRightPanel } from "@app/commands/markup-and-view";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import { commentPanelStore, setCommentFilter } from "@app/markuplist/comments/commentPanelStore";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showRightPanel } from "@app/state/sidePanels";
 import { blocksFromNow, framesWhile, openInFrame, pause } from "./frame";
 import { sheetWithMarkups } from "./manyMarkups";
 import type { Result } from "./timing";

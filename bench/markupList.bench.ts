@@ -1,4 +1,5 @@
-import { FIRST_LIST_STATE, listContents } from "@app/markuplist/table-model";
+import { listContents } from "@app/markuplist/table-model/contents";
+import { FIRST_LIST_STATE } from "@app/markuplist/table-model/storedList";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import { atOnce } from "@quorvel/core/atOnce";
 import { medianOf, type Result, timeOf } from "./timing";

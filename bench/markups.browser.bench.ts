@@ -1,5 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { blocksFromNow, framesWhile, openInFrame, pause, timeToFrame } from "./frame";
 import { sheetWithMarkups } from "./manyMarkups";
 import { openInPlainViewer, savePlainly } from "./plainViewer";

@@ -1,7 +1,7 @@
 import { loadPdfAsIs, PDFDict, PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
-import { type CopyItem, rewriteWhole } from "@quorvel/pdf/security/document-security";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { type CopyItem, rewriteWhole } from "@quorvel/pdf/security/document-security/fileWriter";
 import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 5;

@@ -1,5 +1,5 @@
-import { cmapBaseUrl } from "@quorvel/viewer/document/opening";
-import { loadRenderer } from "@quorvel/viewer/document/renderer";
+import { cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import { loadRenderer } from "@quorvel/viewer/document/renderer/loadRenderer";
 import plainWorker from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 
 /** The first page is what the measurements look at. */

@@ -1,7 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
-import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { readXfdfTree } from "@quorvel/annotations/xfdf/documents";
 import { sheetWithMarkups } from "./manyMarkups";
 import { medianOf, type Result } from "./timing";

@@ -1,7 +1,7 @@
 import { createOpenDrawing } from "@app/adapter/engine/openDrawingRecord";
 import { pageSnapperOf } from "@app/adapter/markup-engine/pageSnapping";
 import { REST_MS, snapAtRest } from "@app/adapter/markup-engine/restingPage";
-import { makeDrawing, newPageIds } from "@app/state/drawing";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { pause } from "./frame";
 import { heavySheets, show } from "./heavySheets";
 import { medianOf, type Result } from "./timing";

@@ -1,4 +1,5 @@
-import { prepareSpaces, type SpaceShape } from "@app/measure/spaces/analysis";
+import { prepareSpaces } from "@app/measure/spaces/analysis/prepareSpaces";
+import type { SpaceShape } from "@app/measure/spaces/analysis/spaceAnalysis";
 import { type ZoneItem, zoneShares } from "@app/measure/spaces/zones/zoneShares";
 import { type Result, timeOf } from "./timing";
 

@@ -8,7 +8,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { startScreen } from "../scripts/appDriver.mjs";
 import { screenLayout } from "../scripts/screenPicture.mjs";
-import { bareBrowser, servePlainViewer } from "./bare-browser";
+import { bareBrowser, servePlainViewer } from "./bare-browser/bareBrowser";
 import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 5;

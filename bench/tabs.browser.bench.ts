@@ -1,4 +1,4 @@
-import { activate } from "@app/drawings/tabs";
+import { activate } from "@app/drawings/tabs/drawingTabs";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { blocksFromNow, openInFrame, pause } from "./frame";
 import { sheetWithMarkups } from "./manyMarkups";

@@ -1,4 +1,4 @@
-import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer/loadRenderer";
 import { heavySheets, SEGMENTS, show } from "./heavySheets";
 import { medianOf, type Result } from "./timing";
 

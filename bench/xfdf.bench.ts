@@ -1,7 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { parseXml } from "@quorvel/core/xml/guardedXml";
+import { parseXml } from "@quorvel/core/guardedXml";
 import { medianOf, type Result, timeOf } from "./timing";
 
 const MARKUPS = 10_000;

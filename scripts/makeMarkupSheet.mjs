@@ -22,7 +22,7 @@ try {
     "/packages/annotations/src/pdf/testMarkups.ts",
   );
   const { sampleMeasures } = await server.ssrLoadModule("/packages/annotations/src/pdf/testMeasures.ts");
-  const { pdfWithMarkups } = await server.ssrLoadModule("/packages/annotations/src/pdf/writing/index.ts");
+  const { pdfWithMarkups } = await server.ssrLoadModule("/packages/annotations/src/pdf/writing/pdfWithMarkups.ts");
   const document = await PDFDocument.create();
   for (const angle of [0, 0, ...ROTATIONS]) {
     document.addPage([SHEET.width, SHEET.height]).setRotation({ type: "degrees", angle });

@@ -2,15 +2,16 @@ import { askForDrawings } from "@app/desktop/firstDrawings";
 import { nameForKey } from "@app/drawings/drafts/keyNames";
 import { draftNames } from "@app/drawings/drafts/localDrafts";
 import { hasLostDrawings } from "@app/drawings/lostNames";
-import { fileNameOfUrl } from "@app/state/app-store/names";
 import { browserStorage } from "@app/state/browserStorage";
 import { fetchFile } from "@app/state/fetchedFile";
 import { checkKeptSheet, keepSheet, showKeptSheet } from "@app/state/keptSheet";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";
-import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import type { OpenedFile } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { wait } from "@quorvel/core/events/wait";
 import { startFirstWorker } from "@quorvel/viewer/document/opening/spareWorker";
-import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
+import { loadRenderer } from "@quorvel/viewer/document/renderer/loadRenderer";
+import { fileNameOfUrl } from "./state/app-store/drawingNames";
 
 /** The application's code keeps this thread busy, so it waits for the first drawing's file, and then for its sheet. */
 const MOST_READING_MS = 120;

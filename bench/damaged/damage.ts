@@ -1,6 +1,6 @@
 import { seededRandom } from "@quorvel/annotations/geometry/paths/randomSource";
-import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 
 const [SLASH, ZERO, NINE, R] = Array.from("/09R", (char) => char.charCodeAt(0));
 

@@ -6,11 +6,11 @@ import { saveReport } from "@app/adapter/documents/saving/wholeFiles";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
+import { joinBytes } from "@quorvel/core/bytes";
+import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { Variant } from "./damage";
 
 const MOST_PAGES = 8;

@@ -1,6 +1,6 @@
 import type { OpenedEnvelope } from "@quorvel/core/bridge/signing";
-import { parseCertificate } from "@quorvel/forms/digital/certificates";
-import { openRecipientEnvelopes } from "@quorvel/forms/digital/encryption/envelopes";
+import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
+import { openRecipientEnvelopes } from "@quorvel/forms/digital/encryption/envelopes/openEnvelopes";
 
 /** Opens, of the envelopes of a file, the one for this certificate. Every failure but an unusable key is the same answer. */
 export async function openEnvelopes(

@@ -1,5 +1,5 @@
-import { holderName } from "@quorvel/forms/digital/certificates";
-import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
+import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
+import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12/readPkcs12";
 
 /** What a digital ID file holds, certificates as DER. */
 export interface IdFileContents {

@@ -1,7 +1,8 @@
 import type { LockUpdate, SignRequest, SignResult } from "@quorvel/core/bridge/signing";
-import { parseCertificate, readableCertificates } from "@quorvel/forms/digital/certificates";
-import { derEcSignature, EC_PUBLIC_KEY, signatureAlgorithmFor } from "@quorvel/forms/digital/keys/provider";
-import { runSign, type SignDeps, type StoreSigner } from "@quorvel/forms/digital/signing/core";
+import { parseCertificate, readableCertificates } from "@quorvel/forms/digital/certificates/parseCertificate";
+import { EC_PUBLIC_KEY, signatureAlgorithmFor } from "@quorvel/forms/digital/keys/provider/algorithms";
+import { derEcSignature } from "@quorvel/forms/digital/keys/provider/signingKeys";
+import { runSign, type SignDeps, type StoreSigner } from "@quorvel/forms/digital/signing/core/runSign";
 
 /** A signature over SHA-256: RSASSA-PKCS1-v1_5, or ECDSA as r followed by s. */
 export interface StoreSignature {

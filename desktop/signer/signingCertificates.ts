@@ -1,5 +1,6 @@
 import type { StoreCertificate } from "@quorvel/core/bridge/signing";
-import { maySignDocuments, readableCertificates } from "@quorvel/forms/digital/certificates";
+import { readableCertificates } from "@quorvel/forms/digital/certificates/parseCertificate";
+import { maySignDocuments } from "@quorvel/forms/digital/certificates/purposes";
 
 /** The certificates that may sign documents, the one that lasts longest first. */
 export function signingCertificates(list: readonly StoreCertificate[]): StoreCertificate[] {

@@ -250,7 +250,7 @@ def table(name, kind, rows):
 
 
 def write_tables(name, types, *declarations):
-    header = f'// Made by scripts/data/makeArabicData.py.\nimport type {{ {", ".join(types)} }} from "./types";\n\n'
+    header = f'// Made by scripts/data/makeArabicData.py.\nimport type {{ {", ".join(types)} }} from "./letterForms";\n\n'
     (TABLES / f"{name}.generated.ts").write_text(header + "\n".join(declarations))
 
 

@@ -21,7 +21,7 @@ const FACES = {
   "NotoSansTC-Regular.otf": [3, "CNS1", "UniCNS-UTF16-H"],
 };
 
-const { module: cmaps } = await runnerImport(join(ROOT, "packages/fonts/src/pdf-fonts/cmaps/index.ts"), {
+const { module: cmaps } = await runnerImport(join(ROOT, "packages/fonts/src/pdf-fonts/cmaps/cmapFiles.ts"), {
   root: ROOT,
   resolve: { tsconfigPaths: true },
 });

@@ -234,7 +234,7 @@ const row = (widths) =>
 const HEADER = "// Made by scripts/data/makeFontMetrics.mjs.\n";
 writeFileSync(
   new URL("widths.generated.ts", TARGET),
-  `${HEADER}import type { FamilyTables, WidthTable } from "./types";
+  `${HEADER}import type { FamilyTables, WidthTable } from "./widthsAndKerning";
 
 /** What the tables hold after Latin-1; the characters of one text are equally wide in every face. */
 export const FURTHER_CHARACTERS: readonly string[] = ${JSON.stringify(columns.map((codes) => String.fromCodePoint(...codes)))};
@@ -262,7 +262,7 @@ const faces = kerning.map(([key, { firsts, seconds, groups }]) => {
 });
 writeFileSync(
   new URL("kerning.generated.ts", TARGET),
-  `${HEADER}import type { FaceKerning } from "./types";
+  `${HEADER}import type { FaceKerning } from "./widthsAndKerning";
 
 export const KERNING: Readonly<Record<string, FaceKerning>> = {\n${faces.join("")}};\n`,
 );

@@ -11,14 +11,17 @@ import { ROOT } from "../setup.mjs";
 
 const SOURCE = process.argv[2] ?? "/usr/share/perl5/auto/share/dist/Geo-Coordinates-OSGB";
 
-const { module: systems } = await runnerImport(join(ROOT, "packages/measure/src/geo/coordinate-systems/index.ts"), {
-  configFile: false,
-  root: ROOT,
-  resolve: { tsconfigPaths: true },
-});
-const osgb36Grid = systems.crsFromEpsg(27700);
+async function load(name) {
+  const path = join(ROOT, "packages/measure/src/geo/coordinate-systems", name);
+  const options = { configFile: false, root: ROOT, resolve: { tsconfigPaths: true } };
+  return (await runnerImport(path, options)).module;
+}
+const { crsFromEpsg } = await load("epsg.ts");
+const { gridToLatLon, projectLatLon } = await load("projection.ts");
+const { GRS_1980 } = await load("constants.ts");
+const osgb36Grid = crsFromEpsg(27700);
 /** OSTN15 shifts grid positions: the same projection, laid over the modern ellipsoid, takes them from there. */
-const modernGrid = { ...osgb36Grid, ellipsoid: systems.GRS_1980, toWgs84: undefined };
+const modernGrid = { ...osgb36Grid, ellipsoid: GRS_1980, toWgs84: undefined };
 
 // The source holds a shift for every kilometre of the National Grid, east by east from the south-west corner.
 const SOURCE_COLS = 701;
@@ -51,14 +54,14 @@ function shiftAt(east, north) {
 
 /** The WGS 84 position of an OSGB36 one, or null outside the source's reach. */
 function toWgs84(latitude, longitude) {
-  const [east, north] = systems.projectLatLon(osgb36Grid, latitude, longitude);
+  const [east, north] = projectLatLon(osgb36Grid, latitude, longitude);
   let shift = [0, 0];
   // The shift is known at the modern position, which is what is looked for. It hardly changes on the way there.
   for (let round = 0; round < 6; round++) {
     shift = shiftAt(east - shift[0], north - shift[1]);
     if (!shift) return null;
   }
-  return systems.gridToLatLon(modernGrid, east - shift[0], north - shift[1]);
+  return gridToLatLon(modernGrid, east - shift[0], north - shift[1]);
 }
 
 // The National Grid's whole area in steps of about a kilometre.

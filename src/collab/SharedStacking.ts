@@ -1,6 +1,7 @@
 import { HEIGHT_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 
 interface PlaceInFile {

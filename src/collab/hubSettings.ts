@@ -1,5 +1,5 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { setAuthorName } from "@app/commands/markup-and-view";
+import { setAuthorName } from "@app/commands/markup-and-view/markups";
 import {
   DEFAULT_SESSION_SERVER,
   type HubProfile,

@@ -1,4 +1,4 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
 
 export function showFailure(error: unknown): void {

@@ -1,30 +1,18 @@
-import { writeToolSetFile } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
-import { ribbonHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { writeToolSetFile } from "@app/model/saved-tools/toolSetFile";
+import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { ribbonHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { beforeEach, expect, test, vi } from "vitest";
-import {
-  addLayer,
-  promptAnchors,
-  quickSearch,
-  searchAndShowHit,
-  searchText,
-  setNotesWide,
-  showLeftPanel,
-  showRightPanel,
-  stepSearchHit,
-  updateSelectedMarkups,
-} from "./markup-and-view";
-import {
-  chooseRibbonTab,
-  chooseTool,
-  importToolsFile,
-  saveCurrentTool,
-  setTextFont,
-  setToolStyle,
-} from "./tool-choice";
+import { addLayer } from "./markup-and-view/layers";
+import { updateSelectedMarkups } from "./markup-and-view/markups";
+import { promptAnchors, setNotesWide } from "./markup-and-view/panels";
+import { quickSearch, searchAndShowHit, searchText, stepSearchHit } from "./markup-and-view/search";
+import { chooseRibbonTab, chooseTool, setTextFont, setToolStyle } from "./tool-choice/chooseTool";
+import { importToolsFile, saveCurrentTool } from "./tool-choice/savedTools";
 import { readLastTools, readStartTab } from "./tool-choice/toolMemory";
 
 const hit = (index: number) => ({ page: 1, index, text: "beam" });

@@ -1,4 +1,4 @@
-import type { OpenedFile } from "@quorvel/core/bridge";
+import type { OpenedFile } from "@quorvel/core/bridge/files";
 import { expect, test, vi } from "vitest";
 import { askForDrawings, openShellDrawings } from "./firstDrawings";
 

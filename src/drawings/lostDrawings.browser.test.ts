@@ -1,13 +1,15 @@
-import { appStore } from "@app/state/app-store";
-import { noteChange } from "@app/state/drawing";
-import { libraryHooks, setCurrentAdapter, setPageActions } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { noteChange } from "@app/state/drawing/changes";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { setPageActions } from "@app/state/engine-access/pageActions";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
-import { keepCopyOf } from "./drafts";
+import { keepCopyOf } from "./drafts/keptFiles";
 import { bringBackLostDrawings } from "./lostDrawings";
-import { openBytes } from "./opening";
-import { installTabs } from "./tabs";
+import { openBytes } from "./opening/openBytes";
+import { installTabs } from "./tabs/drawingTabs";
 
 test("drawings that the page before left unsaved are tabs again", async () => {
   setCurrentAdapter(fakeAdapter());

@@ -1,8 +1,11 @@
-import { libraryHooks, reportEngineFailure } from "@app/state/engine-access";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
-import { type KeptFileMeta, listKeptFiles, openKeptFile } from "./drafts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { KeptFileMeta } from "./drafts/draftRecords";
+import { listKeptFiles, openKeptFile } from "./drafts/keptFiles";
 import { type LostDrawing, lostDrawings, noteUnsaved } from "./lostNames";
-import { tabsInstalled } from "./tabs";
+import { tabsInstalled } from "./tabs/drawingTabs";
 
 /**
  * Opens the drawings again that the page before this one left unsaved in this window, after a crash or when it was loaded

@@ -1,28 +1,24 @@
-import {
-  type Drawing,
-  frontDrawing,
-  inTurn,
-  isUnsaved,
-  makeDrawing,
-  newPageIds,
-  noteChange,
-  type SavePicture,
-  setFrontDrawing,
-  type Turn,
-} from "@app/state/drawing";
-import { draftHooks, historyHooks, type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { frontDrawing, setFrontDrawing } from "@app/state/drawing/front";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { draftHooks, historyHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import { pageWay } from "./drafts";
+import { pageWay } from "./drafts/pageWays";
 import { unlessGivenUp } from "./opening/openFiles";
 import { openInTurn } from "./opening/openInTurn";
-import { draftKeyForOpening, runSave, type SaveWriter } from "./save-state";
-import { activate } from "./tabs";
+import { draftKeyForOpening } from "./save-state/draftPlaces";
+import { runSave, type SaveWriter } from "./save-state/runSave";
+import { activate } from "./tabs/drawingTabs";
 import {
   contentOf,
   decode,
@@ -37,8 +33,9 @@ import {
   type TestDisk,
   type World,
 } from "./testDisk";
-import { clearTimeline, type DrawingMoment, recordPageChange, showChanged } from "./undo-timeline";
-import { stateWithContents } from "./undo-timeline/documentState";
+import { type DrawingMoment, stateWithContents } from "./undo-timeline/drawingMoment";
+import { showChanged } from "./undo-timeline/showChanged";
+import { clearTimeline, recordPageChange } from "./undo-timeline/timeline";
 
 const SILENT = { origin: "import", keepDates: true } as const;
 

@@ -1,5 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { isFillable, listOf } from "@quorvel/forms/fields/model";
+import { isFillable, listOf } from "@quorvel/forms/fields/model/formField";
 import { formsStore } from "./formsStore";
 
 export interface FieldText {

@@ -1,6 +1,6 @@
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { FormModel } from "@quorvel/forms/fields/model";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 
 /** The form of the drawing in front. */
 export interface FormsState {

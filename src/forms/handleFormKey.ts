@@ -1,4 +1,4 @@
-import { isModalOpen } from "@app/widgets/view-aids";
+import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import { handleDesignKey } from "./design/installDesign";
 import { fillStore } from "./filling/fillStore";
 import { disarm } from "./filling/fillTools";

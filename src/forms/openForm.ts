@@ -1,16 +1,20 @@
 import "./fields.css";
-import { offerUndo, recordCustomSteps } from "@app/drawings/undo-timeline";
-import type { ToolKind } from "@app/model/tool-registry";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { offerUndo } from "@app/drawings/undo-timeline/undoing";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapterHooks";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { FormsLayer } from "@quorvel/forms/fields/layer";
-import { type FieldValue, type FormField, isSameValue } from "@quorvel/forms/fields/model";
+import { FormsLayer } from "@quorvel/forms/fields/layer/formsLayer";
+import { type FieldValue, type FormField, isSameValue } from "@quorvel/forms/fields/model/formField";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { showOrHideFields } from "./design/designCommands";
 import { designStore, selectFields } from "./design/designStore";
 import { isSigned, pressSignatureField } from "./filling/fillTools";
@@ -157,7 +161,7 @@ function followPages(drawing: Drawing, now: ShownForm): () => void {
 async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
   const typed = typedValuesOf(frontDrawing()?.forms);
   if (written?.from === bytes && written.typed === typed) return written.bytes;
-  const { fillFields } = await import("@quorvel/forms/fields/writing");
+  const { fillFields } = await import("@quorvel/forms/fields/writing/fillFields");
   const filled = await fillFields(bytes, typed, pdfFontFetcher());
   written = { from: bytes, typed, bytes: filled.bytes };
   // What was typed into a field of a page that is gone went with it.

@@ -1,7 +1,8 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
-import type { FormModel } from "@quorvel/forms/fields/model";
-import type { PageWidget, WidgetAction } from "@quorvel/viewer/document/widgets";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
+import type { PageWidget, WidgetAction } from "@quorvel/viewer/document/widgets/widgetRecords";
 
 export interface ButtonActions {
   readonly form: FormModel;

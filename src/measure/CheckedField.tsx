@@ -1,7 +1,7 @@
 import type { Refusal } from "@app/model/refusal";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { classNames } from "@app/widgets/classNames";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { useId, useState } from "react";
 
 interface CheckedFieldProps<Value> {

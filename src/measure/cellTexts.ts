@@ -1,6 +1,7 @@
+import { parseLocalDate } from "@app/model/custom-columns/columnDates";
+import { parseIsoDate } from "@app/model/custom-columns/columnText";
+import { parseTypedNumber } from "@app/model/custom-columns/columnValues";
 import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
-import { parseIsoDate, parseLocalDate } from "../model/columns/columnStore";
-import { parseTypedNumber } from "../model/columns/columnValues";
 import { dateLocale } from "../model/stamps/dateLocale";
 
 /** What stands for a character that was saved in another encoding. */

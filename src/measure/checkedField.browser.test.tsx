@@ -3,7 +3,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { CheckedField } from "./CheckedField";
-import { parseSize } from "./details/edits";
+import { parseSize } from "./details/edits/typedInputs";
 
 let root: Root | undefined;
 afterEach(() => root?.unmount());

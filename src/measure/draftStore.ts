@@ -1,4 +1,4 @@
-import { toolEventHooks } from "@app/state/engine-access";
+import { toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { Store } from "@app/state/store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 

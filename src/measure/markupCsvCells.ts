@@ -1,3 +1,7 @@
+import type { ColumnValue, CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { coerceColumnValue, columnValueIn } from "@app/model/custom-columns/columnValues";
+import { columnCellText } from "@app/model/custom-columns/formula/cellText";
+import type { FormulaRow } from "@app/model/custom-columns/formula/formulaSources";
 import { guardFormulas, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import {
   REVIEW_STATUS_NAMES,
@@ -5,8 +9,6 @@ import {
   type ReviewStatus,
   statusText,
 } from "@quorvel/annotations/model/markupRecord";
-import { type ColumnValue, type CustomColumn, coerceColumnValue, columnValueIn } from "../model/columns/columnStore";
-import { columnCellText, type FormulaRow } from "../model/columns/formula";
 import type { MarkupRow } from "../model/markupRow";
 import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
 import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";

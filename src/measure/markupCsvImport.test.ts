@@ -1,7 +1,10 @@
+import { formatIsoDate } from "@app/model/custom-columns/columnText";
+import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { markupListCsv } from "@app/model/measuring/csvExport";
+import { csvLine, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import { describe, expect, test, vi } from "vitest";
-import { type CustomColumn, formatIsoDate } from "../model/columns/columnStore";
-import { csvLine, markupListCsv } from "../model/measuring/csvExport";
-import { importMarkupCsvById, markupCsvMessage, parseCsvText, unguardCell } from "./markupCsvImport";
+import { parseCsvText } from "./csvText";
+import { importMarkupCsvById, markupCsvMessage } from "./markupCsvImport";
 
 const markup = {
   id: "a",

@@ -1,6 +1,6 @@
+import type { ColumnValue, CustomColumn } from "@app/model/custom-columns/columnTypes";
 import { unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { ColumnValue, CustomColumn } from "../model/columns/columnStore";
 import { isFixed } from "../model/markupRow";
 import { type Refusal, refuse } from "../model/refusal";
 import type { CsvNote } from "../state/engine-access/operations/pagePictures";
@@ -16,8 +16,6 @@ import {
   type MarkupCsvPatch,
   statusNamed,
 } from "./markupCsvCells";
-
-export { type MarkupCsvPatch, parseCsvText, unguardCell };
 
 export interface MarkupCsvOptions {
   /** Makes notes of the records whose markup isn't here. */

@@ -1,35 +1,33 @@
 import "@app/widgets/look";
 import { TestScreen } from "@app/adapter/engine/testScreen";
-import { choosePageScale, measureKindLabels } from "@app/commands/measuring";
-import { chooseTool } from "@app/commands/tool-choice";
-import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
-import { measureStore } from "@app/state/panel-stores";
-import { customScale, scaleKey } from "@quorvel/measure/scales";
+import { measureKindLabels } from "@app/commands/measuring/detailFields";
+import { choosePageScale } from "@app/commands/measuring/measuringChoices";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { scaleKey } from "@quorvel/measure/scales/scale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { MeasurePrompt } from "./calibration/MeasurePrompt";
-import {
-  measureDetailsOf,
-  setCircleRadius,
-  setLineAngle,
-  setLineLength,
-  setMeasurementScale,
-  setWallOrVolumeSize,
-  sharedSizeOf,
-} from "./details/edits";
+import { measureDetailsOf } from "./details/edits/measureDetailsOf";
+import { setMeasurementScale } from "./details/edits/measurementScale";
+import { setCircleRadius, setLineAngle, setLineLength } from "./details/edits/shapeEdits";
+import { setWallOrVolumeSize, sharedSizeOf } from "./details/edits/takeoffInputs";
 import { followDrafts } from "./draftStore";
 import { FloatSlot } from "./floating/FloatSlot";
-import { followMaps } from "./geo/georeference";
+import { followMaps } from "./geo/georeference/followMaps";
 import { geoStore } from "./geo/geoStore";
 import { drawingQuantities } from "./quantities-panel/quantities";
 import { deleteScale } from "./scale/deleteScale";
 import { takeRescaleOffer } from "./scale/rescaleOffer";
-import { ScaleControl } from "./scale/scale-control";
 import { CustomScaleForm } from "./scale/scale-control/CustomScaleForm";
+import { ScaleControl } from "./scale/scale-control/ScaleControl";
 import { applyScaleChoice, scaleScopeStore } from "./scale/scaleChoice";
 import { addViewport } from "./scale/viewports";
 

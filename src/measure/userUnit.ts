@@ -1,4 +1,4 @@
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** How many points one unit of the page is; 1 while that can't be known, as between two drawings. */

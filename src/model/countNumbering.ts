@@ -1,5 +1,5 @@
 import { replaceControlCharacters } from "@quorvel/annotations/model/reviewData";
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { romanNumber } from "@quorvel/core/romanNumber";

@@ -1,13 +1,13 @@
-import type { CountAreaUnit, CountLengthUnit } from "@quorvel/annotations/drawing/count-markers";
+import type { CountAreaUnit, CountLengthUnit } from "@quorvel/annotations/model/data-records/countStyle";
 import type { MarkupKind, StatusRow } from "@quorvel/annotations/model/markupRecord";
 import type { StatusHistoryEntry } from "@quorvel/annotations/model/reviewData";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
-import type { ColumnValues } from "./columns/columnTypes";
+import type { AreaUnit, LengthUnit } from "@quorvel/measure/units/units";
+import type { ColumnValues } from "./custom-columns/columnTypes";
 import type { Thickness } from "./measuring/quantity-units/volumes";
 import type { RunRef } from "./measuring/rules/runRef";
-import type { StyledMarkup } from "./tool-registry";
+import type { StyledMarkup } from "./tool-registry/styleProperties";
 
 /**
  * One markup of the open drawing as the interface reads it: answers and reactions stand in the row of the markup that

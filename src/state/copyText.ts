@@ -1,4 +1,4 @@
-import { showToast } from "./app-store";
+import { showToast } from "./app-store/toasts";
 
 /** Puts a text on the clipboard, and tells the person whether the browser let it. */
 export async function copyText(

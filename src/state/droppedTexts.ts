@@ -1,6 +1,7 @@
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
-import { endOffer, showToast, type ToastAction } from "./app-store";
-import { frontDrawing } from "./drawing";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import type { ToastAction } from "./app-store/appState";
+import { endOffer, showToast } from "./app-store/toasts";
+import { frontDrawing } from "./drawing/front";
 
 /** What was typed last and not stored, by the id of the markup or reply that it was written for. */
 const dropped = new Map<string, readonly RichTextRun[]>();

@@ -1,4 +1,4 @@
-import { appStore } from "./app-store";
+import { appStore } from "./app-store/appStore";
 import { Store } from "./store";
 
 /** Whether the page is about to open a drawing by itself. Until then nobody is asked to open one. */

@@ -1,7 +1,7 @@
+import { type ToolKind, toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import type { MarkupRow } from "../model/markupRow";
 import { rowsById } from "../model/rowsById";
-import { type ToolKind, toolRegistry } from "../model/tool-registry";
-import type { AppState, PanelState } from "./app-store";
+import type { AppState, PanelState } from "./app-store/appState";
 
 /** What floats over the sheet. */
 export type FloatingSurface = "measure-prompt" | "measure-details" | "markup-popup" | "page-nav";

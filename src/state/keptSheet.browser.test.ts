@@ -1,4 +1,5 @@
-import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import type { OpenedFile } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { afterEach, expect, test, vi } from "vitest";
 import { checkKeptSheet, endKeptSheet, keepSheet, showKeptSheet } from "./keptSheet";
 

@@ -1,4 +1,5 @@
-import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import type { OpenedFile } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
 import { isPlainObject } from "@quorvel/core/plainObject";

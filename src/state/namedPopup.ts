@@ -1,4 +1,4 @@
-import { appStore } from "./app-store";
+import { appStore } from "./app-store/appStore";
 import { useAppStore } from "./app-store/useAppStore";
 
 /** Opens the popup of this name in place of any other, or closes it when it is open. */

@@ -1,7 +1,8 @@
+import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { isFixed } from "../model/markupRow";
 import { rowsById } from "../model/rowsById";
-import { toolStyleFor } from "../model/saved-tools";
-import { appStore, showToast } from "./app-store";
+import { appStore } from "./app-store/appStore";
+import { showToast } from "./app-store/toasts";
 import { storedText, storeText } from "./browserStorage";
 import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
@@ -9,7 +10,7 @@ import { showRightPanel } from "./sidePanels";
 import { Store } from "./store";
 import { typeAheadOn } from "./typeAhead";
 import { useStore } from "./useStore";
-import { viewerStore } from "./viewer-store";
+import { viewerStore } from "./viewer-store/viewerStore";
 
 /** The markups, by id, that something asked to have open for typing. Whoever opens one takes the wish back with null. */
 interface NoteWishes {

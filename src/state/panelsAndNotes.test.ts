@@ -1,11 +1,11 @@
 import { expect, test, vi } from "vitest";
-import { appStore } from "./app-store";
-import { setCurrentAdapter } from "./engine-access";
+import { appStore } from "./app-store/appStore";
+import { setCurrentAdapter } from "./engine-access/adapterAccess";
 import { fakeAdapter } from "./engine-access/fakeAdapter";
 import { noteWishes, openNoteForTyping } from "./noteFocus";
 import { followWindowWidth, showLeftPanel, showRightPanel } from "./sidePanels";
 import { endTextEdit, onTextEditChange, startTextEdit } from "./textEditing";
-import { viewerStore } from "./viewer-store";
+import { viewerStore } from "./viewer-store/viewerStore";
 
 vi.mock("./typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
 vi.stubGlobal("CSS", { escape: String });

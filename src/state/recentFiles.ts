@@ -1,4 +1,4 @@
-import type { RecentFile } from "@quorvel/core/bridge";
+import type { RecentFile } from "@quorvel/core/bridge/files";
 import { useEffect } from "react";
 import { Store } from "./store";
 import { useStore } from "./useStore";

@@ -1,5 +1,5 @@
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { Drawing } from "./drawing";
+import type { XmlElement } from "@quorvel/core/guardedXml";
+import type { Drawing } from "./drawing/drawing";
 
 /** The folder in which several people share the drawing in front. */
 export interface ReviewFolder {

@@ -1,4 +1,4 @@
-import { savedToolsHooks } from "../model/saved-tools";
+import { savedToolsHooks } from "@app/model/saved-tools/savedToolStorage";
 import { showToast } from "./app-store/toasts";
 
 /** For start-up: people learn of it when their saved tools could not be read and a new list takes their place. */

@@ -1,6 +1,7 @@
-import { appStore, type LeftPanel, type PanelState, type RightPanel } from "./app-store";
+import type { LeftPanel, PanelState, RightPanel } from "./app-store/appState";
+import { appStore } from "./app-store/appStore";
 import { isNarrowWindow } from "./floatingSurfaces";
-import { viewerStore } from "./viewer-store";
+import { viewerStore } from "./viewer-store/viewerStore";
 
 /** Shows a panel on the left, or none. With `toggle` the panel that is shown closes. */
 export function showLeftPanel(panel: LeftPanel | null, toggle = false): void {

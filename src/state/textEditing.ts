@@ -1,5 +1,7 @@
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
 import { useEffect, useEffectEvent } from "react";
 import { Store } from "./store";
 import { typeAheadOn } from "./typeAhead";

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import type { MarkupRow } from "../model/markupRow";
-import { appStore } from "./app-store";
+import { appStore } from "./app-store/appStore";
 import { droppedText, endDroppedTextOffer } from "./droppedTexts";
 import { holdKeys, typeAhead, typeAheadOn } from "./typeAhead";
 

@@ -1,5 +1,5 @@
-import { editsText, isTextEntryTarget } from "../model/shortcuts";
-import { appStore } from "./app-store";
+import { editsText, isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
+import { appStore } from "./app-store/appStore";
 import { noteDroppedText, offerDroppedText } from "./droppedTexts";
 import { callEngine } from "./engine-access/adapterAccess";
 

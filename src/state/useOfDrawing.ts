@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useAppStore } from "./app-store/useAppStore";
-import { frontDrawing } from "./drawing";
+import { frontDrawing } from "./drawing/front";
 
 /**
  * What a bar tells of the drawing in front. While one drawing makes room for the next it stays as it was, so that nothing

@@ -1,7 +1,8 @@
-import { setSavedTools } from "@app/commands/tool-choice";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { toolEventHooks } from "@app/state/engine-access";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { chestHooks } from "./chestHooks";
 import { chestLists, matchSetNames } from "./model/toolChest";
 import { followOtherWindows } from "./otherWindows";
@@ -14,7 +15,7 @@ export function installToolChest(addLinkOver: NonNullable<typeof chestHooks.addL
   chestHooks.addLinkOver = addLinkOver;
   toolEventHooks.taken = armSavedTool;
   const offs = [followPresses(), followNumbers(), followSetNames(), followOtherWindows()];
-  import("./defaults")
+  import("./defaults/startDefaultToolSets")
     .then(({ startDefaultToolSets }) => startDefaultToolSets())
     .catch((error) => console.error("The default tool sets could not be made:", error));
   return () => {

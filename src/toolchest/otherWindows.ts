@@ -1,10 +1,11 @@
-import { readToolSetList } from "@app/adapter/tools/toolSets";
-import { setSavedTools } from "@app/commands/tool-choice";
-import { loadSavedTools, SAVED_TOOLS_KEY, writeToolSetFile } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import { readToolSetList, type ToolChestLists } from "@app/adapter/tools/toolSets";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { loadSavedTools, SAVED_TOOLS_KEY } from "@app/model/saved-tools/savedToolStorage";
+import { writeToolSetFile } from "@app/model/saved-tools/toolSetFile";
+import { appStore } from "@app/state/app-store/appStore";
 import { browserStorage, storedText } from "@app/state/browserStorage";
 import { crossStep } from "./model/chestHistory";
-import { chestStore, setChestSets, type ToolChestLists } from "./model/toolChest";
+import { chestStore, setChestSets } from "./model/toolChest";
 
 export const WINDOWS_CHANNEL = "quorvel-markup.toolsets";
 const QUIET_MS = 200;

@@ -1,4 +1,4 @@
-import { MENU_COMMANDS } from "@quorvel/core/bridge/commands";
+import { MENU_COMMANDS } from "@quorvel/core/bridge/menuCommands";
 import type { SignRequest } from "@quorvel/core/bridge/signing";
 import { expect, test, vi } from "vitest";
 import type { HostConnection } from "../platform/page/hostConnection";

@@ -1,19 +1,10 @@
 // Runs in the page: makes the object through which the page reaches the shell.
 
+import type { PageMessages, PageRequests, ShellMessages } from "@quorvel/core/bridge/channels";
 import { type CallsOf, PAGE_CALLS, REFUSALS, START_CHANNEL } from "@quorvel/core/bridge/channels";
-import type {
-  DesktopInfo,
-  DesktopSettings,
-  FolderIndex,
-  LockUpdate,
-  PageMessages,
-  PageRequests,
-  QuorvelDesktop,
-  ShellMessages,
-  SignRequest,
-  SignResult,
-  StartReply,
-} from "@quorvel/core/bridge/index";
+import type { FolderIndex, QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { DesktopInfo, DesktopSettings, StartReply } from "@quorvel/core/bridge/shell";
+import type { LockUpdate, SignRequest, SignResult } from "@quorvel/core/bridge/signing";
 import type { HostConnection } from "../platform/page/hostConnection";
 
 const LOCK_FAILED = "The encrypted drawing could not be prepared for signing";

@@ -1,5 +1,5 @@
 import type { Shell } from "../startup/shell";
-import { isAcceptablePickedPath } from "./access";
+import { isAcceptablePickedPath } from "./access/paths";
 import { findSetMember } from "./beside-drawing/setMembers";
 
 /** Answers what the page asks of drawings and their files. */

@@ -4,7 +4,8 @@ import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { FileState } from "@quorvel/core/bridge/files";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { behindLinks, pathKey } from "./access";
+import { pathKey } from "./access/fileRegistry";
+import { behindLinks } from "./access/unfinishedFiles";
 import { shouldOpenRanged } from "./rangeRead";
 
 /** How much of the end of a big file tells it from others: whatever writes a PDF changes its end too. */

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
-import { readPdf, statPdf } from "./access";
+import { readPdf, statPdf } from "./access/readPdf";
 
 /** Larger files are read part by part. */
 const MAX_FILE_BYTES = 16 * 2 ** 20;

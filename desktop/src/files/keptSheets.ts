@@ -3,8 +3,9 @@ import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { KeptSheet } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { writeJson } from "../window/preferences";
-import { displayName, pathKey } from "./access";
+import { writeJson } from "../window/preferences/jsonFiles";
+import { pathKey } from "./access/fileRegistry";
+import { displayName } from "./access/paths";
 import { parseFileState, stateOf, stateOnDisk } from "./fileState";
 import type { RecentDrawingList } from "./recentDrawings";
 

@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
-import { writeJsonSync } from "../window/preferences";
+import { writeJsonSync } from "../window/preferences/jsonFiles";
 import { openLostDrawings } from "./lostDrawings";
 
 test("drawings that were unsaved when the application died are opened again, and no others", async () => {

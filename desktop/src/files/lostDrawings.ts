@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Shell } from "../startup/shell";
-import { readJsonSync, writeJsonSync } from "../window/preferences";
-import { isPdfPath } from "./access";
+import { readJsonSync, writeJsonSync } from "../window/preferences/jsonFiles";
+import { isPdfPath } from "./access/paths";
 
 /**
  * Notes which drawings are unsaved until the person closes the window. When the application ended in another way, the next

@@ -2,11 +2,11 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import type { FileToken } from "@quorvel/core/bridge";
 import type {
   AppendResult,
   FailedWrite,
   FileState,
+  FileToken,
   OpenedFile,
   SavedAs,
   SaveKind,
@@ -17,22 +17,14 @@ import type { DesktopHost } from "../platform/desktopHost";
 import { PRODUCT } from "../product";
 import type { DevelopmentSwitches } from "../startup/developmentSwitches";
 import type { MainWindow } from "../window/mainWindow";
-import {
-  asOnlyWriter,
-  atomicWriteReleasing,
-  clearAbandoned,
-  displayName,
-  FileRegistry,
-  FileTurns,
-  isPdfPath,
-  isWrittenOver,
-  type MayReplace,
-  readPdf,
-  saveErrorMessage,
-  statPdf,
-  suggestedFileName,
-  withExtension,
-} from "./access";
+import { atomicWriteReleasing, clearAbandoned, type MayReplace, saveErrorMessage } from "./access/atomicWrite";
+import { FileRegistry } from "./access/fileRegistry";
+import { FileTurns } from "./access/fileTurns";
+import { asOnlyWriter } from "./access/onlyWriter";
+import { displayName, isPdfPath } from "./access/paths";
+import { isWrittenOver } from "./access/putInPlace";
+import { readPdf, statPdf } from "./access/readPdf";
+import { suggestedFileName, withExtension } from "./access/saveNames";
 import { appendUpdate } from "./appendUpdate";
 import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
 import { FirstAnswers } from "./firstAnswers";

@@ -2,7 +2,9 @@ import { randomUUID } from "node:crypto";
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { copyPart, MAX_FILE_BYTES, pathKey } from "./access";
+import { pathKey } from "./access/fileRegistry";
+import { copyPart } from "./access/putInPlace";
+import { MAX_FILE_BYTES } from "./access/readPdf";
 
 const MIB = 2 ** 20;
 

@@ -2,7 +2,8 @@ import { join } from "node:path";
 import type { RecentFile } from "@quorvel/core/bridge/files";
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { DesktopHost } from "../platform/desktopHost";
-import { parseRecent, pushRecent, readJsonSync, recentForPage, removeRecent, writeJson } from "../window/preferences";
+import { readJsonSync, writeJson } from "../window/preferences/jsonFiles";
+import { parseRecent, pushRecent, recentForPage, removeRecent } from "../window/preferences/recentList";
 
 interface RecentEvents {
   changed: undefined;

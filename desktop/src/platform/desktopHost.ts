@@ -2,7 +2,7 @@
 // implementation, `FakeHost` stands in for it in tests. Addresses of the page are always given as app://quorvel/…,
 // whatever address the implementation serves them on.
 import type { Emitter } from "@quorvel/core/events/emitter";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { OtherStart } from "./system/singleInstance";
 
 /** In the screen's pixels, from its top left corner. */

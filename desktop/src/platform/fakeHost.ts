@@ -21,7 +21,7 @@ import type {
   WindowOptions,
   WindowState,
 } from "./desktopHost";
-import { MessageRouter } from "./pages/messages";
+import { MessageRouter } from "./pages/pageMessages";
 
 export class FakeHost implements DesktopHost {
   platform: NodeJS.Platform = "linux";

@@ -1,9 +1,10 @@
 import type { SignRequest, SignResult } from "@quorvel/core/bridge/signing";
-import { parseCertificate, TrustStore } from "@quorvel/forms/digital/certificates";
+import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
+import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { AuthorityServer, PASSWORD } from "@quorvel/forms/digital/test-files/authorityServer";
 import { hasOpenssl } from "@quorvel/forms/digital/test-files/openssl";
 import { contract } from "@quorvel/forms/digital/test-files/signedFiles";
-import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check";
+import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
 

@@ -1,11 +1,12 @@
 import type { LockUpdate, OpenedEnvelope, SignResult } from "@quorvel/core/bridge/signing";
-import { PUBSEC_LIMITS } from "@quorvel/forms/digital/encryption/limits";
-import type { KeyAccess } from "../../signer";
+import { PUBSEC_LIMITS } from "@quorvel/forms/digital/encryption/envelopeLimits";
+import type { KeyAccess } from "../../signer/signInMain";
 import { readDevelopmentSwitches } from "../startup/developmentSwitches";
 import type { Shell } from "../startup/shell";
-import { DigitalIdStore, isIdRef } from "./digital-ids";
+import { DigitalIdStore } from "./digital-ids/digitalIdStore";
+import { isIdRef } from "./digital-ids/idReferences";
 import { LockRequests } from "./lockRequests";
-import { signingServers } from "./serverRequests";
+import { signingServers } from "./signingServers";
 import { parseSignRequest } from "./signRequest";
 import { listStoreCertificates, signWithStore } from "./windowsStore";
 

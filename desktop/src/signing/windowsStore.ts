@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { tmpdir } from "node:os";
 import type { StoreCertificate } from "@quorvel/core/bridge/signing";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { StoreSignature } from "../../signer";
+import type { StoreSignature } from "../../signer/signInMain";
 import { encodeCommand, powerShellPath } from "../platform/system/powerShell";
 
 /** Runs a script and gives what it printed; fails with a sentence for the person. */

@@ -1,14 +1,14 @@
 import { answerDrawings } from "../files/answerDrawings";
-import { answerBesideDrawing } from "../files/beside-drawing";
+import { answerBesideDrawing } from "../files/beside-drawing/answerBesideDrawing";
 import { openLostDrawings } from "../files/lostDrawings";
-import { answerOutputFolder } from "../files/output-folder";
-import { answerSearchIndexes } from "../files/search-index";
-import { answerStreamSaves } from "../files/stream-save";
+import { answerOutputFolder } from "../files/output-folder/answerOutputFolder";
+import { answerSearchIndexes } from "../files/search-index/answerSearchIndexes";
+import { answerStreamSaves } from "../files/stream-save/answerStreamSaves";
 import { answerSigning } from "../signing/signingChannels";
 import { answerDefaultPdfApp } from "../system/answerDefaultPdfApp";
-import { answerUpdates } from "../system/updates";
+import { answerUpdates } from "../system/updates/answerUpdates";
 import { answerWebPages } from "../web-page/printWebPage";
-import { answerMenus } from "../window/menus";
+import { answerMenus } from "../window/menus/shellActions";
 import { answerPreferences } from "../window/preferences/answerPreferences";
 import type { Shell } from "./shell";
 

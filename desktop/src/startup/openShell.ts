@@ -1,13 +1,14 @@
 import { existsSync } from "node:fs";
 import { PageLink } from "../bridge/pageLink";
-import { pdfPathsFromArgv } from "../files/access";
+import { pdfPathsFromArgv } from "../files/access/paths";
 import { DrawingFiles } from "../files/openAndSave";
-import { guardContents, lockDownSession, serveWebRoot } from "../origin";
+import { guardContents, lockDownSession, serveWebRoot } from "../origin/guards";
 import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
-import { Updates } from "../system/updates";
+import { Updates } from "../system/updates/updates";
 import { MainWindow } from "../window/mainWindow";
-import { nextWindowPlace, readTheme, usesOverlayFrame } from "../window/preferences";
+import { readTheme, usesOverlayFrame } from "../window/preferences/windowLook";
+import { nextWindowPlace } from "../window/preferences/windowPlace";
 import { readDevelopmentSwitches } from "./developmentSwitches";
 import { FEATURES } from "./features";
 import type { Shell } from "./shell";

@@ -1,4 +1,4 @@
-import type { ThemePrefs } from "@quorvel/core/theme/index";
+import type { ThemePrefs } from "@quorvel/core/theme/prefs";
 import type { PageLink } from "../bridge/pageLink";
 import type { DrawingFiles } from "../files/openAndSave";
 import type { DesktopHost } from "../platform/desktopHost";

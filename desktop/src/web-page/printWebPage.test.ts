@@ -7,7 +7,7 @@ import { join } from "node:path";
 import type { WebPageRequest } from "@quorvel/core/bridge/shell";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { openHiddenPage } from "../platform/browser/hiddenPage";
-import { findProgram } from "../platform/system/tools";
+import { findProgram } from "../platform/system/helperPrograms";
 import { WebPagePrinter } from "./printWebPage";
 
 const browser = findProgram("chromium", "chromium-browser", "google-chrome");

@@ -1,7 +1,7 @@
 import { lookup } from "node:dns/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import type { WebPageRequest, WebPageResult } from "@quorvel/core/bridge/shell";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { DesktopHost, HiddenPage } from "../platform/desktopHost";
 import type { Shell } from "../startup/shell";
 import { startPinnedProxy } from "./pinnedProxy";

@@ -2,21 +2,14 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { ShellState } from "@quorvel/core/bridge/shell";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/index";
+import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/prefs";
 import type { PageLink } from "../bridge/pageLink";
-import { APP_INDEX } from "../origin";
+import { APP_INDEX } from "../origin/appOrigin";
 import type { DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
 import { PRODUCT } from "../product";
-import {
-  APP_BAR_HEIGHT,
-  barColours,
-  loadingColour,
-  MIN_SIZE,
-  usesOverlayFrame,
-  type WindowPlace,
-  windowStateFile,
-  writeJsonSync,
-} from "./preferences";
+import { writeJsonSync } from "./preferences/jsonFiles";
+import { APP_BAR_HEIGHT, barColours, loadingColour, usesOverlayFrame } from "./preferences/windowLook";
+import { MIN_SIZE, type WindowPlace, windowStateFile } from "./preferences/windowPlace";
 
 const MAX_NAME = 260;
 const MAX_UNSAVED = 50;

@@ -1,11 +1,11 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { EmbeddedFace } from "./embedding/faces";
-import { parsePackedCMap } from "./pdf-fonts/cmaps";
+import { EmbeddedFace } from "./embedding/faces/embeddedFace";
 import { readCmapTable } from "./pdf-fonts/cmaps/cmapTable";
-import { readVerticalForms } from "./pdf-fonts/vertical-and-cjk";
-import { cffCids, readOpenTypeCff, tryParseCff } from "./programs/cff";
-import { readTrueType } from "./programs/truetype";
+import { parsePackedCMap } from "./pdf-fonts/cmaps/packedCMap";
+import { readVerticalForms } from "./pdf-fonts/vertical-and-cjk/verticalForms";
+import { cffCids, readOpenTypeCff, tryParseCff } from "./programs/cff/readCff";
+import { readTrueType } from "./programs/truetype/readTrueType";
 
 /** What a damaged TrueType file may answer. */
 const MEANT = /^parseTrueType: |outside the bounds of the DataView/;

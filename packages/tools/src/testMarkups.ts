@@ -1,6 +1,6 @@
 import type { Annotation, MarkupOf, MarkupType } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation, type NewMarkup } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation, type NewMarkup } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 
 /** A markup on the first page, made by "ann". */
 export function markupOf<T extends MarkupType>(

@@ -1,8 +1,8 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { describe, expect, test, vi } from "vitest";
+import { awaitFirstPaint } from "./awaitFirstPaint";
 import { fieldCalculator } from "./fieldCalculators";
-import { awaitFirstPaint } from "./firstPaint";
 import { hiddenWidgetsCss, onHiddenWidgetsChange, setHiddenWidgets } from "./hiddenWidgets";
 import { looksAlike, ownLookStillValid, stampOwnLook } from "./ownLook";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";

@@ -1,4 +1,4 @@
-import type { FieldCalculator, FormModel } from "@quorvel/forms/fields/model";
+import type { FieldCalculator, FormModel } from "@quorvel/forms/fields/model/formModel";
 
 const MAX_SCRIPT = 2048;
 const MAX_NAMES = 64;

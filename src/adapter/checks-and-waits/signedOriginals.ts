@@ -1,6 +1,6 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { doFileWork } from "./file-work";
+import { doFileWork } from "./file-work/fileWork";
 
 /** Big files take a moment to look through, and they are asked for at every save. */
 const answers = new WeakMap<Uint8Array, boolean>();

@@ -1,16 +1,16 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
-import { measureStore } from "@app/state/panel-stores";
+import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { customScale, makeScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { makeAdapter } from "../engine";
 import type { Adapter } from "../engine/adapter";
+import { makeAdapter } from "../engine/makeAdapter";
 import { startEngine } from "../engine/startUp";
 import { cleanPastedText, MARKUPS_TYPE, pictureInHtml } from "./clipboardData";
-import { readPastedPicture } from "./pastedPictures";
-import { pictureSize } from "./pictureSizes";
+import { pictureSize, readPastedPicture } from "./pastedPictures";
 
 async function pictureOf(width: number, height: number, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);

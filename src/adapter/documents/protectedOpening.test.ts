@@ -1,5 +1,5 @@
 import { answerPassword, passwordPrompt } from "@app/state/engine-access/passwordPrompt";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {

@@ -2,9 +2,9 @@ import { protectionHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { hexText } from "@quorvel/core/hexText";
 import { unlockWithPassword } from "@quorvel/forms/digital/encryption/opening-worker/unlockWithPassword";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isStringValue } from "@quorvel/pdf/objects/syntax";
-import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isStringValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 
 /** A protected file without its protection, and what puts that back. */
 export interface UnlockedFile {

@@ -1,12 +1,13 @@
-import type { ToolStyle } from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
-import type { MarkupLayer, SnapModes, VersionTracker } from "@app/state/app-store";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { MarkupLayer, SnapModes } from "@app/state/app-store/appState";
+import type { VersionTracker } from "@app/state/app-store/fileReading";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { BackgroundWork } from "@app/state/engine-access/operations/engine";
 import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { ToolSnapHit } from "@quorvel/tools/drawing/base/tool";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { FileAhead } from "../documents/lifecycle/shownFile";
 import type { InnerOperations } from "./innerOperations";
 import type { OpenDrawing } from "./openDrawing";

@@ -1,6 +1,6 @@
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { makeScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Adapter } from "./adapter";
@@ -9,7 +9,7 @@ import { checkEngineParts, requireEngine } from "./engineParts";
 import { toEngineScale } from "./engineScale";
 import type { MarkupEngine } from "./openDrawing";
 import { createOpenDrawing } from "./openDrawingRecord";
-import { startingState } from "./state";
+import { startingState } from "./startingState";
 
 let adapter: Adapter;
 beforeEach(() => {

@@ -1,11 +1,10 @@
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
-import type { EngineOperations, MarkupComment } from "@app/state/engine-access/operations/engine";
+import type { BackgroundWork, EngineOperations, MarkupComment } from "@app/state/engine-access/operations/engine";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { copyableMarkupsXfdf } from "@quorvel/tools/editing/markupOperations";
 import { groupHead, groupMembers, isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "./adapter";
-import { running, settle, track } from "./backgroundWork";
 import { MARKUP_PARTS, requireEngine } from "./engineParts";
 import type { InnerEngineOperations } from "./innerOperations";
 
@@ -100,4 +99,29 @@ function commentsOf(markups: readonly Annotation[]): MarkupComment[] {
     if (contents && !isCommentReply(markup)) comments.push({ id, root: inReplyTo ?? id, page, contents });
   }
   return comments;
+}
+
+/** Work that runs behind the adapter, until it has settled. */
+type RunningWork = Map<Promise<void>, BackgroundWork>;
+
+/** A failure is its owner's to report. */
+function track(running: RunningWork, work: Promise<unknown>, kind: BackgroundWork): void {
+  const settled: Promise<void> = work.then(
+    () => {},
+    () => {},
+  );
+  running.set(settled, kind);
+  void settled.then(() => running.delete(settled));
+}
+
+function running(work: RunningWork, kind?: BackgroundWork): Promise<void>[] {
+  return [...work].filter(([, other]) => !kind || other === kind).map(([settled]) => settled);
+}
+
+/** Waits for what is added meanwhile, too. */
+async function settle(work: RunningWork, kind?: BackgroundWork): Promise<void> {
+  for (let left = running(work, kind); left.length > 0; left = running(work, kind)) {
+    await Promise.all(left);
+    for (const settled of left) work.delete(settled);
+  }
 }

@@ -1,12 +1,12 @@
-import type { EnginePart } from "@app/state/app-store";
+import type { EnginePart } from "@app/state/app-store/appState";
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
-import { parseHexColour } from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import { parseXml } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
-import { parseXml } from "@quorvel/core/xml/guardedXml";
 import { fieldFlagBits } from "@quorvel/forms/fields/fieldFlags";
-import { makeScale, worldPerPoint } from "@quorvel/measure/scales";
-import { tagText } from "@quorvel/text/search/textSearch";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { makeScale, worldPerPoint } from "@quorvel/measure/scales/scale";
+import { tagText } from "@quorvel/text/search/text-search/searchableText";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
 import { layoutPages } from "@quorvel/viewer/layout/pageLayout";
 import type { EnginePartName } from "./innerOperations";

@@ -1,5 +1,5 @@
 import type { Drawing } from "@app/state/drawing/drawing";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { OpenDrawing } from "./openDrawing";
 
 /** The record of a drawing that comes to the front, before anything of it was read. */

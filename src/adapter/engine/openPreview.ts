@@ -1,8 +1,8 @@
 import type { Preview } from "@app/state/engine-access/operations/lifecycle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
-import type { SearchOptions } from "@quorvel/text/search/textSearch";
+import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
 import type { ShownFile } from "../documents/lifecycle/shownFile";
 
 /** A file that is shown by ranges before it is open. */

@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
-import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
+import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight/markupSource";
 
 /** Pictures of markups as the file itself draws them, made when a page first needs them. */
 export interface OwnLookPictures {

@@ -1,9 +1,9 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
-import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
-import { setImageAreaBudgeting } from "@quorvel/viewer/document/page-render";
-import { canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { setImageAreaBudgeting } from "@quorvel/viewer/document/page-render/imageAreas";
+import { canvasTextMeasurer } from "@quorvel/viewer/painting/textMeasurer";
 import { checkEngineParts } from "./engineParts";
 
 /** Starts the engine, once: from then on commands reach the adapter, and the interface knows which parts are there. */

@@ -1,15 +1,16 @@
-import type { MeasuringToolKind } from "@app/model/tool-registry";
+import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { Takeoff } from "@app/state/engine-access/operations/takeoff";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
-import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations";
-import type { Point, Quad, Rect } from "@quorvel/core/geometry";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { MeasureSettings, Scale } from "@quorvel/measure/scales";
-import type { LabelDisplay, Tool } from "@quorvel/tools/drawing/base";
-import type { DrawStyle } from "@quorvel/tools/drawing/defaults";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { MeasureSettings, Scale } from "@quorvel/measure/scales/scale";
+import type { LabelDisplay } from "@quorvel/tools/drawing/base/draftLabels";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import type { DrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 export interface MeasuringToolParts {
   readonly style: DrawStyle;

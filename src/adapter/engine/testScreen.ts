@@ -1,10 +1,10 @@
-import type { ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
-import type { Point } from "@quorvel/core/geometry";
-import { makeAdapter } from ".";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { Adapter } from "./adapter";
+import { makeAdapter } from "./makeAdapter";
 import { startEngine } from "./startUp";
 
 /** For tests: an adapter that shows drawings on the page, and a mouse that clicks on them. */

@@ -1,11 +1,11 @@
-import { noteChange } from "@app/state/drawing";
+import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { InkTool } from "@quorvel/tools/drawing/ink-select-pan";
-import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
-import { PathTool, type RunningPath } from "@quorvel/tools/drawing/point-by-point";
+import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
+import { setDraftLabelHook } from "@quorvel/tools/drawing/labelledDraft";
+import { PathTool, type RunningPath } from "@quorvel/tools/drawing/point-by-point/pathTool";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
-import { TwoPointTool } from "@quorvel/tools/drawing/two-point";
+import { TwoPointTool } from "@quorvel/tools/drawing/two-point/twoPointTool";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
 

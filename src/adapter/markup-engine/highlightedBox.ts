@@ -1,6 +1,7 @@
-import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
-import { type Colour, inflateRect, type Rect, rectCorners } from "@quorvel/core/geometry";
+import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectCorners } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { OpenDrawing } from "../engine/openDrawing";
 

@@ -1,17 +1,19 @@
-import { appStore } from "@app/state/app-store";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
 import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
-import { type Drawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
 import { endTextEdit, textEditState } from "@app/state/textEditing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import type { Point } from "@quorvel/core/geometry";
-import { pageToView } from "@quorvel/core/geometry";
-import { metricScalePresets } from "@quorvel/measure/scales";
-import { PathTool } from "@quorvel/tools/drawing/point-by-point";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
+import { metricScalePresets } from "@quorvel/measure/scales/drawingScale";
+import { PathTool } from "@quorvel/tools/drawing/point-by-point/pathTool";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ToolKind } from "../../model/tool-registry";
-import { makeAdapter } from "../engine";
 import type { Adapter } from "../engine/adapter";
+import { makeAdapter } from "../engine/makeAdapter";
 import { startEngine } from "../engine/startUp";
 import { moveHalfDrawn } from "./halfDrawn";
 

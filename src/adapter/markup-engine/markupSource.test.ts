@@ -1,6 +1,7 @@
-import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
-import { BLACK, ORIGIN } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { markupOf } from "@quorvel/tools/testMarkups";
 import { expect, test } from "vitest";
 import type { Adapter } from "../engine/adapter";

@@ -1,16 +1,17 @@
 import { liveTextBoxFor, onLiveTextBoxChange, onTextEditChange, textEditState } from "@app/state/textEditing";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { applyLabelFit, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement/lineFit";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import { ORIGIN } from "@quorvel/core/geometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { ORIGIN } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { MovingMarkups } from "@quorvel/tools/drawing/base";
-import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { MovingMarkups } from "@quorvel/tools/drawing/base/tool";
+import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight/markupSource";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
-import { holdsMeasurements } from "../measuring/tool-controller";
+import { holdsMeasurements } from "../measuring/tool-controller/measureLabels";
 import { highlightFrame } from "./highlightedBox";
 
 /** Markups that a drag moves as one. */

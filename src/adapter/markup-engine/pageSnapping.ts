@@ -1,6 +1,6 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { ToolContext } from "@quorvel/tools/drawing/base";
+import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import { buildIndexInBackground } from "@quorvel/tools/snapping/backgroundIndex";
 import { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";

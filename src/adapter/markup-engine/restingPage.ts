@@ -1,6 +1,6 @@
 import { startIndexWorker } from "@quorvel/tools/snapping/backgroundIndex";
 import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 
 /** A page that is only passed needs no snapping. */

@@ -1,23 +1,25 @@
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
-import { noteChange } from "@app/state/drawing";
-import { historyHooks, toolEventHooks } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { noteChange } from "@app/state/drawing/changes";
+import { historyHooks, toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
-import { syncMarkupScales } from "@quorvel/annotations/model/store";
-import { ScaleRegistry } from "@quorvel/measure/scales";
-import type { ToolContext } from "@quorvel/tools/drawing/base";
-import { PathTool } from "@quorvel/tools/drawing/point-by-point";
+import { syncMarkupScales } from "@quorvel/annotations/model/store/markupScales";
+import { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
+import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
+import { PathTool } from "@quorvel/tools/drawing/point-by-point/pathTool";
 import { selectionHandles } from "@quorvel/tools/drawing/selectionOverlay";
 import { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
-import { holdsMeasurements, ToolController } from "../measuring/tool-controller";
+import { holdsMeasurements } from "../measuring/tool-controller/measureLabels";
+import { ToolController } from "../measuring/tool-controller/toolController";
 import { setStoreUser } from "../models/subjects";
 import {
   preloadTextOf,
@@ -25,7 +27,7 @@ import {
   textMarkupRange,
   textMarkupRangePending,
   watchTextDirection,
-} from "../models/textMarkups";
+} from "../models/textUnderMarkups";
 import { isMixedSelection } from "../view/selection-and-search/mixedSelection";
 import { keepHalfDrawn, resumeHalfDrawn } from "./halfDrawn";
 import { followTextEditing, markupSourceOf } from "./markupSource";

@@ -1,10 +1,10 @@
-import { appStore } from "@app/state/app-store";
-import { viewInputHooks } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { textEditState } from "@app/state/textEditing";
-import { viewerStore } from "@app/state/viewer-store";
-import type { Point } from "@quorvel/core/geometry";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 
 /** Hands what happens on the pages to the labels of measurements, the view and the tools, in this order. */

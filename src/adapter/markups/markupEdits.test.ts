@@ -1,9 +1,9 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
-import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
+import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { rectHeight } from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { rectHeight } from "@quorvel/core/geometry/rect";
 import { expect, test, vi } from "vitest";
 import { testDrawing } from "./testDrawing";
 

@@ -1,12 +1,14 @@
-import { restatusStamp, stampStatusColours } from "@app/model/stamps";
-import { appStore } from "@app/state/app-store";
+import { stampStatusColours } from "@app/model/stamps/builtInStamps";
+import { restatusStamp } from "@app/model/stamps/stampText";
+import { appStore } from "@app/state/app-store/appStore";
 import type { EditOperations, MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
-import { isCountMarker, readDynamicStamp } from "@quorvel/annotations/model/data-records";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { addReaction, isReaction } from "@quorvel/annotations/model/moves-and-reactions";
-import { type MarkupPatch, makeReply, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { addReaction, isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
+import { type MarkupPatch, makeReply, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import {
   MARKUP_LIMITS,
   readReviewStatus,
@@ -14,10 +16,11 @@ import {
   type StatusChange,
   statusHistoryKey,
 } from "@quorvel/annotations/model/reviewData";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { type Rect, TRANSPARENT } from "@quorvel/core/geometry";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
   canEditMarkup,
@@ -27,13 +30,13 @@ import {
   mayEditByAuthor,
   ungroupMarkups,
 } from "@quorvel/tools/selection/markupSelection";
-import { reformatted } from "../documents/readers";
+import { reformatted } from "../documents/readers/readerOperations";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
 import { plainDashes } from "../tools/drawing-tools/engineStyle";
 import { refitFreeText } from "./creation/freeTextBoxes";
 import { fitted, preparedMarkups } from "./exchange/incomingMarkups";
-import { carriesLabel } from "./rows/markupRow";
+import { carriesLabel } from "./rows/rowOfMarkup";
 
 /** How far beside the originals copies lie, in page units. */
 const COPY_OFFSET = 12;

@@ -1,5 +1,5 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";

@@ -1,4 +1,5 @@
-import { appStore, type MarkupLayer, type PdfLayer } from "@app/state/app-store";
+import type { MarkupLayer, PdfLayer } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import type { LayerOperations } from "@app/state/engine-access/operations/layers";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readLayerName } from "@quorvel/annotations/model/reviewData";
@@ -8,8 +9,8 @@ import {
   type OptionalContentMembership,
 } from "@quorvel/annotations/pdf/optional-content/membership";
 import { isSameList } from "@quorvel/core/isSameList";
-import type { OptionalContentConfig, OptionalContentGroup } from "@quorvel/viewer/document/renderer/types";
-import { awaitFirstPaint } from "../checks-and-waits/firstPaint";
+import type { OptionalContentConfig, OptionalContentGroup } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { awaitFirstPaint } from "../checks-and-waits/awaitFirstPaint";
 import { setHiddenWidgets } from "../checks-and-waits/hiddenWidgets";
 import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";

@@ -1,5 +1,5 @@
-import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import type { Adapter } from "../engine/adapter";
 
 export function isLabelled(markup: Annotation): boolean {

@@ -1,5 +1,5 @@
 import type { Drawing } from "@app/state/drawing/drawing";
-import type { OptionalContentConfig } from "@quorvel/viewer/document/renderer/types";
+import type { OptionalContentConfig } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** Which layers are on. */
 type LayerStates = ReadonlyMap<string, boolean>;

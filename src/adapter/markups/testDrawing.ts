@@ -1,11 +1,11 @@
-import { appStore } from "@app/state/app-store";
-import { makeDrawing, newPageIds } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { makePageGeometry } from "@quorvel/core/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
-import { makeAdapter } from "../engine";
 import { checkEngineParts } from "../engine/engineParts";
+import { makeAdapter } from "../engine/makeAdapter";
 import type { MarkupEngine } from "../engine/openDrawing";
 import { createOpenDrawing } from "../engine/openDrawingRecord";
 

@@ -1,14 +1,15 @@
-import { appStore } from "@app/state/app-store";
-import { isUnsaved } from "@app/state/drawing";
-import { measureStore } from "@app/state/panel-stores";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import { publishGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
-import { customScale, scaleKey } from "@quorvel/measure/scales";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { scaleKey } from "@quorvel/measure/scales/scale";
 import { afterEach, expect, test } from "vitest";
 import { rememberToolScale } from "../tools/toolSets";
-import { isShorterReformat } from "./labels/shorterLabels";
+import { isShorterReformat } from "./labels/labelOperations";
 import { NO_SCALE, needsNoScaleNote } from "./page-scales/noScale";
 import { lengthAt, measuringDrawing, scaleOf } from "./testMeasuring";
 

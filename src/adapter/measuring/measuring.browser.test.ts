@@ -1,9 +1,9 @@
-import { appStore } from "@app/state/app-store";
-import { toolEventHooks } from "@app/state/engine-access";
-import { measureStore } from "@app/state/panel-stores";
-import { labelOffsetOf } from "@quorvel/annotations/model/operations";
-import { rectCentre } from "@quorvel/core/geometry";
-import { customScale } from "@quorvel/measure/scales";
+import { appStore } from "@app/state/app-store/appStore";
+import { toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { labelOffsetOf } from "@quorvel/annotations/model/operations/takeoff";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";

@@ -1,19 +1,20 @@
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
-import { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { makePageGeometry, rectCorners } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale, type Scale } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { rectCorners } from "@quorvel/core/geometry/rect";
+import { type MeasureSettings, makeScale, type Scale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
 import { createOpenDrawing } from "../engine/openDrawingRecord";
-import { startingState } from "../engine/state";
-import { labelOperations } from "./labels";
-import { matchlineOperations } from "./matchlines";
-import { pageScaleOperations } from "./page-scales";
+import { startingState } from "../engine/startingState";
+import { labelOperations } from "./labels/labelOperations";
+import { matchlineOperations } from "./matchlines/matchlineOperations";
+import { pageScaleOperations } from "./page-scales/pageScaleOperations";
 
 export const scaleOf = (ratio: number): Scale => makeScale(1, "mm", ratio, "mm");
 

@@ -1,6 +1,6 @@
 import { type HubState, initialHubState } from "@app/model/hub/hubState";
 import { type HubRoute, parseRoute, routeFragment } from "@app/model/hub/routes";
-import { AUTHOR_KEY } from "@app/state/app-store";
+import { AUTHOR_KEY } from "@app/state/app-store/appState";
 import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";

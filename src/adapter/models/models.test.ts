@@ -1,10 +1,10 @@
 import { parseRoute, routeFragment } from "@app/model/hub/routes";
 import { readStoredRecord } from "@app/model/storedJson";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { expect, test } from "vitest";
 import { defaultSubjectFor, shownSubject } from "./subjects";
-import { textMarkupDirection, watchTextDirection } from "./textMarkups";
+import { textMarkupDirection, watchTextDirection } from "./textUnderMarkups";
 
 test.each([
   ["Rectangle", true, false, ""],

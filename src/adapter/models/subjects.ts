@@ -4,7 +4,7 @@ import {
   type MarkupKind,
   type MarkupType,
 } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 
 const SHAPE_WORDS: ReadonlySet<string> = new Set([
   "line",

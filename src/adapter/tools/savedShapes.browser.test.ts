@@ -1,13 +1,14 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { BLACK, rectWidth, TRANSPARENT } from "@quorvel/core/geometry";
+import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import { rectWidth } from "@quorvel/core/geometry/rect";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestScreen } from "../engine/testScreen";
-import { rescaleMarkups } from "./eraser-and-placing/templates";
-import { drawStampThumbnail, drawToolThumbnail } from "./thumbnails-and-tags";
+import { rescaleMarkups } from "./eraser-and-placing/rescaleMarkups";
+import { drawStampThumbnail, drawToolThumbnail } from "./thumbnails-and-tags/toolThumbnails";
 
 let screen: TestScreen;
 beforeEach(async () => {

@@ -1,4 +1,4 @@
-import type { SavedTool } from "@app/model/saved-tools";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { expect, test } from "vitest";
 import {
   addToolSet,

@@ -1,18 +1,13 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { parseToolScaleText } from "@app/model/measuring/toolScaleText";
 import { type Refusal, refuse } from "@app/model/refusal";
-import {
-  type BaselineScale,
-  cleanScaleText,
-  newSavedToolId,
-  parseScaleRatio,
-  type SavedTool,
-} from "@app/model/saved-tools";
+import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { type BaselineScale, cleanScaleText, parseScaleRatio } from "@app/model/saved-tools/toolScales";
 import { readStoredJson, storeJson } from "@app/model/storedJson";
-import { lineEndings } from "@app/model/tool-registry";
+import { lineEndings } from "@app/model/tool-registry/styleChoices";
 import type { MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { customScale, type DrawingScale } from "@quorvel/measure/scales";
+import { customScale, type DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
 /** A named group of saved tools. It stands in people's storage as it is. */
 export interface ToolSet extends BaselineScale {

@@ -1,16 +1,16 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { newPageIds } from "@app/state/drawing/drawing";
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
-import { measureStore } from "@app/state/panel-stores";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { customScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestScreen } from "../engine/testScreen";
 import { scaleOf } from "../measuring/testMeasuring";
-import { guideBands } from "./selection-and-search/guideLine";
+import { guideBands } from "./selection-and-search/selectionAndSearchOperations";
 
 let screen: TestScreen;
 const page = (text: string) => `0 0 100 50 re f BT /F1 20 Tf 100 300 Td (${text}) Tj ET`;

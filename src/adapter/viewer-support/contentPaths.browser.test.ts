@@ -1,7 +1,8 @@
 import { GeometryCollector } from "@quorvel/tools/snapping/geometryCollector";
 import { PageGeometryIndex } from "@quorvel/tools/snapping/pageGeometryIndex";
-import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
-import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import { openPdfWithRenderer } from "@quorvel/viewer/document/opening/openPdfWithRenderer";
+import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer/loadRenderer";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
 import { ContentPaths } from "./contentPaths";

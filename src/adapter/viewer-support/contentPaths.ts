@@ -1,9 +1,10 @@
-import { IDENTITY_MATRIX, type Matrix, matrixScale } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, matrixScale } from "@quorvel/core/geometry/matrix";
 import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
-import type { RenderContext } from "@quorvel/viewer/document/renderer";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
-import { bodyInk, darknessOf, lineInk } from "./ink";
+import type { RenderContext } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { bodyInk, darknessOf, lineInk } from "./lineInk";
 
 /** Stands for a canvas on which a page's content is drawn, and gives each path that is painted to a builder. */
 export class ContentPaths {

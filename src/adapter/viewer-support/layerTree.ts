@@ -1,4 +1,4 @@
-import type { PdfLayer } from "@app/state/app-store";
+import type { PdfLayer } from "@app/state/app-store/appState";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 const MAX_DEPTH = 32;

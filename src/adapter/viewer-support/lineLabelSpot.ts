@@ -1,19 +1,14 @@
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import {
   addPoints,
   dotProduct,
-  inflateRect,
-  type Point,
   perpendicular,
   pointDistance,
-  type Rect,
-  rectCorners,
-  rectFromTwoPoints,
-  rectsIntersect,
-  type Size,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { inflateRect, rectCorners, rectFromTwoPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 
 const MIDDLE = 0.5;
 const MAX_OBSTACLES = 5000;

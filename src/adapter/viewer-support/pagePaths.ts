@@ -1,27 +1,20 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import {
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  parseHexColour,
-} from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, isMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { withPackedPaths } from "@quorvel/viewer/document/renderer/listPacking";
+import { LINE_OPERATION, OPERATION, PATH_PAINTING } from "@quorvel/viewer/document/renderer/operations";
+import { PathUnpacker } from "@quorvel/viewer/document/renderer/packedPaths";
 import {
   ANNOTATION_MODE,
-  LINE_OPERATION,
-  OPERATION,
   type OperatorList,
   type OptionalContentConfig,
-  PATH_PAINTING,
-  PathUnpacker,
-  withPackedPaths,
-} from "@quorvel/viewer/document/renderer";
-import { bodyInk, darknessOf, lineInk } from "./ink";
+} from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { bodyInk, darknessOf, lineInk } from "./lineInk";
 
 interface GraphicsState {
   readonly userUnit: number;

@@ -1,4 +1,4 @@
-import { pointDistance } from "@quorvel/core/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { testViewers } from "@quorvel/viewer/viewer/testViewer";
 import { expect, test } from "vitest";
 import { attachPinchZoom } from "./pinchZoom";

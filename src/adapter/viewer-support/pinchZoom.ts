@@ -1,5 +1,8 @@
-import { midpoint, type Point, pageToView, pointDistance, subtractPoints, viewToPage } from "@quorvel/core/geometry";
-import type { PdfViewer, PointOnPage } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pageToView, viewToPage } from "@quorvel/core/geometry/page";
+import { midpoint, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import type { PointOnPage } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewerState";
 
 type ZoomedViewer = Pick<
   PdfViewer,

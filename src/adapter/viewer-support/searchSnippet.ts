@@ -1,6 +1,6 @@
-import type { HitWords } from "@app/state/app-store";
-import { clamp } from "@quorvel/core/geometry";
-import { hitContext } from "@quorvel/text/search/textSearch";
+import type { HitWords } from "@app/state/app-store/appState";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { hitContext } from "@quorvel/text/search/text-search/hitContext";
 
 /** A hit between the words around it, as the list of hits shows it. */
 export function searchSnippet(text: string, start: number, end: number, before = 20, after = 60): HitWords {

@@ -1,6 +1,8 @@
-import type { PathItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists";
-import type { PathOp } from "@quorvel/annotations/geometry/paths";
-import { type Rect, rectCentre, rectCorners, rectFromCoords, rectWidth, rotatePoint } from "@quorvel/core/geometry";
+import type { PathItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectCorners, rectFromCoords, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** Of the font size. */
 const LINE_HEIGHT = 1.25;

@@ -1,5 +1,5 @@
-import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { BLACK } from "@quorvel/core/geometry";
+import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import { expect, test, vi } from "vitest";
 import { pdfLayerList } from "./layerTree";
 import { labelSpotOnLine } from "./lineLabelSpot";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isKeptOffline } from ".";
+import { isKeptOffline } from "./serviceWorkerBuild";
 import { answerRequest, installBuild, removeUnusedBuilds, type WorkerScope } from "./shellCache";
 
 const SCOPE = "https://plans.example/";

@@ -1,4 +1,4 @@
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
+import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
 import { pathSegment } from "../pathSegment";
 import type { Http } from "./connectors/http";
 import { ServiceApi, type ServiceRecord, textIn } from "./connectors/ServiceApi";

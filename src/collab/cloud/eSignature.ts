@@ -1,13 +1,13 @@
 import { bumpHubVersion, hubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { LibraryItem } from "../library/store/libraryItems";
 import { markedUpFile } from "../library/store/markedUpFile";
 import { announceChange, library, localStore } from "../library/store/opened";
 import { oneAtATime } from "../oneAtATime";
-import { HttpError } from "./connectors";
 import { httpOf } from "./connectors/accountAccess";
+import { HttpError } from "./connectors/cloudConnector";
 import { DocuSignClient } from "./docuSignClient";
 import { serviceState } from "./serviceCatalogue";
 

@@ -2,7 +2,7 @@ import { hubStore } from "@app/adapter/models/hubStore";
 import { CLOUD_SERVICES, type CloudServiceId, type ServiceSettings } from "@app/model/hub/accounts";
 import type { HubState } from "@app/model/hub/hubState";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { serverBase } from "../server-sign-in";
+import { serverBase } from "../server-sign-in/serverRequests";
 import { fetchSiteSettings } from "../siteServer";
 
 /** What an outside service is, and what a site has to set up before it works. */

@@ -1,6 +1,6 @@
 import type { HubRoute } from "@app/model/hub/routes";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { reachesServers } from "@app/state/reachesServers";
-import type { IconName } from "@app/widgets/icon";
 
 export type HubSectionView = "home" | "documents" | "projects" | "sessions" | "accounts" | "settings";
 

@@ -1,5 +1,5 @@
-import { wantDrafts } from "@app/drawings/drafts";
-import { showToast } from "@app/state/app-store";
+import { wantDrafts } from "@app/drawings/drafts/wantedDrafts";
+import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
 
 /** For start-up. From then on drawings can be saved to the library, whether or not the person has looked at it. */

@@ -1,6 +1,6 @@
 import "./sessionServer.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
-import { TypedField } from "@app/widgets/field";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { setSessionServer } from "../hubSettings";
 import { SignInPanel } from "./SignInPanel";
 

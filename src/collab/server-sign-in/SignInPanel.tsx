@@ -1,7 +1,7 @@
 import { bumpHubVersion } from "@app/adapter/models/hubStore";
-import { showToast } from "@app/state/app-store";
-import { Button } from "@app/widgets/button";
-import { Field } from "@app/widgets/field";
+import { showToast } from "@app/state/app-store/toasts";
+import { Button } from "@app/widgets/button/Button";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { type FormEvent, useEffect, useState } from "react";
 import { noteLeaving, welcome } from "./signInReturn";

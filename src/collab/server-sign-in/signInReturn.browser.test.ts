@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { chestHooks } from "@app/toolchest/chestHooks";
 import { afterEach, expect, test, vi } from "vitest";
 import { setSessionServer } from "../hubSettings";

@@ -1,4 +1,4 @@
-import { safeDecodeUri } from "@app/state/app-store";
+import { safeDecodeUri } from "@app/state/app-store/drawingNames";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { askServer, readAnswer, readJsonAnswer, serverBase } from "./serverRequests";
 import { currentSignIn, keepSignIn, type SignIn } from "./signIns";

@@ -1,5 +1,5 @@
 import { EntryStore } from "@app/state/browserDatabase";
-import type { SessionMarkup } from "./protocol";
+import type { SessionMarkup } from "./protocol/sessionRecords";
 
 /** A markup as a session's server had it after this person's last change. */
 interface CopyEntry {

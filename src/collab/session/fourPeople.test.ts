@@ -1,10 +1,11 @@
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
-import { type SessionMarkup, SessionServerApi } from "./protocol";
+import { SessionServerApi } from "./protocol/SessionServerApi";
+import type { SessionMarkup } from "./protocol/sessionRecords";
 import { dice, square, TestPerson } from "./testPerson";
 
 const SERVER = "http://sessions.example";

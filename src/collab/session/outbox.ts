@@ -1,6 +1,6 @@
 import { EntryStore } from "@app/state/browserDatabase";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { KeptChange } from "./shared-markups";
+import type { KeptChange } from "./shared-markups/unansweredChange";
 
 /**
  * The id of whoever made a change. Others may use this browser, too: nothing is sent in their name. Null where that was not

@@ -1,11 +1,12 @@
-import { makeDrawing, newPageIds, noteChange } from "@app/state/drawing";
+import { noteChange } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { ConfirmedCopies, type CopyStorage } from "./ConfirmedCopies";
 import { SessionConnection } from "./client/SessionConnection";
 import { SharedSheets } from "./client/SharedSheets";
 import { Outbox, type OutboxStorage } from "./outbox";
-import { LiveSessionState } from "./shared-markups";
+import { LiveSessionState } from "./shared-markups/LiveSessionState";
 
 interface MemoryStorage extends OutboxStorage {
   readonly entries: Map<string, { readonly rid: string }>;

@@ -1,12 +1,12 @@
-import { keepFile } from "@app/drawings/exporting";
-import { XFDF_TYPE } from "@app/drawings/exporting/downloads";
+import { keepFile, XFDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { groupBy } from "@quorvel/core/groupBy";
 import { drawingWithMarkups, recordsOf } from "./download/sessionDrawing";
 import { outbox, type Person } from "./outbox";
-import type { SessionContents, SessionMarkup, SessionServerApi } from "./protocol";
-import type { KeptChange } from "./shared-markups";
+import type { SessionServerApi } from "./protocol/SessionServerApi";
+import type { SessionContents, SessionMarkup } from "./protocol/sessionRecords";
+import type { KeptChange } from "./shared-markups/unansweredChange";
 
 /**
  * What the person did in live sessions and no server has taken: as when the page was closed without a connection, and the

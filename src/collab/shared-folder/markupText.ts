@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdfElement } from "@quorvel/annotations/xfdf/documents";
-import { attributeOf, escapeXmlValue, parseXml, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, escapeXmlValue, parseXml, type XmlElement, xmlOrNull } from "@quorvel/core/guardedXml";
 
 /** Markups in the folder are texts: one XFDF element each. */
 

@@ -1,4 +1,4 @@
-import { sha256 } from "@quorvel/pdf/security/ciphers";
+import { sha256 } from "@quorvel/pdf/security/ciphers/hashes";
 
 const ENCODER = new TextEncoder();
 

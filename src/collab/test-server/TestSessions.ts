@@ -1,14 +1,12 @@
+import type { ClientMessage, PutOp, SessionOp } from "../session/protocol/sessionMessages";
 import type {
   Activity,
   Attendee,
-  ClientMessage,
   PermissionId,
-  PutOp,
   SessionDocument,
   SessionInfo,
   SessionMarkup,
-  SessionOp,
-} from "../session/protocol";
+} from "../session/protocol/sessionRecords";
 
 /** For tests: the live sessions of the session server in memory. */
 

@@ -1,18 +1,14 @@
-import { reopenWith, sess } from "@app/commands/pages/command-frame";
-import { showToast } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
-import {
-  type Point,
-  pointDistance,
-  type Rect,
-  rectContainsPoint,
-  rectFromTwoPoints,
-  rectUnion,
-} from "@quorvel/core/geometry";
+import { showToast } from "@app/state/app-store/toasts";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectContainsPoint, rectFromTwoPoints, rectUnion } from "@quorvel/core/geometry/rect";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
+import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { sess } from "../pages/command-frame/drawingBytes";
+import { reopenWith } from "../pages/command-frame/reopening";
 import {
   assertContentUnlocked,
   dropContentHandle,
@@ -22,7 +18,7 @@ import {
   pageObjectsFor,
   pagePathsFor,
 } from "./contentHandle";
-import { type ContentObject, pageEditStore, runBusy } from "./redaction-marks/store";
+import { type ContentObject, pageEditStore, runBusy } from "./redaction-marks/pageEditStore";
 
 /** Where an object is chosen again after a change, since every change renumbers them. */
 export interface ReselectPoint {

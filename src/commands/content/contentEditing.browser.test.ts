@@ -1,23 +1,22 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
 import { endTextEdit } from "@app/state/textEditing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { expect, test } from "vitest";
 import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
 import {
   arrangeSelected,
-  commitTextEdit,
   deleteChosenLines,
-  openTextEditor,
   recolourChosenLines,
   restyleSelectedText,
-} from "./edit-commands";
-import { openNewTextBox } from "./edit-commands/textEditor";
-import { makePageFromSnip } from "./picture-and-snip";
-import { pageEditStore } from "./redaction-marks/store";
+} from "./edit-commands/chosenObjects";
+import { openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
+import { commitTextEdit } from "./edit-commands/typedText";
+import { makePageFromSnip } from "./picture-and-snip/snips";
+import { pageEditStore } from "./redaction-marks/pageEditStore";
 
 const BOX = "0 0 400 300";
 const TITLE = "BT /F1 20 Tf 40 250 Td (Ground floor) Tj ET";

@@ -1,14 +1,16 @@
-import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
-import { hiddenPdfLayers } from "@app/drawings/exporting";
-import { appStore, type PdfLayer, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { reportEngineFailure } from "@app/state/engine-access";
-import type { Point, Quad, Rect } from "@quorvel/core/geometry";
+import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import type { PdfLayer } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
-import type { JpegCodec } from "@quorvel/editing/content/pictures/samples";
+import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { JpegCodec } from "@quorvel/editing/content/pictures/samples/decodedPicture";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { bytesForEdit, sess } from "../pages/command-frame/drawingBytes";
 import { scanCodec } from "./scanCodec";
 
 /** The drawing in front, loaded once for all that reads or changes what its pages show. */
@@ -78,7 +80,7 @@ async function load(bytes: Uint8Array): Promise<LoadedContent> {
 }
 
 async function loadContent(bytes: Uint8Array): Promise<LoadedContent> {
-  const [{ loadPdf }, lists] = await Promise.all([import("@quorvel/editing/pages/frame"), listings()]);
+  const [{ loadPdf }, lists] = await Promise.all([import("@quorvel/editing/pages/frame/loadAndSavePdf"), listings()]);
   listing = lists;
   const document = await loadPdf(bytes);
   await fetchNeededCMaps(document).catch(() => {}); // its text is read as far as it goes
@@ -244,7 +246,7 @@ export async function fetchNeededCMaps(document: PDFDocument): Promise<void> {
   const needed = listNeededCMaps(document);
   if (needed.length === 0) return;
   const [{ cMapLoader, cmapBaseUrl }, { addCMapFile, cidCMapUnicode }] = await Promise.all([
-    import("@quorvel/viewer/document/opening"),
+    import("@quorvel/viewer/document/opening/dataFolders"),
     import("@quorvel/fonts/pdf-fonts/cmaps"),
   ]);
   const address = cmapBaseUrl();

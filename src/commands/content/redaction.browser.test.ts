@@ -1,18 +1,19 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import type { Drawing } from "@app/state/drawing";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { quadFromRect, type Rect } from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { runContentCommand } from "./contentCommands";
 import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedaction";
-import { lastCheckInputs, redactionCheckStore } from "./redaction-check/running";
+import { lastCheckInputs, redactionCheckStore } from "./redaction-check/runRedactionCheck";
 import { applyRedactionMarks } from "./redaction-marks/applying";
 import { markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
 import { watchMarkups } from "./tools/watchMarkups";
@@ -189,8 +190,8 @@ test.each([
 test("the letters under a mark are lit up as the page shows them after each change", async () => {
   const stopWatching = watchMarkups();
   const { adapter, end } = await openForCommands(plan());
-  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits");
-  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects");
+  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits/changeObjects");
+  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects/listPageObjects");
   const lit = () => adapter.engineHandles()?.viewer.highlights.get(0, "redact-glyphs")?.length ?? 0;
   markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
   await expect.poll(lit).toBe("Sommerfeld".length);
@@ -204,8 +205,8 @@ test("the letters under a mark are lit up as the page shows them after each chan
 
 test("changes of a page's content follow each other, and each is one step back", async () => {
   const { drawing, end } = await openForCommands(plan());
-  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits");
-  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects");
+  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits/changeObjects");
+  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects/listPageObjects");
   const deleteFirst = () =>
     runContentCommand("Delete", (document) => deletePageObjects(document, 0, [listPageObjects(document, 0)[0].id]));
   const texts = async () => (await everythingIn(drawing.bytes!)).match(/Client|\(Sommerfeld\)|Plot 100/g) ?? [];

@@ -1,10 +1,10 @@
-import { showToast } from "@app/state/app-store";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { DETAIL_PATTERNS, findPatterns } from "@app/widgets/view-aids/findPatterns";
 import { messageOf } from "@quorvel/core/messageOf";
-import { rangeQuads } from "@quorvel/text/page-text/textSelection";
+import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
-import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/store";
+import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/pageEditStore";
 
 export const DETAIL_KINDS = DETAIL_PATTERNS;
 

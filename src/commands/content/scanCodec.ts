@@ -1,4 +1,4 @@
-import type { JpegCodec } from "@quorvel/editing/content/pictures/samples";
+import type { JpegCodec } from "@quorvel/editing/content/pictures/samples/decodedPicture";
 import { cmapBaseUrl, dataFolders } from "@quorvel/viewer/document/opening/dataFolders";
 import type { JpxDecoder, ScanDecoder } from "@quorvel/viewer/document/renderer/pictureDecoders";
 

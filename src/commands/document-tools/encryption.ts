@@ -1,5 +1,6 @@
 import { askOnce } from "@quorvel/core/events/workerReply";
-import type { FilePermissions, ProtectionOptions } from "@quorvel/pdf/security/password-protection";
+import type { FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
+import type { ProtectionOptions } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 
 export interface CopyRecipient {
   /** The certificate in DER. */

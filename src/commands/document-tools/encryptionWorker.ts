@@ -1,6 +1,7 @@
-import { parseCertificate } from "@quorvel/forms/digital/certificates";
-import { encryptForRecipients, RecipientError } from "@quorvel/forms/digital/encryption/recipient-encryption";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
+import { encryptForRecipients } from "@quorvel/forms/digital/encryption/recipient-encryption/encryptForRecipients";
+import { RecipientError } from "@quorvel/forms/digital/encryption/recipient-encryption/recipientKeys";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import type { EncryptionReply, EncryptionRequest } from "./encryption";
 
 addEventListener("message", async ({ data }: MessageEvent<EncryptionRequest>) => {

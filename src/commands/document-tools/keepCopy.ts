@@ -1,5 +1,5 @@
 import { type KeptFile, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
-import type { Drawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
 
 const ZIP_TYPE = "application/zip";
 

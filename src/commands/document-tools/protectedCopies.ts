@@ -1,10 +1,14 @@
-import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionAllows } from "@app/state/engine-access";
-import { isSignedFile } from "@quorvel/editing/pages/frame";
-import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
-import type { FilePermissions } from "@quorvel/pdf/security/password-protection";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import type { FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
 import { type CopyRecipient, encryptInWorker } from "./encryption";
 import { keepCopy } from "./keepCopy";
 

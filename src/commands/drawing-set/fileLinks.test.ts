@@ -1,8 +1,9 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn, makeDrawing, newPageIds } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterEach, expect, test, vi } from "vitest";
 import { followFileLink } from "./fileLinks";
 

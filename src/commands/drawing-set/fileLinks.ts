@@ -1,9 +1,12 @@
-import { openPdfFile } from "@app/drawings/opening";
-import { appStore, recallFile, showToast } from "@app/state/app-store";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
-import { goTo } from "@app/state/engine-access";
+import { openPdfFile } from "@app/drawings/opening/openFiles";
+import { appStore } from "@app/state/app-store/appStore";
+import { recallFile } from "@app/state/app-store/drawingNames";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
-import { type FileLink, viewerStore } from "@app/state/viewer-store";
+import type { FileLink } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { pickFiles } from "./pickFiles";
 
 /** Links from one drawing to a page of another file. The one that waits to be followed is `fileLink` of viewerStore. */

@@ -1,8 +1,10 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
-import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { inTurn, isUnsaved } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";

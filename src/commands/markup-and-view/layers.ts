@@ -1,7 +1,10 @@
-import { recordCustomSteps } from "@app/drawings/undo-timeline";
-import { appStore, type MarkupLayer, showToast } from "@app/state/app-store";
-import { frontDrawing, noteChange } from "@app/state/drawing";
-import { callEngine } from "@app/state/engine-access";
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import type { MarkupLayer } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 
 export function setMarkupLayers(layers: readonly MarkupLayer[]): void {
   appStore.set({ layers });

@@ -1,6 +1,6 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { newId, systemClock, type UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { type LinkRecord, type LinkTarget, linkToXfdf } from "@quorvel/core/links/linkRecord";
 

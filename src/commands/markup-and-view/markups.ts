@@ -1,11 +1,13 @@
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
-import { AUTHOR_KEY, appStore } from "@app/state/app-store";
+import { AUTHOR_KEY } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { storeText } from "@app/state/browserStorage";
-import { callEngine, type MarkupEdit } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 
 /** With `reveal` the first of them comes into view. */
 export function selectMarkups(ids: readonly string[], reveal = false): void {

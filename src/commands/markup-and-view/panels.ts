@@ -1,9 +1,6 @@
-import { appStore } from "@app/state/app-store";
-import { type SurfaceFacts, visibleSurfaces } from "@app/state/floatingSurfaces";
-import { togglePopup } from "@app/state/namedPopup";
-import { commentsGiveWay, showLeftPanel, showRightPanel } from "@app/state/sidePanels";
-
-export { commentsGiveWay, showLeftPanel, showRightPanel, togglePopup, visibleSurfaces };
+import { appStore } from "@app/state/app-store/appStore";
+import type { SurfaceFacts } from "@app/state/floatingSurfaces";
+import { commentsGiveWay } from "@app/state/sidePanels";
 
 /** The wide form of the comments takes the place of the right panel. */
 export function setNotesWide(notesWide: boolean): void {

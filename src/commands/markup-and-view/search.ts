@@ -1,7 +1,8 @@
-import { runOnceOpen } from "@app/drawings/opening";
-import { appStore, type SearchChoices, type SearchState, type TextHit } from "@app/state/app-store";
-import { onFrontChange } from "@app/state/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { runOnceOpen } from "@app/drawings/opening/openInTurn";
+import type { SearchChoices, SearchState, TextHit } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { onFrontChange } from "@app/state/drawing/front";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { showRightPanel } from "@app/state/sidePanels";
 import { messageOf } from "@quorvel/core/messageOf";
 

@@ -1,6 +1,6 @@
-import { redo, undo } from "@app/drawings/undo-timeline";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 
 /** Both are told when they fail. */
 export function undoCommand(): void {

@@ -1,5 +1,5 @@
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 
 export function setPageLayout(layout: ViewMode): void {

@@ -1,15 +1,10 @@
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
-import { decimalPlacesOf, isFractionPrecision } from "@app/model/measuring/rules";
-import {
-  dotProduct,
-  normaliseDegrees,
-  type Point,
-  pointDistance,
-  radToDeg,
-  subtractPoints,
-} from "@quorvel/core/geometry";
-import { convertLength, type LengthUnit } from "@quorvel/measure/units";
-import { precisionLabel } from "./precision";
+import { decimalPlacesOf, isFractionPrecision } from "@app/model/measuring/rules/precisionChoices";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { dotProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { convertLength, type LengthUnit } from "@quorvel/measure/units/units";
+import { precisionLabel } from "./precisionOptions";
 
 /** A row of a measurement's details. */
 export interface DetailField {

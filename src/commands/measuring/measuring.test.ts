@@ -1,29 +1,14 @@
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { customScale, imperialScalePresets } from "@quorvel/measure/scales";
+import { customScale, imperialScalePresets } from "@quorvel/measure/scales/drawingScale";
 import { expect, test } from "vitest";
-import {
-  angleBetween,
-  calibrationPrecisionChange,
-  choosePageScale,
-  chooseUnits,
-  type DetailInput,
-  detailFieldsFor,
-  detailFieldText,
-  knownLengthScale,
-  parseAngle,
-  precisionLabel,
-  precisionOptions,
-  rayPointInRect,
-  scaleDeletedText,
-  scaleDeletionNote,
-  scaleMenuItems,
-  squareInBounds,
-  unitInText,
-  unreadLengthText,
-  unusualScaleText,
-} from ".";
+import { angleBetween, type DetailInput, detailFieldsFor, detailFieldText, parseAngle } from "./detailFields";
+import { choosePageScale, chooseUnits } from "./measuringChoices";
+import { rayPointInRect, squareInBounds } from "./placesInBounds";
+import { calibrationPrecisionChange, precisionLabel, precisionOptions } from "./precisionOptions";
+import { scaleDeletedText, scaleDeletionNote, scaleMenuItems } from "./scaleMenu";
+import { knownLengthScale, unitInText, unreadLengthText, unusualScaleText } from "./typedLengths";
 
 const input: DetailInput = {
   ...{

@@ -1,10 +1,10 @@
-import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
-import { measureStore } from "@app/state/panel-stores";
+import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
 /** The measurements that a new scale changed. */
 export interface RescaledMarkups {

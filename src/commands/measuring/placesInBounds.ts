@@ -1,4 +1,6 @@
-import { degToRad, type Point, type Rect, rectCentre, rectContainsPoint } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
 
 /** Smaller parts of a direction come from rounding. */
 const TINY = 1e-12;

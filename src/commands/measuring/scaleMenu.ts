@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
-import type { PageScales } from "@app/state/app-store";
+import type { PageScales } from "@app/state/app-store/appState";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
 export interface ScaleOption {
   readonly value: string;

@@ -1,12 +1,7 @@
-import {
-  calibratedScale,
-  type DrawingScale,
-  type DrawingUnit,
-  metresPerPoint,
-  parseLengthText,
-  plainLengthText,
-} from "@quorvel/measure/scales";
-import { metresPerUnit, parseUnitName, unitSystem } from "@quorvel/measure/units";
+import { calibratedScale, type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { type DrawingUnit, parseLengthText, plainLengthText } from "@quorvel/measure/scales/lengthText";
+import { parseUnitName } from "@quorvel/measure/units/parse";
+import { metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
 
 export const calibrationUnits: readonly DrawingUnit[] = ["mm", "cm", "m", "in", "ft", "yd"];
 

@@ -1,8 +1,9 @@
-import { chooseTool } from "@app/commands/tool-choice";
-import { appStore, showToast } from "@app/state/app-store";
-import { onFrontChange } from "@app/state/drawing";
-import { addEscapeStep } from "@app/widgets/popup";
-import { pageEditStore, type SnippedArea } from "../content/redaction-marks/store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { onFrontChange } from "@app/state/drawing/front";
+import { addEscapeStep } from "@app/widgets/popup/escape";
+import { pageEditStore, type SnippedArea } from "../content/redaction-marks/pageEditStore";
+import { chooseTool } from "../tool-choice/chooseTool";
 
 /** Ends the wait for a box: there is one at a time. */
 let giveWay = () => {};

@@ -1,7 +1,8 @@
 /** Which pages text recognition reads, and which need it. */
-import { sess } from "@app/commands/pages/command-frame";
+
 import { parsePageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { sess } from "../pages/command-frame/drawingBytes";
 import { type OcrPages, ocrStore } from "./ocrStore";
 
 interface PagesInput {
@@ -59,7 +60,7 @@ async function searchPages(): Promise<void> {
 async function pagesWithoutText(bytes: Uint8Array): Promise<PageNumber[]> {
   const [{ openPlainDocument }, { pageHasText }] = await Promise.all([
     import("@quorvel/viewer/document/opening/plainDocument"),
-    import("@quorvel/text/ocr/engine"),
+    import("@quorvel/text/ocr/engine/pageHasText"),
   ]);
   const { document, close } = await openPlainDocument(bytes);
   const found: PageNumber[] = [];

@@ -1,16 +1,19 @@
 /** Reads the text of scanned pages and writes it into the drawing. */
 
 import { runContentCommand } from "@app/commands/content/contentCommands";
-import { recordStep } from "@app/commands/document-tools/action-lists";
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
-import { pageCount, sess } from "@app/commands/pages/command-frame";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
+import { recordStep } from "../document-tools/action-lists/recorder";
+import { sess } from "../pages/command-frame/drawingBytes";
+import { pageCount } from "../pages/command-frame/op";
 import { findPagesWithoutText, ocrPageList } from "./ocrPages";
 import { NOTHING_LISTED, type OcrPageProgress, ocrStore } from "./ocrStore";
 import { reviewListOf, type WordsByPage } from "./reviewList";

@@ -1,8 +1,8 @@
 import { Store } from "@app/state/store";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { OcrMode } from "@quorvel/text/ocr/engine";
+import type { OcrMode } from "@quorvel/text/ocr/engine/pageKind";
 import type { OcrReviewItem } from "./reviewList";
 
 export interface OcrPageProgress {

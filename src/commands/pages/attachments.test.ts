@@ -1,13 +1,16 @@
-import { installTimeline, undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { pagePanelStore } from "@app/state/panel-stores";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createPortfolio } from "@quorvel/editing/pages/files/portfolio";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 // Without workers the page reads the files itself. Loaded ahead, or the first test would wait for it.
-import "@quorvel/editing/pages/workers/page-edits/requests";
+import "@quorvel/editing/pages/workers/page-edits/handlePageEdits";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   addAttachments,
@@ -21,8 +24,8 @@ import {
 } from "./attachments";
 
 const downloadBlob = vi.hoisted(() => vi.fn(() => true));
-vi.mock("@app/drawings/exporting", () => ({ downloadBlob }));
-vi.mock("@app/commands/tool-choice", () => ({ chooseTool: () => {} }));
+vi.mock("@app/drawings/exporting/downloads", () => ({ downloadBlob }));
+vi.mock("../tool-choice/chooseTool", () => ({ chooseTool: () => {} }));
 
 const offs: (() => void)[] = [];
 const names = () => carriedFilesStore.get().items?.attachments.embedded.map(({ name }) => name);

@@ -1,27 +1,21 @@
 /** The files that a drawing carries: attached to it as a whole, in a portfolio, or pinned to its pages. */
 
-import { chooseTool } from "@app/commands/tool-choice";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { presentFile, presentFiles } from "@app/drawings/exporting/presentFiles";
 import { countText, shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { assertInFront, frontDrawing } from "@app/state/drawing";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { type PinnedFile, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type FilePickLimits, type LimitedPick, limitFilePick } from "@app/widgets/view-aids/limitFilePick";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
-import {
-  assertPagesUnlocked,
-  bytesForEdit,
-  currentBytes,
-  op,
-  reopenWith,
-  replaceBytes,
-  wholeDrawingBytes,
-} from "./command-frame";
+import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
+import { chooseTool } from "../tool-choice/chooseTool";
+import { assertPagesUnlocked, bytesForEdit, currentBytes, wholeDrawingBytes } from "./command-frame/drawingBytes";
+import { op } from "./command-frame/op";
+import { reopenWith, replaceBytes } from "./command-frame/reopening";
 import { FileReading } from "./fileReading";
 import { readThroughWorker } from "./workerClient";
 

@@ -1,28 +1,21 @@
 /** Cropping and labelling pages, and which pages views and prints are about. */
-import { chooseTool } from "@app/commands/tool-choice";
+
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { LabelRange } from "@quorvel/editing/pages/sequence/labelTexts";
 import type { CropSpec } from "@quorvel/editing/pages/sequence/pageGeometry";
-import type { LabelRange } from "@quorvel/editing/pages/sequence/pageLabels";
 import { planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
-import {
-  assertPagesUnlocked,
-  editInWorker,
-  op,
-  pageCount,
-  reopenWith,
-  replaceBytes,
-  sess,
-  toIndexes,
-} from "./command-frame";
+import { chooseTool } from "../tool-choice/chooseTool";
+import { assertPagesUnlocked, editInWorker, sess } from "./command-frame/drawingBytes";
+import { op, pageCount } from "./command-frame/op";
+import { reopenWith, replaceBytes, toIndexes } from "./command-frame/reopening";
 import { bringPages } from "./insert-replace-extract/bringPages";
 import { appendChange } from "./rangedEdits";
-
-export { clickSelection, type PageSelection, pagesOfSelection, selectionForMenu } from "./pageSelection";
 
 export function cropPages(pages: readonly PageNumber[], crop: CropSpec): Promise<boolean> {
   return op("Crop pages", async () => {

@@ -1,10 +1,14 @@
 /** What changes the layers that the PDF itself has. */
-import { hiddenPdfLayers, presentFiles } from "@app/drawings/exporting";
+import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import { presentFiles } from "@app/drawings/exporting/presentFiles";
 import { countText, shortenName } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { assertInFront, frontDrawing } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
-import { bytesForEdit, op, reopenWith, sess } from "./command-frame";
+import { bytesForEdit, sess } from "./command-frame/drawingBytes";
+import { op } from "./command-frame/op";
+import { reopenWith } from "./command-frame/reopening";
 
 const MAX_STEP_NAME = 80;
 const MAX_NAME_SHOWN = 60;

@@ -1,8 +1,10 @@
-import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { onDrawingChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 
 export interface ReadItems<Items> {
   /** Null while they aren't read. */

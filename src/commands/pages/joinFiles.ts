@@ -1,5 +1,5 @@
-import { broughtBeside } from "@app/drawings/drafts";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { broughtBeside } from "@app/drawings/drafts/pageWays";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 
 /** Makes one file of several, with all that belongs to their pages: markups under ids of their own, and scales. */

@@ -1,27 +1,22 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { notePickedFile } from "@app/drawings/tabs/pickedFile";
-import { redo, undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, inTurn } from "@app/state/drawing";
-import { pagePanelStore } from "@app/state/panel-stores";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { customScale } from "@quorvel/measure/scales";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cropPages, insertSheetIndex, setLabels } from "./cropLabelsSelection";
 import { importAsLayer } from "./drawingLayers";
-import {
-  clipboardImage,
-  extractPages,
-  insertFiles,
-  insertFromFile,
-  readSource,
-  readSources,
-  replacePages,
-} from "./insert-replace-extract";
+import { extractPages } from "./insert-replace-extract/extracting";
+import { clipboardImage, insertFiles, insertFromFile, replacePages } from "./insert-replace-extract/inserting";
+import { readSource, readSources } from "./insert-replace-extract/readSources";
 import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 

@@ -1,8 +1,8 @@
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   mapOfPlan,
@@ -12,8 +12,10 @@ import {
   planInsertBlank,
   planMove,
 } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, editInWorker, op, pageCount, reopenWith, toIndexes } from "./command-frame";
-import { moveInPlace, turnInPlace } from "./in-place";
+import { assertPagesUnlocked, editInWorker } from "./command-frame/drawingBytes";
+import { op, pageCount } from "./command-frame/op";
+import { reopenWith, toIndexes } from "./command-frame/reopening";
+import { moveInPlace, turnInPlace } from "./in-place/inPlace";
 import { appendEdits } from "./rangedEdits";
 
 export function deletePages(pages: readonly PageNumber[]): Promise<boolean> {

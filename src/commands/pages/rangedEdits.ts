@@ -3,11 +3,12 @@
  * whole file can be changed, the answer says that nothing was done.
  */
 import { countText } from "@app/model/wording";
-import { withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/core/bytes";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { editByAppend, type NewPages, pageCount } from "./command-frame";
-import type { AppendEdit } from "./ranged/incremental-update";
+import { pageCount } from "./command-frame/op";
+import { editByAppend, type NewPages } from "./command-frame/reopening";
+import type { AppendEdit } from "./ranged/incremental-update/appendEdit";
 import type { openPart } from "./ranged/partialEdit";
 
 /**
@@ -20,7 +21,7 @@ export function appendEdits(
   moved: Partial<NewPages> = {},
 ): Promise<string | null> {
   const write = async (file: Parameters<typeof withAppendedBytes>[0]) => {
-    const { writePageEditUpdate } = await import("./ranged/incremental-update");
+    const { writePageEditUpdate } = await import("./ranged/incremental-update/pageEditUpdate");
     const updates: Uint8Array[] = [];
     let [bookmarks, links] = [0, 0];
     let edited = file;

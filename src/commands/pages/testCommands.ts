@@ -1,11 +1,12 @@
-import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { makeAdapter } from "@app/adapter/engine/makeAdapter";
 import { startEngine } from "@app/adapter/engine/startUp";
-import { installTimeline } from "@app/drawings/undo-timeline";
-import { type Drawing, inTurn } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { expect, vi } from "vitest";
-import { watchDocument } from "./command-frame";
+import { watchDocument } from "./command-frame/pageFacts";
 
 /** A drawing on the screen whose changes can be undone. */
 interface OpenForCommands {

@@ -1,8 +1,9 @@
 import { countText } from "@app/model/wording";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { assertPagesUnlocked, op, sess } from "./command-frame";
+import { assertPagesUnlocked, sess } from "./command-frame/drawingBytes";
+import { op } from "./command-frame/op";
 import { changeCrop } from "./cropLabelsSelection";
 
 const PICTURE_WIDTH = 600;
@@ -34,7 +35,7 @@ async function drawnBox(page: PageNumber): Promise<Rect | null> {
   const pixels = width > 0 && height > 0 && canvas.getContext("2d")?.getImageData(0, 0, width, height).data;
   if (!pixels) return null;
   const [{ boxToFractions, inkBounds }, { viewFractionToUser }] = await Promise.all([
-    import("@quorvel/editing/pages/output/print-pdf"),
+    import("@quorvel/editing/pages/output/print-pdf/inkBounds"),
     import("@quorvel/editing/pages/sequence/pageGeometry"),
   ]);
   const ink = inkBounds(pixels, width, height);

@@ -1,7 +1,7 @@
-import "@quorvel/editing/pages/workers/page-edits/requests"; // loaded late by the client, and slow to load
+import "@quorvel/editing/pages/workers/page-edits/handlePageEdits"; // loaded late by the client, and slow to load
 import { planMove } from "@quorvel/editing/pages/sequence/pagePlan";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import type { PageEditsReply } from "@quorvel/editing/pages/workers/page-edits";
+import type { PageEditsReply } from "@quorvel/editing/pages/workers/page-edits/pageEditsMessages";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { PageEditsClient, WorkerBytesSender } from "./workerClient";
 

@@ -1,15 +1,15 @@
 import { createPageEditsWorker } from "@quorvel/editing/pages/workers/createWorkers";
-import {
-  BIG_FILE_BYTES,
-  type PageEditJob,
-  type PageEditResult,
-  type PageEditsReply,
-  type PageRead,
-  type PageReads,
-} from "@quorvel/editing/pages/workers/page-edits";
+import type { PageEditResult } from "@quorvel/editing/pages/workers/page-edits/handlePageEdits";
+import type {
+  PageEditJob,
+  PageEditsReply,
+  PageRead,
+  PageReads,
+} from "@quorvel/editing/pages/workers/page-edits/pageEditsMessages";
+import { BIG_FILE_BYTES } from "@quorvel/editing/pages/workers/page-edits/workerBytes";
 
 /** Large, and seldom needed. */
-const inPage = () => import("@quorvel/editing/pages/workers/page-edits/requests");
+const inPage = () => import("@quorvel/editing/pages/workers/page-edits/handlePageEdits");
 
 /** How long a worker that holds a big file may be idle, in milliseconds. */
 const IDLE_PATIENCE = 500;

@@ -1,19 +1,25 @@
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import {
-  type SavedTool,
-  saveToolStyles,
   type ToolStyle,
   textTools,
   toolStyleFor,
   withDefaultEndings,
   withTextFont,
   withToolStyle,
-} from "@app/model/saved-tools";
-import { isMissingStamp } from "@app/model/stamps";
-import type { ToolKind } from "@app/model/tool-registry";
-import { type AppPatch, appStore, type RibbonTab, type SnapModes, showToast } from "@app/state/app-store";
+} from "@app/model/saved-tools/toolStyle";
+import { saveToolStyles } from "@app/model/saved-tools/toolStyleStorage";
+import { isMissingStamp } from "@app/model/stamps/builtInStamps";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { RibbonTab, SnapModes } from "@app/state/app-store/appState";
+import { type AppPatch, appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { browserStorage } from "@app/state/browserStorage";
-import { applyToolToEngine, callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
-import { applyToolColumns, markToolSetsHintDone, measureStore } from "@app/state/panel-stores";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
+import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { setMarkupLayers } from "../markup-and-view/layers";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";

@@ -1,5 +1,11 @@
-import { measureToolGroups, type ToolInfo, type ToolKind, toolButtons, toolRegistry } from "@app/model/tool-registry";
-import type { RibbonTab } from "@app/state/app-store";
+import {
+  measureToolGroups,
+  type ToolInfo,
+  type ToolKind,
+  toolButtons,
+  toolRegistry,
+} from "@app/model/tool-registry/toolRegistry";
+import type { RibbonTab } from "@app/state/app-store/appState";
 
 /** A tab of the ribbon with the tools in its row. */
 export interface RibbonTabInfo {

@@ -1,16 +1,16 @@
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { saveSavedTools } from "@app/model/saved-tools/savedToolStorage";
 import {
   MAX_SAVED_TOOLS,
   mergeSavedTools,
-  newSavedToolId,
   readToolSetFile,
-  type SavedTool,
-  saveSavedTools,
   writeToolSetFile,
-} from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
+} from "@app/model/saved-tools/toolSetFile";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { browserStorage } from "@app/state/browserStorage";
 import { messageOf } from "@quorvel/core/messageOf";
 

@@ -1,5 +1,5 @@
-import { isToolKind, type ToolKind } from "@app/model/tool-registry";
-import type { RibbonTab } from "@app/state/app-store";
+import { isToolKind, type ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { RibbonTab } from "@app/state/app-store/appState";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";

@@ -1,17 +1,26 @@
-import { draftKey } from "@app/drawings/drafts";
-import { saveMarkups } from "@app/drawings/exporting";
-import { cycle, installTabs } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
+import { draftKey } from "@app/drawings/drafts/draftKeys";
+import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { cycle, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
-import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
-import { desktopHooks, menuHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
-import type { AppendResult, FileState, OpenedFile, QuorvelDesktop, SaveResult, ShellState } from "@quorvel/core/bridge";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { AppendResult, FileState, OpenedFile, SaveResult } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { ShellState } from "@quorvel/core/bridge/shell";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { fileOnShell, openFromShell } from "./opening";
-import { keepAllDrawings, runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
-import { wireDesktop } from "./wireDesktop";
+import { fileOnShell } from "./opening/fileOnShell";
+import { openFromShell } from "./opening/openFromShell";
+import { keepAllDrawings, saveDrawing, saveDrawingAs } from "./saving/saveDrawing";
+import type { SaveTiming } from "./saving/writeToDisk";
+import { runShellCommand, wireDesktop } from "./wireDesktop";
 
 const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>());
 vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
@@ -50,7 +59,7 @@ function fakeDesktop() {
   return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };
 }
 
-vi.mock("./notices", () => ({ showNotices: () => {}, relieveMemoryWhenIdle: () => {} }));
+vi.mock("./notices/showNotices", () => ({ showNotices: () => {}, relieveMemoryWhenIdle: () => {} }));
 
 const names = () =>
   viewerStore

@@ -1,20 +1,31 @@
 import { bringBackNewDrawings } from "@app/drawings/lostDrawings";
-import { dropAllDrafts } from "@app/drawings/save-state";
-import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
-import { showToast } from "@app/state/app-store";
-import { desktopHooks } from "@app/state/engine-access";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
+import { dropAllDrafts } from "@app/drawings/save-state/saveWatch";
+import { cycle, tabsInstalled } from "@app/drawings/tabs/drawingTabs";
+import { activeDrawing } from "@app/drawings/tabs/showing";
+import { showToast } from "@app/state/app-store/toasts";
+import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import type { MenuCommand } from "@quorvel/core/bridge/menuCommands";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { openShellDrawings } from "../firstDrawings";
-import { relieveMemoryWhenIdle, showNotices } from "./notices";
-import { followState, openFromShell } from "./opening";
-import {
-  exportXfdfToDisk,
-  keepAllDrawings,
-  runShellCommand,
-  saveAllDrawings,
-  saveDrawing,
-  saveDrawingAs,
-} from "./saving";
+import { relieveMemoryWhenIdle } from "./notices/relieveMemory";
+import { showNotices } from "./notices/showNotices";
+import { openFromShell } from "./opening/openFromShell";
+import { followState } from "./opening/stateReports";
+import { exportXfdfToDisk, keepAllDrawings, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saving/saveDrawing";
+
+/** The menus of the page know the others. */
+const COMMANDS: { readonly [command in MenuCommand]?: (desktop: QuorvelDesktop) => unknown } = {
+  open: (desktop) => desktop.openDialog(),
+  save: (desktop) => saveDrawing(desktop),
+  saveAs: (desktop) => saveDrawingAs(desktop),
+  exportXfdf: () => hiddenMarkupHooks.askXfdf?.(),
+  closeTab: () => closeOpenDrawing(),
+  nextTab: () => cycle(1),
+  prevTab: () => cycle(-1),
+  settings: () => window.dispatchEvent(new Event("quorvel:open-settings")),
+};
 
 /** What else works with the shell for as long as the page lives. */
 const SHELL_SERVICES: readonly ((desktop: QuorvelDesktop) => void)[] = [
@@ -42,4 +53,11 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktop.ready();
   await canOpen;
   void bringBackNewDrawings();
+}
+
+/** Runs a command of the desktop's own menu. */
+export function runShellCommand(desktop: QuorvelDesktop, command: MenuCommand): void {
+  const run = COMMANDS[command];
+  if (run) run(desktop);
+  else menuHooks.runCommand?.(command);
 }

@@ -1,11 +1,26 @@
 import { browserStorage } from "@app/state/browserStorage";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { DraftRecord, DurableStore, JournalRecord } from "./draftRecords";
 import { IndexedDbStore } from "./indexedDbStore";
 import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
 import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
-import { NO_DATABASE } from "./noDatabase";
-import type { DraftRecord, DurableStore, JournalRecord } from "./records";
+
+const refuse = () => Promise.reject(new Error("this browser keeps no database"));
+
+/** Stands in where the browser has no database, as in some private windows. Nobody is told that something is kept here. */
+export const NO_DATABASE: DurableStore = {
+  appendJournal: refuse,
+  readJournal: async () => [],
+  putDraft: refuse,
+  getDraft: async () => null,
+  dropDraft: async () => {},
+  keysWithDrafts: async () => new Set(),
+  putFile: refuse,
+  getFile: async () => null,
+  listFiles: async () => [],
+  deleteFile: async () => {},
+};
 
 /** How browsers tell that the disk takes no more. They say nothing of it when the local storage can't be written. */
 const DISK_FAILURE = /\b(IOError|disk)\b/i;

@@ -1,13 +1,13 @@
-import type { TypedPageText } from "@app/state/engine-access";
+import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
-import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
+import { replayJournal } from "./draftRecords";
 import type { StoredDrafts } from "./draftStorage";
 import type { PageWay } from "./pageWays";
-import { replayJournal } from "./records";
 
 /** Writes markups for drafts. Each is written once, since the whole draft follows a moment after every change. */
 export class DraftTexts {

@@ -1,16 +1,15 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { expect, test, vi } from "vitest";
-import { DraftStorage } from "./draftStorage";
+import { draftKey, endsOfFile, keptFileId } from "./draftKeys";
+import type { DraftRecord } from "./draftRecords";
+import { DraftStorage, NO_DATABASE } from "./draftStorage";
 import { readKeptWork } from "./draftTexts";
 import { keepDrawingCopy } from "./keptFiles";
-import { draftKey, endsOfFile, keptFileId } from "./keys";
 import { draftNames, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
-import { NO_DATABASE } from "./noDatabase";
 import { mergedBeside, movedBeside } from "./pageWays";
-import type { DraftRecord } from "./records";
 
 const encode = (text: string) => new TextEncoder().encode(text);
 const draft = (name: string, xfdf = "<xfdf/>"): DraftRecord => ({ name, xfdf, at: 1 });

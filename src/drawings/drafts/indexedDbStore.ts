@@ -2,8 +2,8 @@ import { BrowserDatabase } from "@app/state/browserDatabase";
 import { askOnce } from "@quorvel/core/events/workerReply";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { CopyReply, CopyRequest } from "./copyReader";
+import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./draftRecords";
 import { type ReadCopy, readCopies, type StoredCopy } from "./readCopies";
-import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
 
 const STORES = ["journal", "drafts", "files"] as const;
 type StoreName = (typeof STORES)[number];

@@ -1,14 +1,15 @@
 import { browserStorage } from "@app/state/browserStorage";
-import type { CopyGuard, Drawing } from "@app/state/drawing";
-import { askForPassword, needsPasswordText, reportEngineFailure } from "@app/state/engine-access";
+import type { CopyGuard, Drawing } from "@app/state/drawing/drawing";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageActions } from "@app/state/engine-access/pageActions";
-import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
+import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
+import { draftKey, keptFileId } from "./draftKeys";
+import type { ChangedPages, DurableStore, KeptFileMeta } from "./draftRecords";
 import { draftStorage } from "./draftStorage";
-import { draftKey, keptFileId } from "./keys";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
 import { openPages } from "./openPages";
-import type { ChangedPages, DurableStore, KeptFileMeta } from "./records";
 import { unwantDrafts, wantDrafts } from "./wantedDrafts";
 
 /**

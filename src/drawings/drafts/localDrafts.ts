@@ -1,7 +1,7 @@
 import { readStoredJson } from "@app/model/storedJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import type { DraftRecord } from "./draftRecords";
 import { nameInKey } from "./keyNames";
-import type { DraftRecord } from "./records";
 
 const DRAFT_PREFIX = "quorvel-markup.draft.";
 const LIST_KEY = "quorvel-markup.drafts";

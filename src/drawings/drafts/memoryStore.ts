@@ -1,4 +1,4 @@
-import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
+import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./draftRecords";
 
 /** Stands in where there is no browser. */
 export class MemoryDurableStore implements DurableStore {

@@ -1,9 +1,10 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { type Matrix, transformRect } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /** Where a page of one file stands in another one, both counted from 0; -1 where it isn't there. */
 export type PageWay = (page: number) => number;

@@ -1,5 +1,5 @@
 import type { BrowserDatabase } from "@app/state/browserDatabase";
-import type { KeptFileMeta } from "./records";
+import type { KeptFileMeta } from "./draftRecords";
 
 /** A blob, or the plain bytes where the browser can't store blobs. */
 export type StoredCopy = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | { readonly bytes: Uint8Array });

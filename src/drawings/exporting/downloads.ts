@@ -1,7 +1,8 @@
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { isGuardedDownload, sessionRefuses } from "@app/state/engine-access";
-import type { FileState, FileToken } from "@quorvel/core/bridge";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { isGuardedDownload, sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import type { FileState, FileToken } from "@quorvel/core/bridge/files";
 
 export const PDF_TYPE = "application/pdf";
 export const XFDF_TYPE = "application/vnd.adobe.xfdf";

@@ -1,29 +1,22 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
-import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
-import {
-  hiddenMarkupHooks,
-  libraryHooks,
-  type MarkupAdapter,
-  setCurrentAdapter,
-  setSessionNotice,
-  setSessionPermissions,
-} from "@app/state/engine-access";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { hiddenMarkupHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  downloadBlob,
-  downloadMarkupsCsv,
-  downloadMarkupsSummary,
-  downloadMeasurementSummary,
-  downloadWithMarkups,
-  loadXfdfFile,
-  saveMarkups,
-  saveMarkupsAsXfdf,
-  summaryHooks,
-} from ".";
+import { downloadBlob } from "./downloads";
+import { downloadWithMarkups } from "./pdfCopies";
+import { loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
+import { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";
 
 const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>(async () => true));
 vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));

@@ -1,8 +1,9 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules";
-import { appStore } from "@app/state/app-store";
-import { assertInFront, frontDrawing } from "@app/state/drawing";
-import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
+import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { appStore } from "@app/state/app-store/appStore";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 
 /** Whether the view hides every markup. */
 export function allMarkupsHidden(): boolean {

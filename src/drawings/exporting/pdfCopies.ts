@@ -1,6 +1,8 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
 import {
   allMarkupsHidden,
@@ -83,7 +85,7 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const hidden = hiddenPdfLayers();
   const copy = await copyOfOpenPdf({ keepsLayers: hidden.size > 0 });
-  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
   const { bytes } = await flattenPdf(copy.bytes, { markups: "texts", allowSigned: true });
   if (hidden.size === 0) return { ...copy, bytes };
   const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");

@@ -1,8 +1,13 @@
 /** What commands over several files take in place of the files of open drawings. */
-import { showToast } from "@app/state/app-store";
-import { type Drawing, inTurn, isUnsaved, type SavePicture } from "@app/state/drawing";
-import { currentAdapter, draftHooks, reportEngineFailure, sessionAllows } from "@app/state/engine-access";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { inTurn } from "@app/state/drawing/turns";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { findTabOf } from "../tabs/pickedFile";
 import { whileInFront } from "../tabs/showing";
 import { PDF_TYPE } from "./downloads";

@@ -1,26 +1,17 @@
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import {
-  assertInFront,
-  type Drawing,
-  frontDrawing,
-  inTurn,
-  isUnsaved,
-  noteChange,
-  type SavePicture,
-  type Turn,
-} from "@app/state/drawing";
-import {
-  callEngine,
-  currentAdapter,
-  desktopHooks,
-  libraryHooks,
-  reportEngineFailure,
-  sessionRefuses,
-} from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { endTextEdit } from "@app/state/textEditing";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
-import { runSave, type SaveWriter } from "../save-state";
+import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";

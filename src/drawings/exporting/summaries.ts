@@ -1,9 +1,12 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { markupListCsv, quantityTotalsCsv } from "@app/model/measuring/csvExport";
-import { type MeasurementTotalRow, measurementTotalsBySubject } from "@app/model/measuring/rules";
-import { appStore, hasPageLabels, revisionOfName, showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
-import { currentColumnDefs } from "@app/state/panel-stores";
+import { type MeasurementTotalRow, measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
+import { appStore } from "@app/state/app-store/appStore";
+import { revisionOfName } from "@app/state/app-store/drawingNames";
+import { hasPageLabels } from "@app/state/app-store/pageLabels";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { drawingBaseName, keepCsv, keepFile, PDF_TYPE } from "./downloads";
 import { hiddenLeftOutText, recordsOnceRead } from "./hiddenMarkups";
 

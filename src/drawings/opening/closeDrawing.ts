@@ -1,5 +1,5 @@
-import { inTurn } from "@app/state/drawing";
-import { documentHooks } from "@app/state/engine-access";
+import { inTurn } from "@app/state/drawing/turns";
+import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showActive } from "../tabs/showing";
 import { isFailureShown } from "./openInTurn";
 import { dropPendingOpens } from "./pendingOpens";

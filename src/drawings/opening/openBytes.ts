@@ -1,6 +1,6 @@
-import type { CopyGuard, Drawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import { noteNewDrawing, openNewAgain } from "../save-state";
+import type { CopyGuard, Drawing } from "@app/state/drawing/drawing";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { noteNewDrawing, openNewAgain } from "../save-state/changedPages";
 import { openWhole } from "./openFiles";
 import { type OpenRequest, openInTurn } from "./openInTurn";
 

@@ -1,24 +1,20 @@
 import { isPdfFile } from "@app/model/pdfFiles";
-import { appStore, readFileBytes, rememberFile, showToast } from "@app/state/app-store";
-import type { Drawing, Turn } from "@app/state/drawing";
-import {
-  currentAdapter,
-  desktopHooks,
-  needsPasswordText,
-  type OpenOptions,
-  type Preview,
-  reportEngineFailure,
-} from "@app/state/engine-access";
-import { MAX_TABS } from "@app/state/viewer-store";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { appStore } from "@app/state/app-store/appStore";
+import { rememberFile } from "@app/state/app-store/drawingNames";
+import { readFileBytes } from "@app/state/app-store/fileReading";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { OpenOptions, Preview } from "@app/state/engine-access/operations/lifecycle";
+import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
+import { MAX_TABS } from "@app/state/viewer-store/tabList";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
-import { endsOfFile } from "../drafts";
-import {
-  draftKeyForLibraryFile,
-  draftKeyForOpening,
-  draftKeyOfFormerVersion,
-  openWithChangedPages,
-} from "../save-state";
+import { endsOfFile } from "../drafts/draftKeys";
+import { openWithChangedPages } from "../save-state/changedPages";
+import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
 import { notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 

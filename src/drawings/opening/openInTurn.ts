@@ -1,6 +1,12 @@
-import { appStore, type DocState, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, onFrontChange, type Turn } from "@app/state/drawing";
-import { currentAdapter, documentHooks, type OpenOptions } from "@app/state/engine-access";
+import type { DocState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { OpenOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
 import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { messageOf } from "@quorvel/core/messageOf";

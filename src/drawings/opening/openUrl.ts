@@ -1,9 +1,11 @@
-import { appStore, fileNameOfUrl } from "@app/state/app-store";
-import type { Drawing, Turn } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { PREVIEW_MIN_BYTES, takeFetchedFile } from "@app/state/fetchedFile";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
-import { draftKeyForOpening } from "../save-state";
+import { draftKeyForOpening } from "../save-state/draftPlaces";
 import { openFrom, openWhole, restOf, showPreview, unlessGivenUp } from "./openFiles";
 import { openInTurn, refuseToOpen } from "./openInTurn";
 

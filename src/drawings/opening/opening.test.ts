@@ -1,13 +1,21 @@
-import { appStore, EMPTY_DOC, fileNameOfUrl } from "@app/state/app-store";
-import { frontDrawing, inTurn } from "@app/state/drawing";
-import { desktopHooks, type MarkupAdapter, needsPasswordText, setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { activate, installTabs } from "../tabs";
-import { closeOpenDrawing, openBytes, openPdfFile, openPdfFiles, openPdfUrl } from ".";
-import { probeRangeSize } from "./openUrl";
+import { activate, installTabs } from "../tabs/drawingTabs";
+import { closeOpenDrawing } from "./closeDrawing";
+import { openBytes } from "./openBytes";
+import { openPdfFile, openPdfFiles } from "./openFiles";
+import { openPdfUrl, probeRangeSize } from "./openUrl";
 
 const MIB = 1024 * 1024;
 const plain = fakeAdapter();

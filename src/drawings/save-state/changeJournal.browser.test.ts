@@ -1,7 +1,7 @@
-import { makeDrawing, newPageIds } from "@app/state/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { afterEach, expect, test, vi } from "vitest";
-import { draftStorage } from "../drafts";
+import { draftStorage } from "../drafts/draftStorage";
 import { ChangeJournal } from "./changeJournal";
 
 afterEach(() => void vi.restoreAllMocks());

@@ -1,8 +1,12 @@
-import { type DraftPlace, type Drawing, isUnsaved } from "@app/state/drawing";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
-import { DraftTexts, draftStorage, type JournalRecord, pageWay, withoutWords } from "../drafts";
+import type { JournalRecord } from "../drafts/draftRecords";
+import { draftStorage } from "../drafts/draftStorage";
+import { DraftTexts, withoutWords } from "../drafts/draftTexts";
+import { pageWay } from "../drafts/pageWays";
 import { Rest } from "./rest";
 
 /** From so many markups on that change at once, their records are kept and not their texts, which take far longer. */

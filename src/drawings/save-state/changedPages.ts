@@ -1,10 +1,16 @@
-import { showToast } from "@app/state/app-store";
-import { type CopyGuard, type Drawing, newPageIds, noteChange, type RedactedMarkups } from "@app/state/drawing";
-import { currentAdapter, needsPasswordText } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import { type CopyGuard, type Drawing, newPageIds, type RedactedMarkups } from "@app/state/drawing/drawing";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
+import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { type ChangedPages, comeBackUnasked, type DraftRecord, draftStorage, keptFileId, wantDrafts } from "../drafts";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { keptFileId } from "../drafts/draftKeys";
+import type { ChangedPages, DraftRecord } from "../drafts/draftRecords";
+import { draftStorage } from "../drafts/draftStorage";
+import { comeBackUnasked, wantDrafts } from "../drafts/wantedDrafts";
 import { keeperOf } from "./draftKeeper";
 
 /**

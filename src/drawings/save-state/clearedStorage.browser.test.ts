@@ -1,13 +1,18 @@
-import { inTurn, makeDrawing, newPageIds, noteChange, setFrontDrawing, tabOf } from "@app/state/drawing";
-import { draftHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { noteChange, tabOf } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { expect, test } from "vitest";
 import { cdp } from "vitest/browser";
-import { draftStorage, readKeptWork } from "../drafts";
-import { installSaveWatch } from ".";
+import { draftStorage } from "../drafts/draftStorage";
+import { readKeptWork } from "../drafts/draftTexts";
+import { installSaveWatch } from "./saveWatch";
 
 test.each([
   ["unsaved drawings are", null],

@@ -1,20 +1,18 @@
-import { type DraftPlace, type Drawing, frontDrawing, isUnsaved } from "@app/state/drawing";
-import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access";
-import type { StoreChange } from "@quorvel/annotations/model/store";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
-import {
-  DraftTexts,
-  documentIdOf,
-  draftStorage,
-  type FileParts,
-  letGoOfDraftKey,
-  movedBeside,
-  pageWay,
-} from "../drafts";
+import { documentIdOf, type FileParts } from "../drafts/draftKeys";
+import { draftStorage } from "../drafts/draftStorage";
+import { DraftTexts } from "../drafts/draftTexts";
+import { letGoOfDraftKey } from "../drafts/openPages";
+import { movedBeside, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
 import { newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";

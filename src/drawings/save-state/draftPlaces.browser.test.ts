@@ -1,7 +1,10 @@
 import { takeLock } from "@app/state/browserLocks";
 import { makeDrawing } from "@app/state/drawing/drawing";
 import { afterEach, expect, test, vi } from "vitest";
-import { DraftStorage, draftKey, letGoOfDraftKey, MemoryDurableStore } from "../drafts";
+import { draftKey } from "../drafts/draftKeys";
+import { DraftStorage } from "../drafts/draftStorage";
+import { MemoryDurableStore } from "../drafts/memoryStore";
+import { letGoOfDraftKey } from "../drafts/openPages";
 import { draftKeyForOpening, hasFoundDrafts } from "./draftPlaces";
 
 /** Another window that holds the key until it is closed. */

@@ -1,23 +1,15 @@
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  comeBackUnasked,
-  type DraftStorage,
-  documentIdOf,
-  doubtDrafts,
-  draftKey,
-  draftStorage,
-  type FileParts,
-  keptFileId,
-  nameForKey,
-  nameInKey,
-  openAsNew,
-  pageWay,
-  takeDraftKey,
-  wantDrafts,
-  withoutWords,
-} from "../drafts";
+import { documentIdOf, draftKey, type FileParts, keptFileId } from "../drafts/draftKeys";
+import { type DraftStorage, draftStorage } from "../drafts/draftStorage";
+import { withoutWords } from "../drafts/draftTexts";
+import { openAsNew } from "../drafts/keptFiles";
+import { nameForKey, nameInKey } from "../drafts/keyNames";
+import { takeDraftKey } from "../drafts/openPages";
+import { pageWay } from "../drafts/pageWays";
+import { comeBackUnasked, doubtDrafts, wantDrafts } from "../drafts/wantedDrafts";
 
 /** The places at which drafts were waiting when their drawing was opened. */
 const foundKeys = new Set<string>();

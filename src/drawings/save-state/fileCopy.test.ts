@@ -1,6 +1,7 @@
-import { makeDrawing } from "@app/state/drawing";
+import { makeDrawing } from "@app/state/drawing/drawing";
 import { expect, test, vi } from "vitest";
-import { keptFileId, listKeptFiles } from "../drafts";
+import { keptFileId } from "../drafts/draftKeys";
+import { listKeptFiles } from "../drafts/keptFiles";
 import { FileCopy } from "./fileCopy";
 
 test("a save that comes while the file is still being copied leaves no copy of it behind", async () => {

@@ -1,5 +1,6 @@
-import type { Drawing } from "@app/state/drawing";
-import { draftStorage, keepCopyOf } from "../drafts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { draftStorage } from "../drafts/draftStorage";
+import { keepCopyOf } from "../drafts/keptFiles";
 
 /** The copy of a drawing's file, for a browser that can't open the file again by itself. */
 export class FileCopy {

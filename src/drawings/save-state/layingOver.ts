@@ -1,11 +1,13 @@
-import { type DraftPlace, type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { isSameBeside, isSameMarkup, type KeptWork, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
+import { isSameMarkup, type KeptWork } from "../drafts/draftTexts";
+import { isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts/pageWays";
 
 /**
  * The markups that a drawing has once what was kept is laid over them, from back to front. What the person has `touched`

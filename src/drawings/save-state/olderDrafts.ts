@@ -1,8 +1,13 @@
-import { showToast } from "@app/state/app-store";
-import { type DraftPlace, type Drawing, isUnsaved, noteChange } from "@app/state/drawing";
-import { pageTextHooks, reportEngineFailure } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { messageOf } from "@quorvel/core/messageOf";
-import { comeBackUnasked, draftStorage, type KeptWork, pageWay, readKeptWork, type StoredDrafts } from "../drafts";
+import { draftStorage, type StoredDrafts } from "../drafts/draftStorage";
+import { type KeptWork, readKeptWork } from "../drafts/draftTexts";
+import { pageWay } from "../drafts/pageWays";
+import { comeBackUnasked } from "../drafts/wantedDrafts";
 import { type ChangeJournal, goOnFromSeq } from "./changeJournal";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";

@@ -1,10 +1,16 @@
-import { type CopyGuard, type DraftPlace, type Drawing, inTurn } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import type { CopyGuard, DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
-import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
-import { type ChangedPages, draftStorage, type KeptFileMeta, keptFileId, PAGES_COPY, thisPage } from "../drafts";
+import { keptFileId } from "../drafts/draftKeys";
+import type { ChangedPages, KeptFileMeta } from "../drafts/draftRecords";
+import { draftStorage } from "../drafts/draftStorage";
+import { PAGES_COPY } from "../drafts/keptFiles";
+import { thisPage } from "../drafts/openPages";
 import { Rest } from "./rest";
 
 const MIB = 1024 ** 2;

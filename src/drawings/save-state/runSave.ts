@@ -1,21 +1,18 @@
-import { appStore, showToast } from "@app/state/app-store";
-import {
-  type DraftPlace,
-  type Drawing,
-  frontDrawing,
-  inTurn,
-  noteSaved,
-  type SavePicture,
-  type Turn,
-} from "@app/state/drawing";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
-import type { Failure, FileState, FileToken } from "@quorvel/core/bridge";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteSaved } from "@app/state/drawing/changes";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { Failure, FileState, FileToken } from "@quorvel/core/bridge/files";
+import { joinBytes } from "@quorvel/core/bytes";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { messageOf } from "@quorvel/core/messageOf";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import type { FileParts } from "../drafts";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { FileParts } from "../drafts/draftKeys";
 import { whileInFront } from "../tabs/showing";
 import { type DraftKeeper, keeperOf } from "./draftKeeper";
 

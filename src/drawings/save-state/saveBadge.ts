@@ -1,5 +1,5 @@
 import { countText } from "@app/model/wording";
-import type { LiveSaving } from "@app/state/engine-access";
+import type { LiveSaving } from "@app/state/engine-access/hooks/commandHooks";
 import type { FileProgress, KeepingProgress, SaveTarget } from "./saveState";
 
 export interface SaveBadge {

@@ -1,37 +1,32 @@
-import { appStore } from "@app/state/app-store";
-import {
-  type Drawing,
-  inTurn,
-  isUnsaved,
-  makeDrawing,
-  newPageIds,
-  noteChange,
-  noteSaved,
-  setFrontDrawing,
-  tabOf,
-} from "@app/state/drawing";
-import {
-  draftHooks,
-  libraryHooks,
-  pageTextHooks,
-  setCurrentAdapter,
-  type TypedPageText,
-} from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved, noteChange, noteSaved, tabOf } from "@app/state/drawing/changes";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { libraryHooks, pageTextHooks, type TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { quadFromRect } from "@quorvel/core/geometry";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { type BlobLike, readByteRange, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { decryptWithPassword, encryptCopy } from "@quorvel/pdf/security/document-security";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { makeElement } from "@quorvel/core/guardedXml";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { draftKey, draftStorage, listKeptFiles, openKeptFile, readKeptWork } from "../drafts";
+import { draftKey } from "../drafts/draftKeys";
+import { draftStorage } from "../drafts/draftStorage";
+import { readKeptWork } from "../drafts/draftTexts";
+import { listKeptFiles, openKeptFile } from "../drafts/keptFiles";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { draftKeyForLibraryFile, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";

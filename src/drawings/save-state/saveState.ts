@@ -1,8 +1,8 @@
-import type { Drawing } from "@app/state/drawing";
-import { frontDrawing } from "@app/state/drawing";
-import { libraryHooks, liveSessionHooks } from "@app/state/engine-access";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { libraryHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { Store } from "@app/state/store";
-import type { DraftRecord } from "../drafts";
+import type { DraftRecord } from "../drafts/draftRecords";
 
 /** Where the markups of a drawing go by themselves. */
 export type SaveTarget = "none" | "session" | "library" | "file" | "browser";

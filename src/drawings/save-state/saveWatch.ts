@@ -1,7 +1,11 @@
-import { type Drawing, frontDrawing, isUnsaved, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
-import { currentAdapter, draftHooks } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { draftStorage, dropLeftCopies } from "../drafts";
+import { isUnsaved, onDrawingChange, onTakenBack } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { draftStorage } from "../drafts/draftStorage";
+import { dropLeftCopies } from "../drafts/keptFiles";
 import { keeperOf } from "./draftKeeper";
 import { hasFoundDrafts } from "./draftPlaces";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";

@@ -1,7 +1,8 @@
-import { readFileBytes } from "@app/state/app-store";
-import type { Drawing } from "@app/state/drawing";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { readFileBytes } from "@app/state/app-store/fileReading";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { sameBytes } from "@quorvel/core/bytes";
 
 /** What the drawings of this page were opened from. */
 const openedFrom = new WeakMap<Drawing, File>();

@@ -1,7 +1,8 @@
-import { isUnsaved } from "@app/state/drawing";
+import { isUnsaved } from "@app/state/drawing/changes";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
-import { MAX_TABS, viewerStore } from "@app/state/viewer-store";
-import type { SavedAs } from "@quorvel/core/bridge";
+import { MAX_TABS } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { SavedAs } from "@quorvel/core/bridge/files";
 
 /**
  * What to tell of a file that took the place of another one, whose drawing is open and has to stay: because of unsaved

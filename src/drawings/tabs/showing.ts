@@ -1,7 +1,10 @@
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { type Drawing, frontDrawing, type Turn } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { Turn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 
 export function activeDrawing(): Drawing | null {
   const { tabs, active } = viewerStore.get().tabs;

@@ -1,6 +1,7 @@
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import type { Point } from "@quorvel/core/geometry";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { Point } from "@quorvel/core/geometry/geometry";
 
 /** A place of the drawing, by the name of its page. */
 export interface PlaceOnPage extends Point {

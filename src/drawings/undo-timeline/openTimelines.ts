@@ -1,4 +1,4 @@
-import type { Drawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { UndoTimeline } from "./undoTimeline";
 
 /** What all files that only the steps still hold may take together. */

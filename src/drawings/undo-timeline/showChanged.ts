@@ -1,21 +1,25 @@
-import { type Drawing, type FoundLook, noteChange, type Turn } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
-import { transformWithPage } from "@quorvel/annotations/geometry/bounds/edits";
+import { transformWithPage } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { clamp, type PageGeometry, transformPoint } from "@quorvel/core/geometry";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { isSameList } from "@quorvel/core/isSameList";
+import { isSameMarkup } from "../drafts/draftTexts";
 import {
   besideOnNewSheets,
-  isSameMarkup,
   mergedBeside,
   movedBeside,
   type PageWay,
   pageWay,
   type SheetWays,
-} from "../drafts";
-import { type DrawingContents, type DrawingMoment, stateWithContents } from "./documentState";
+} from "../drafts/pageWays";
+import { type DrawingContents, type DrawingMoment, stateWithContents } from "./drawingMoment";
 import { centreOfView, scrollBackTo } from "./keepView";
 
 export interface ShownChange {

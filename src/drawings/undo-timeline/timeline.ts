@@ -1,11 +1,14 @@
-import { appStore, endOffer, type ToastAction } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { historyHooks } from "@app/state/engine-access";
+import type { ToastAction } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { endOffer } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { historyHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { type PageUndoStep, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import { onSaved } from "../save-state";
-import { contentsAsXfdf, type DrawingMoment, stateOfBytes } from "./documentState";
+import { onSaved } from "../save-state/runSave";
+import { contentsAsXfdf, type DrawingMoment, stateOfBytes } from "./drawingMoment";
 import { OpenTimelines } from "./openTimelines";
 import type { CustomActions, DocumentStep, NewStep } from "./undoTimeline";
 

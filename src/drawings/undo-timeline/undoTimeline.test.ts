@@ -1,10 +1,12 @@
-import { appStore } from "@app/state/app-store";
-import { type Drawing, inTurn, makeDrawing, setFrontDrawing } from "@app/state/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { appStore } from "@app/state/app-store/appStore";
+import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { DrawingMoment } from "./documentState";
+import type { DrawingMoment } from "./drawingMoment";
 import { OpenTimelines } from "./openTimelines";
 import { installTimeline, recordCustomSteps } from "./timeline";
 import { offerUndo, undo } from "./undoing";

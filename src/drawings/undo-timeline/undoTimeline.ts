@@ -1,6 +1,7 @@
-import type { Drawing, Turn } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
 import type { HistorySnapshot, MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import type { DrawingMoment } from "./documentState";
+import type { DrawingMoment } from "./drawingMoment";
 
 /** A change that the history of markups can't see, and that history around it. */
 export interface DocumentStep {

@@ -1,10 +1,13 @@
-import { showToast } from "@app/state/app-store";
-import { assertInFront, type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
-import type { DrawingMoment } from "./documentState";
+import type { DrawingMoment } from "./drawingMoment";
 import { type ShownChange, showChanged } from "./showChanged";
 import { endWithNextStep, latestStep, markupHistory, moveTimeline, stateNow, timelines } from "./timeline";
 import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";

@@ -1,17 +1,11 @@
-import {
-  moveRect,
-  type PageView,
-  type Point,
-  type Rect,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import { place } from "@quorvel/forms/fields/layer";
-import type { FormModel } from "@quorvel/forms/fields/model";
-import type { DrawnKind } from "@quorvel/forms/fields/writing";
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
-import type { PdfViewer, ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { place } from "@quorvel/forms/fields/layer/fileLooks";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
+import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { addField, placeFields } from "./designCommands";
 import { designStore, selectFields, setCreateKind } from "./designStore";
 

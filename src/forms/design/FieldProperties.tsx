@@ -1,6 +1,8 @@
-import { CheckRow, Field, TypedField } from "@app/widgets/field";
-import { Section } from "@app/widgets/panel";
-import { type FormField, hasFlag } from "@quorvel/forms/fields/model";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { TypedField } from "@app/widgets/field/TypedField";
+import { Section } from "@app/widgets/Panel";
+import { type FormField, hasFlag } from "@quorvel/forms/fields/model/formField";
 import { useState } from "react";
 import { useForms } from "../formsStore";
 import { changeField } from "./designCommands";

@@ -1,8 +1,8 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
-import { BarButton } from "@app/widgets/bar-controls";
-import type { IconName } from "@app/widgets/icon";
-import type { DrawnKind } from "@quorvel/forms/fields/writing";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
 import { duplicateFields, removeFields } from "./designCommands";
 import { formFieldKinds, setCreateKind, useDesign } from "./designStore";
 

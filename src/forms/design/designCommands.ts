@@ -1,9 +1,11 @@
-import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
-import { frontDrawing } from "@app/state/drawing";
-import type { Rect } from "@quorvel/core/geometry";
+import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import { op } from "@app/commands/pages/command-frame/op";
+import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
-import type { DrawnKind, FieldChange, FormDesigner } from "@quorvel/forms/fields/writing";
+import type { DrawnKind, FieldChange, FormDesigner } from "@quorvel/forms/fields/writing/designFields";
 import { formsStore } from "../formsStore";
 import { designStore, selectFields } from "./designStore";
 
@@ -11,7 +13,7 @@ import { designStore, selectFields } from "./designStore";
 
 async function design(label: string, change: (designer: FormDesigner) => void): Promise<boolean> {
   return op(label, async () => {
-    const { designForm } = await import("@quorvel/forms/fields/writing");
+    const { designForm } = await import("@quorvel/forms/fields/writing/designFields");
     await reopenWith(label, await designForm(await bytesForEdit(), change));
   });
 }

@@ -1,8 +1,8 @@
-import { chooseTool } from "@app/commands/tool-choice";
-import { appStore } from "@app/state/app-store";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { appStore } from "@app/state/app-store/appStore";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { DrawnKind } from "@quorvel/forms/fields/writing";
+import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
 
 /** The design of a form, which goes on while the Forms tab is shown. */
 export interface DesignState {

@@ -1,7 +1,8 @@
-import { appStore } from "@app/state/app-store";
-import { callEngine, formCommandHooks } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { formCommandHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { formsStore } from "../formsStore";
 import { DesignLayer } from "./DesignLayer";
 import { duplicateFields, removeFields } from "./designCommands";

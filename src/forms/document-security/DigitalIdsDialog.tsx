@@ -9,14 +9,14 @@ import {
   removeDigitalId,
   storedIdFile,
   useDigitalIds,
-} from "@app/state/digital-ids";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+} from "@app/state/digital-ids/digitalIds";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
 import { type PickedBytes, PickFileField } from "../signing-dialogs/PickFileField";
-import { idFileName } from "./idFileName";
 import type { DialogMessage } from "./ProtectDialog";
 
 /** The first four bytes of a fingerprint. */
@@ -155,4 +155,9 @@ function AddId({ onMessage }: { readonly onMessage: (message: DialogMessage) => 
       </Button>
     </form>
   );
+}
+
+/** A subject as the name of a file, on every system. */
+export function idFileName(subject: string): string {
+  return subject.replace(/[\\/:*?"<>|]+/g, " ").trim() || "digital-id";
 }

@@ -1,5 +1,6 @@
-import { Button } from "@app/widgets/button";
-import { Choice, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { useState } from "react";
 import {
   deleteSecurityPolicy,

@@ -1,7 +1,8 @@
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import type { IconName } from "@app/widgets/icon";
-import { holderName, readCertificates } from "@quorvel/forms/digital/certificates";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
+import { readCertificates } from "@quorvel/forms/digital/certificates/readCertificates";
 import { useRef } from "react";
 import { ALL_RIGHTS, type RecipientRights, RIGHT_LABELS, RIGHTS } from "./securityPolicies";
 

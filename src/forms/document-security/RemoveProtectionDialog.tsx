@@ -1,6 +1,6 @@
 import { openProtection, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";

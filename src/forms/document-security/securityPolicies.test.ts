@@ -1,7 +1,7 @@
-import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { expect, test } from "vitest";
-import { idFileName } from "./idFileName";
-import { passwordStrength } from "./passwordStrength";
+import { idFileName } from "./DigitalIdsDialog";
+import { passwordStrength } from "./PasswordField";
 import {
   ALL_RIGHTS,
   deleteSecurityPolicy,

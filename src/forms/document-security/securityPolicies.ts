@@ -1,7 +1,7 @@
 import { storedText, storeText } from "@app/state/browserStorage";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection";
+import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
 
 export interface RecipientRights {
   readonly print: boolean;

@@ -1,10 +1,10 @@
-import { chooseTool } from "@app/commands/tool-choice";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
-import { BarButton } from "@app/widgets/bar-controls";
-import type { IconName } from "@app/widgets/icon";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useForms } from "../formsStore";
-import type { SignatureRole } from "../picture-signatures/pictures";
+import type { SignatureRole } from "../picture-signatures/drawnSignatures";
 import { type FillMark, useFill } from "./fillStore";
 import { askForSignature, chooseFillMark, disarm } from "./fillTools";
 

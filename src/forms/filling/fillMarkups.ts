@@ -1,24 +1,19 @@
-import { dateLocale } from "@app/model/stamps";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter, MARKUP_DATA_KEYS } from "@app/state/engine-access";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  BLACK,
-  degToRad,
-  type PageRotation,
-  type Point,
-  parseHexColour,
-  type Rect,
-  rectCentre,
-  rotatePoint,
-  roundTo,
-} from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad, roundTo } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import { fitInk, fitInto, type SignatureRole, signatureSize } from "../picture-signatures/pictures";
+import { fitInk, fitInto, type SignatureRole, signatureSize } from "../picture-signatures/drawnSignatures";
 import type { FillMark } from "./fillStore";
 
 /** A place on a page, and how the page is turned on the screen: what is put there stands upright. */

@@ -1,7 +1,7 @@
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import type { SignatureRole } from "../picture-signatures/pictures";
+import type { SignatureRole } from "../picture-signatures/drawnSignatures";
 
 export type FillMark = "check" | "cross" | "dot" | "date";
 

@@ -1,15 +1,17 @@
-import { chooseTool } from "@app/commands/tool-choice";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
-import { writtenRotation } from "@quorvel/core/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
-import type { PdfViewer, ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { formsStore } from "../formsStore";
-import type { SignatureRole } from "../picture-signatures/pictures";
+import type { SignatureRole } from "../picture-signatures/drawnSignatures";
 import { saveSignature } from "../picture-signatures/savedSignatures";
 import { signaturesStore } from "../signing-client/signaturesState";
 import { addSignaturePicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
@@ -148,7 +150,7 @@ export function isSigned({ fieldName }: PageWidget): boolean {
 async function isSignedDigitally(field: string): Promise<boolean> {
   const bytes = frontDrawing()?.bytes;
   if (!bytes || !looksSigned(bytes)) return false;
-  const { scanPdfSignatures } = await import("@quorvel/forms/digital/verification/revisions");
+  const { scanPdfSignatures } = await import("@quorvel/forms/digital/verification/revisions/scanSignatures");
   const { signatures } = await scanPdfSignatures(bytes);
   return signatures.some((signature) => signature.field === field);
 }

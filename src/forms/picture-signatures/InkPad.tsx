@@ -1,7 +1,7 @@
-import { Button } from "@app/widgets/button";
-import type { Point, Size } from "@quorvel/core/geometry";
+import { Button } from "@app/widgets/button/Button";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import { type PointerEvent, useEffect, useRef } from "react";
-import { PEN_WIDTH } from "./pictures";
+import { PEN_WIDTH } from "./drawnSignatures";
 import { drawStrokes } from "./SignaturePreview";
 
 export type Strokes = readonly (readonly Point[])[];

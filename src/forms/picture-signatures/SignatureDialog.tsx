@@ -1,19 +1,19 @@
 import "./signatures.css";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { storedText } from "@app/state/browserStorage";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Swatch } from "@app/widgets/colour-picker";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Field } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import { Tabs } from "@app/widgets/tabs";
+import { Tabs } from "@app/widgets/Tabs";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { useEffect, useRef, useState } from "react";
 import { type SignatureRequest, useFill } from "../filling/fillStore";
 import { closeSignatureDialog, createFromDialog } from "../filling/fillTools";
-import { InkPad, type Strokes } from "./InkPad";
 import {
   canSign,
   fittingFontSize,
@@ -25,7 +25,8 @@ import {
   SIGNATURE_FACES,
   typedPicture,
   uploadedPicture,
-} from "./pictures";
+} from "./drawnSignatures";
+import { InkPad, type Strokes } from "./InkPad";
 import { SignaturePreview } from "./SignaturePreview";
 import { removeSignature, useSavedSignatures } from "./savedSignatures";
 

@@ -1,7 +1,7 @@
-import type { Rect, Size } from "@quorvel/core/geometry";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import type { InkSignature, SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { useEffect, useRef } from "react";
-import { fitInk, fitInto, signatureSize } from "./pictures";
+import { fitInk, fitInto, signatureSize } from "./drawnSignatures";
 
 interface SignaturePreviewProps extends Size {
   readonly picture: SignaturePicture;

@@ -1,11 +1,11 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import { isBlankSignature } from "./pictures";
+import { isBlankSignature } from "./drawnSignatures";
 
 export interface SavedSignature {
   readonly id: string;

@@ -1,11 +1,14 @@
 import { reachesServers } from "@app/state/reachesServers";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { CheckRow, Field } from "@app/widgets/field";
-import { Section } from "@app/widgets/panel";
-import { formatName, holderName } from "@quorvel/forms/digital/certificates";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { Section } from "@app/widgets/Panel";
+import { formatName, holderName } from "@quorvel/forms/digital/certificates/certificateNames";
 import { useState } from "react";
-import { addTrustFile, setOnline, setRelay, TRUST_FILE_TYPES, untrust, useSignatures } from "../signing-client";
+import { useSignatures } from "../signing-client/signaturesState";
+import { TRUST_FILE_TYPES } from "../signing-client/signingSettings";
+import { addTrustFile, setOnline, setRelay, untrust } from "../signing-client/trust";
 import { relayAddressProblem } from "./signatureTexts";
 
 /** Whom the person trusts, and how revocation is asked about. */

@@ -1,5 +1,6 @@
-import { Icon, type IconName } from "@app/widgets/icon";
-import type { SealState } from "@quorvel/forms/digital/verification/seals-and-findings";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { Icon } from "@app/widgets/Icon";
+import type { SealState } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import { BADGE_LABELS, type Badge } from "./signatureLabels";
 import { SEAL_BADGE_LABELS, type Tone } from "./signatureTexts";
 

@@ -1,7 +1,7 @@
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
-import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
-import type { SignatureNote } from "@quorvel/forms/fields/layer";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
+import type { SignatureNote } from "@quorvel/forms/fields/layer/fieldControls";
 import type { SignaturesState } from "../signing-client/signaturesState";
 
 export type Badge = SignatureNote["badge"];

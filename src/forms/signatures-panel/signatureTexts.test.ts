@@ -1,8 +1,10 @@
-import { TrustStore } from "@quorvel/forms/digital/certificates";
+import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { certificateOf } from "@quorvel/forms/digital/test-files/authority";
 import { contract, revise, signAs, signFile, stream } from "@quorvel/forms/digital/test-files/signedFiles";
-import { checkSignatures, type SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
-import { latin1Bytes, type TestFile } from "@quorvel/pdf/objects/testFiles";
+import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
 import { fieldSignature } from "./signatureLabels";
 import {

@@ -1,14 +1,14 @@
-import { dateLocale } from "@app/model/stamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
 import { dayText } from "@app/model/wording";
-import { formatName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
+import type { ParsedCertificate } from "@quorvel/forms/digital/certificates/certificate";
+import { formatName } from "@quorvel/forms/digital/certificates/certificateNames";
+import type { SealCheck, SealState } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
+import type { SignatureFinding } from "@quorvel/forms/digital/verification/seals-and-findings/signatureFindings";
 import {
-  type SealCheck,
-  type SealState,
-  type SignatureFinding,
   type SignatureSummary,
   signatureSummary,
-} from "@quorvel/forms/digital/verification/seals-and-findings";
-import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+} from "@quorvel/forms/digital/verification/seals-and-findings/signatureSummary";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { DOCMDP_TEXT, sealBadge } from "./signatureLabels";
 
 /** Good news, a doubt, a failure, or neither. */

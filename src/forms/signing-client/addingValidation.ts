@@ -1,11 +1,19 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
-import { openBytes } from "@app/drawings/opening";
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
-import { currentAdapter, type SignedBytes } from "@app/state/engine-access";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { SignedBytes } from "@app/state/engine-access/operations/saving";
 import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
-import { type AddedValidation, addValidationData, LtvError } from "@quorvel/forms/digital/validation-data";
+import {
+  type AddedValidation,
+  addValidationData,
+  LtvError,
+} from "@quorvel/forms/digital/validation-data/addValidationData";
 import { signaturesStore } from "./signaturesState";
 import { validationResultNote } from "./validationTexts";
 

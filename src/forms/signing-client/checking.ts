@@ -1,6 +1,7 @@
-import { onSaved } from "@app/drawings/save-state";
-import { type Drawing, frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { onSaved } from "@app/drawings/save-state/runSave";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { checkFile } from "./checkInWorker";

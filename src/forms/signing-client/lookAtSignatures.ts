@@ -1,10 +1,11 @@
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
-import { checkSeals } from "@quorvel/forms/digital/verification/seals-and-findings";
-import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check";
-import { DocumentSecurity, decryptWithHandler, type SentSecurity } from "@quorvel/pdf/security/document-security";
+import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
+import { checkSeals } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
+import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
+import { DocumentSecurity, type SentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import type { SignaturesState } from "./signaturesState";
 import { readStampedRecords } from "./stampedRecords";
 

@@ -1,4 +1,5 @@
-import { type ParsedCertificate, parseCertificate } from "@quorvel/forms/digital/certificates";
+import type { ParsedCertificate } from "@quorvel/forms/digital/certificates/certificate";
+import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
 
 /**
  * Readies what a check found for another thread. Certificates go as their bytes, since what was read of them consists of

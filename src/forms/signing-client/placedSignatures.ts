@@ -1,12 +1,15 @@
-import { builtInStamps, customStamps, dateLocale, fillDynamicStamp, unsignedSealStamp } from "@app/model/stamps";
-import { frontDrawing } from "@app/state/drawing";
-import { readDynamicStamp } from "@quorvel/annotations/model/data-records";
+import { builtInStamps, unsignedSealStamp } from "@app/model/stamps/builtInStamps";
+import { customStamps } from "@app/model/stamps/customStamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { fillDynamicStamp } from "@app/model/stamps/dynamicStamp";
+import { frontDrawing } from "@app/state/drawing/front";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { unsignedSealKey } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { SignatureAppearance, SignatureGraphic } from "@quorvel/core/bridge";
-import type { Colour, Rect } from "@quorvel/core/geometry";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { base64ToBytes } from "@quorvel/forms/digital/keys/provider";
+import type { SignatureAppearance, SignatureGraphic } from "@quorvel/core/bridge/signing";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { base64ToBytes } from "@quorvel/forms/digital/keys/provider/providerBytes";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 
 /** A picture signature or a stamp on the sheet that can become a visible digital signature. */

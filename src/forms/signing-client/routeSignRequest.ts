@@ -1,4 +1,4 @@
-import type { LockUpdate, SignRequest, SignResult, StoreCertificate } from "@quorvel/core/bridge";
+import type { LockUpdate, SignRequest, SignResult, StoreCertificate } from "@quorvel/core/bridge/signing";
 import { signInWorker } from "./signingWorker";
 
 const desktop = () => globalThis.window?.quorvelDesktop;

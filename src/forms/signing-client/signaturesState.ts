@@ -1,9 +1,9 @@
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { ParsedCertificate } from "@quorvel/forms/digital/certificates";
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import type { ParsedCertificate } from "@quorvel/forms/digital/certificates/certificate";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
-import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { storedAddValidation, storedOnline, storedRelay, trustStore } from "./signingSettings";
 import type { StampedRecord } from "./stampedRecords";
 

@@ -1,12 +1,15 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn, isUnsaved, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { expect, test, vi } from "vitest";
 import { type SigningChoices, sign } from "./signing";
 
@@ -15,7 +18,7 @@ vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed }));
 vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
 vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
 vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
-vi.mock("@app/drawings/opening", () => ({ openBytes: async () => ({}) }));
+vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
 
 test("the signed copy has all markups, and the drawing itself is no more saved than before", async () => {
   const bytes = new Uint8Array(1);

@@ -1,13 +1,24 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
-import { openBytes } from "@app/drawings/opening";
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, noteChange, type SavePicture } from "@app/state/drawing";
-import { currentAdapter, sessionAllows } from "@app/state/engine-access";
-import type { LockUpdate, SignatureAppearance, SigningIdentity, SignRequest, SignResult } from "@quorvel/core/bridge";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { inTurn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import type {
+  LockUpdate,
+  SignatureAppearance,
+  SigningIdentity,
+  SignRequest,
+  SignResult,
+} from "@quorvel/core/bridge/signing";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { ensureChecked } from "./checking";
 import { placedSignatures, sealAppearance } from "./placedSignatures";
 import { routeSignRequest } from "./routeSignRequest";

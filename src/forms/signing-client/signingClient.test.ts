@@ -1,8 +1,11 @@
-import type { SignRequest } from "@quorvel/core/bridge";
-import type { SigningWorkerReply, SigningWorkerRequest } from "@quorvel/forms/digital/signing/page-worker";
+import type { SignRequest } from "@quorvel/core/bridge/signing";
+import type {
+  SigningWorkerReply,
+  SigningWorkerRequest,
+} from "@quorvel/forms/digital/signing/page-worker/signingMessages";
 import { certificateOf } from "@quorvel/forms/digital/test-files/authority";
 import { CONTRACT, contract, signAs, signFile } from "@quorvel/forms/digital/test-files/signedFiles";
-import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { afterEach, expect, test, vi } from "vitest";
 import { lookAtSignatures } from "./lookAtSignatures";
 import { packChecks, unpackChecks } from "./packedChecks";

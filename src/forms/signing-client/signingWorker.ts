@@ -1,10 +1,10 @@
 import type { LockUpdate, SignRequest, SignResult } from "@quorvel/core/bridge/signing";
-import type { CertificateSummary } from "@quorvel/forms/digital/keys/test-ids";
-import {
-  type SigningWorkerReply,
-  type SigningWorkerRequest,
-  startSigningWorker,
-} from "@quorvel/forms/digital/signing/page-worker";
+import type { CertificateSummary } from "@quorvel/forms/digital/keys/test-ids/certificateSummary";
+import type {
+  SigningWorkerReply,
+  SigningWorkerRequest,
+} from "@quorvel/forms/digital/signing/page-worker/signingMessages";
+import { startSigningWorker } from "@quorvel/forms/digital/signing/page-worker/startSigningWorker";
 
 type Asked = SigningWorkerRequest extends infer Request
   ? Request extends unknown

@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -9,7 +9,7 @@ import {
   type PDFObject,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { indexOf } from "@quorvel/pdf/objects/syntax";
+import { indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
 
 /** What a file says of a signature that was made through a request. A signature over the whole file has to vouch for it. */
 export interface StampedRecord {

@@ -1,6 +1,7 @@
-import { showToast } from "@app/state/app-store";
-import { holderName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
-import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+import { showToast } from "@app/state/app-store/toasts";
+import type { ParsedCertificate } from "@quorvel/forms/digital/certificates/certificate";
+import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { recheck } from "./checking";
 import { signaturesStore } from "./signaturesState";
 import { storeAddValidation, storeOnline, storeRelay, storeTrust, trustStore } from "./signingSettings";

@@ -1,5 +1,5 @@
-import type { SignResult } from "@quorvel/core/bridge";
-import type { AddedValidation } from "@quorvel/forms/digital/validation-data";
+import type { SignResult } from "@quorvel/core/bridge/signing";
+import type { AddedValidation } from "@quorvel/forms/digital/validation-data/addValidationData";
 
 const MAX_NAMES = 3;
 

@@ -1,7 +1,8 @@
-import { answerCertificatePrompt, type CertificatePrompt } from "@app/state/digital-ids";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { answerCertificatePrompt, type CertificatePrompt } from "@app/state/digital-ids/certificatePrompt";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
 import { PasswordInput } from "./PasswordInput";

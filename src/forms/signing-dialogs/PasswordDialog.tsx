@@ -1,7 +1,7 @@
 import { answerPassword, type PasswordRequest } from "@app/state/engine-access/passwordPrompt";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
 import { type KeyboardEvent, useState } from "react";
 
 /** Asks for the password of a drawing that is being opened. */

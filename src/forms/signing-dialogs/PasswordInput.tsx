@@ -1,4 +1,4 @@
-import { Field } from "@app/widgets/field";
+import { Field } from "@app/widgets/field/Field";
 
 interface PasswordInputProps {
   readonly label: string;

@@ -1,4 +1,4 @@
-import { useCertificatePrompt } from "@app/state/digital-ids";
+import { useCertificatePrompt } from "@app/state/digital-ids/certificatePrompt";
 import { usePasswordPrompt } from "@app/state/engine-access/useEngineAccess";
 import { DigitalIdDialog } from "./DigitalIdDialog";
 import { PasswordDialog } from "./PasswordDialog";

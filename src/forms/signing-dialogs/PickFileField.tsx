@@ -1,4 +1,4 @@
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { useId, useRef } from "react";
 
 export interface PickedBytes {

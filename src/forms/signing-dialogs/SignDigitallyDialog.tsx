@@ -1,33 +1,24 @@
 import { storedText } from "@app/state/browserStorage";
 import "./signingDialogs.css";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { listDigitalIds } from "@app/state/digital-ids";
-import { frontDrawing } from "@app/state/drawing";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { listDigitalIds } from "@app/state/digital-ids/digitalIds";
+import { frontDrawing } from "@app/state/drawing/front";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { useForms } from "../formsStore";
-import {
-  CERTIFY_OPTIONS,
-  closeSign,
-  desktopSigns,
-  ensureChecked,
-  isSealed,
-  lastTsaUrl,
-  placedSignatures,
-  type SigningRequest,
-  setAddValidation,
-  sign,
-  signaturesStore,
-  storeFlag,
-  TSA_SERVERS,
-  useSignatures,
-  WOULD_BREAK,
-} from "../signing-client";
+import { ensureChecked } from "../signing-client/checking";
+import { placedSignatures } from "../signing-client/placedSignatures";
+import { desktopSigns } from "../signing-client/routeSignRequest";
+import { closeSign, type SigningRequest, signaturesStore, useSignatures } from "../signing-client/signaturesState";
+import { isSealed, sign, WOULD_BREAK } from "../signing-client/signing";
+import { CERTIFY_OPTIONS, lastTsaUrl, storeFlag, TSA_SERVERS } from "../signing-client/signingSettings";
+import { setAddValidation } from "../signing-client/trust";
 import { IdentityFields } from "./IdentityFields";
 import { type IdentityDraft, isIdentityComplete, NO_IDENTITY, signingIdentityOf } from "./identity";
 import { drawFieldToSign, targetChoices } from "./targets";

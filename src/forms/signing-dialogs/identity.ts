@@ -1,6 +1,6 @@
-import { desktopIdStore, type ListedId, storedIdFile } from "@app/state/digital-ids";
-import type { SigningIdentity } from "@quorvel/core/bridge";
-import type { CertificateSummary } from "@quorvel/forms/digital/keys/test-ids";
+import { desktopIdStore, type ListedId, storedIdFile } from "@app/state/digital-ids/digitalIds";
+import type { SigningIdentity } from "@quorvel/core/bridge/signing";
+import type { CertificateSummary } from "@quorvel/forms/digital/keys/test-ids/certificateSummary";
 import type { PickedBytes } from "./PickFileField";
 
 export type IdentitySource = "file" | "stored" | "store" | "test";

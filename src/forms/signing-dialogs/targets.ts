@@ -1,10 +1,13 @@
-import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice";
-import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import { designStore, setCreateKind } from "../design/designStore";
 import { formsStore } from "../formsStore";
-import { openSign, type PlacedSignature, type SignaturesState, type SignTarget } from "../signing-client";
+import type { PlacedSignature } from "../signing-client/placedSignatures";
+import { openSign, type SignaturesState } from "../signing-client/signaturesState";
+import type { SignTarget } from "../signing-client/signing";
 
 /** Where a signature can go, as the dialog lists it. */
 export interface TargetChoice {

@@ -1,11 +1,12 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import { activeFilterCount, EMPTY_MARKUP_FILTER } from "@quorvel/annotations/markup-list/orderingAndFilters";
-import type { MarkupListFilter, MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
-import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { activeFilterCount } from "@quorvel/annotations/markup-list/listModel";
+import type { MarkupListFilter, MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
+import { EMPTY_MARKUP_FILTER } from "@quorvel/annotations/markup-list/markupListRow";
+import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { type ReplyDrafts, readReplyDrafts, writeReplyDrafts } from "./replyDrafts";
 
 export const COMMENT_SORTS: readonly { readonly id: MarkupSortKey; readonly label: string }[] = [

@@ -1,7 +1,9 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { hiddenMarkupHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import {
   commentFilterCount,

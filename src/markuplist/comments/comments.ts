@@ -1,14 +1,10 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
-import { dateLocale } from "@app/model/stamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { filterMarkupRows, groupMarkupRows, numberByCreation } from "@quorvel/annotations/markup-list/listModel";
+import { latestActivity, type MarkupListRow, type MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
 import type { MarkupGroupKey } from "@quorvel/annotations/markup-list/ordering";
-import {
-  filterMarkupRows,
-  groupMarkupRows,
-  numberByCreation,
-  sortMarkupRows,
-} from "@quorvel/annotations/markup-list/orderingAndFilters";
-import { latestActivity, type MarkupListRow, type MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
+import { sortMarkupRows } from "@quorvel/annotations/markup-list/ordering";
 import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { isLegend } from "../legend/legendRows";
 import type { CommentFilter } from "./commentPanelStore";

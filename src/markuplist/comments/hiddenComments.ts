@@ -1,6 +1,7 @@
-import { hasAddedMarkups, leftOutIdsOrAll } from "@app/model/measuring/rules";
-import { appStore } from "@app/state/app-store";
-import { callEngine, hiddenMarkupHooks } from "@app/state/engine-access";
+import { hasAddedMarkups, leftOutIdsOrAll } from "@app/model/measuring/rules/leftOutMarkups";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { commentPanelStore, setHideAll } from "./commentPanelStore";
 import { leftOutByFilter } from "./comments";
 

@@ -1,5 +1,5 @@
 import { browserStorage, storedText } from "@app/state/browserStorage";
-import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 

@@ -1,6 +1,6 @@
-import { twoPlaces } from "@app/model/measuring/quantity-units";
-import type { LegendTable } from "@quorvel/annotations/model/data-records";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import { twoPlaces } from "@app/model/measuring/quantity-units/quantityTexts";
+import type { LegendTable } from "@quorvel/annotations/model/data-records/legendTable";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import type { LegendRow } from "./legendRows";
 import { type LegendColumn, type LegendSettings, legendColumnLabels, shownColumns } from "./legendSettings";
 

@@ -1,14 +1,10 @@
-import { appStore } from "@app/state/app-store";
-import { currentAdapter, storeInFront } from "@app/state/engine-access";
-import { boxCorners, rectAbout } from "@quorvel/annotations/geometry/bounds";
-import {
-  LEGEND_TABLE_KEY,
-  type LegendTable,
-  legendTableLayout,
-  legendTablePlacement,
-  storedLegendTable,
-} from "@quorvel/annotations/model/data-records";
-import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
+import { legendTableLayout, legendTablePlacement } from "@quorvel/annotations/model/data-records/legendLayout";
+import { type LegendTable, storedLegendTable } from "@quorvel/annotations/model/data-records/legendTable";
+import { LEGEND_TABLE_KEY, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type {
   Annotation,
   FreeTextMarkup,
@@ -16,10 +12,13 @@ import type {
   MarkupOf,
   StampMarkup,
 } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { addPoints, degToRad, type Rect, rotatePoint, type Size } from "@quorvel/core/geometry";
-import { type LegendRow, legendHash, legendName, legendRows, legendTable, legendText } from "./legendModel";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { addPoints, rotatePoint } from "@quorvel/core/geometry/point";
+import { legendHash, legendTable, legendText } from "./legendContents";
+import { type LegendRow, legendName, legendRows } from "./legendRows";
 import { type LegendSettings, readLegendSettings, writeLegendSettings } from "./legendSettings";
 import { legendSources } from "./legendSources";
 

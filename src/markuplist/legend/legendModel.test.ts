@@ -1,17 +1,13 @@
-import { legendTableOf, storedLegendTable } from "@quorvel/annotations/model/data-records";
+import { legendTableOf, storedLegendTable } from "@quorvel/annotations/model/data-records/legendTable";
 import { describe, expect, test } from "vitest";
+import { legendHash, legendTable, legendText } from "./legendContents";
+import { type LegendSource, legendRows, legendRowsAll } from "./legendRows";
 import {
   DEFAULT_LEGEND_SETTINGS,
   type LegendSettings,
-  type LegendSource,
-  legendHash,
-  legendRows,
-  legendRowsAll,
-  legendTable,
-  legendText,
   readLegendSettings,
   writeLegendSettings,
-} from "./legendModel";
+} from "./legendSettings";
 
 const style = { width: 2, opacity: 0.5, fill: null, dashed: false, startArrow: false, endArrow: false };
 const settings: LegendSettings = { ...DEFAULT_LEGEND_SETTINGS, columns: ["total", "length", "count", "area"] };

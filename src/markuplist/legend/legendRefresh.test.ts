@@ -1,15 +1,15 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { BLACK } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { legendEntries, legendEntry, placeLegend, refreshLegend } from "./legendMarkups";
-import { DEFAULT_LEGEND_SETTINGS } from "./legendModel";
 import { refreshAllLegends, watchLegends } from "./legendRefresh";
+import { DEFAULT_LEGEND_SETTINGS } from "./legendSettings";
 import { legendSourceOf } from "./legendSources";
 
 const style = { width: 1, opacity: 1, fill: null, dashed: false, startArrow: false, endArrow: false };

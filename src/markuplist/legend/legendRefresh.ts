@@ -1,5 +1,5 @@
-import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
-import { appStore } from "@app/state/app-store";
+import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
+import { appStore } from "@app/state/app-store/appStore";
 import { legendEntries, refreshLegend } from "./legendMarkups";
 
 /** A burst of changes, a drag say, writes each legend once. */

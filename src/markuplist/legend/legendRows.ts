@@ -1,7 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units";
+import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units/unitRules";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
-import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
+import type { LegendSymbol } from "@quorvel/annotations/model/data-records/legendTable";
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";

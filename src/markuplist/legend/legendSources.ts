@@ -1,13 +1,14 @@
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
 import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
 import { shownSubject } from "@app/adapter/models/subjects";
-import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
+import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import type { MeasurementKind } from "@app/model/markupRow";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { cubicUnitLabel, markupQuantity } from "@quorvel/annotations/model/quantities";
-import { isTransparent } from "@quorvel/core/geometry";
-import { convertLength, isImperialUnit, unitLabel } from "@quorvel/measure/units";
+import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
+import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import { convertLength, isImperialUnit, unitLabel } from "@quorvel/measure/units/units";
 import type { LegendSource } from "./legendRows";
 import type { LegendSettings } from "./legendSettings";
 

@@ -1,6 +1,6 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
-import { parseHexColour } from "@quorvel/core/geometry";
+import type { LegendSymbol } from "@quorvel/annotations/model/data-records/legendTable";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
 
 /** The look of a markup in its row of the markup list. */
 export type LegendLook = Pick<MarkupRow, "kind" | "color" | "props"> & {

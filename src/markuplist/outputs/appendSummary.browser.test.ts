@@ -1,6 +1,6 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test, vi } from "vitest";
 import { appendSummaryPages } from "./appendSummary";

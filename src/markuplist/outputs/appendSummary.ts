@@ -1,9 +1,12 @@
-import { assertPagesUnlocked, bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
-import { drawingBaseName, hiddenLeftOutText, recordsForExport } from "@app/drawings/exporting";
-import { measurementTotalsBySubject } from "@app/model/measuring/rules";
+import { assertPagesUnlocked, bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import { op } from "@app/commands/pages/command-frame/op";
+import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
+import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { sessionRefuses } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { MAX_SUMMARY_ROWS } from "./summaryLayout";
 
 /** Adds the measured totals as pages at the end of the drawing, which can be undone. */

@@ -1,10 +1,13 @@
-import { drawingBaseName, hiddenLeftOutText, keepFile, recordsOnceRead } from "@app/drawings/exporting";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText, recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
-import { appStore, showToast } from "@app/state/app-store";
-import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { inReportOrder } from "@quorvel/convert/summary/reportTexts";
-import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/guardedXml";
 
 const XML_TYPE = "application/vnd.quorvel.markups+xml;charset=utf-8";
 const MAX_MARKUPS = 100_000;

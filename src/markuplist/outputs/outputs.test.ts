@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import type { MarkupMeasurement } from "@app/model/markupRow";
-import type { MeasurementTotalRow } from "@app/model/measuring/rules";
-import { parseXml } from "@quorvel/core/xml/guardedXml";
+import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
+import { parseXml } from "@quorvel/core/guardedXml";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";

@@ -1,7 +1,7 @@
-import { fromGroupsText, type MeasurementTotalRow } from "@app/model/measuring/rules";
+import { fromGroupsText, type MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { cutText, type TextWidth, winAnsiSafe, wrapCellText } from "@quorvel/convert/summary/reportTexts";
-import type { Size } from "@quorvel/core/geometry";
-import { summaryTotalText } from "../table-model";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { summaryTotalText } from "../table-model/totalTexts";
 
 /** Where the totals stand on their pages. All sizes are in points. */
 

@@ -1,4 +1,4 @@
-import type { MeasurementTotalRow } from "@app/model/measuring/rules";
+import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import {
   embedReportFonts,
   letterWidths,
@@ -7,9 +7,9 @@ import {
   ReportPage,
 } from "@quorvel/convert/summary/reportPages";
 import { winAnsiSafe } from "@quorvel/convert/summary/reportTexts";
-import type { Size } from "@quorvel/core/geometry";
-import { loadPdf, savePdf } from "@quorvel/editing/pages/frame";
-import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan/applyPlan";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { identityPlan, type PageMap, type PlanSlot } from "@quorvel/editing/pages/sequence/pagePlan";
 import { PDFName, type PDFPage } from "@quorvel/pdf/library/pdfLibrary";

@@ -1,9 +1,9 @@
-import type { ColumnStore } from "@app/model/columns/columnStore";
+import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
 import type { MarkupRow } from "@app/model/markupRow";
-import { type CustomFilters, listRowTest, type TableFilter } from "./filters";
-import { type GroupField, groupRows, type TableGroup } from "./groups";
 import { type CustomSort, type MarkupListSort, sortRows } from "./sorting";
 import { filterInSteps, type Steps } from "./steps";
+import { type CustomFilters, listRowTest, type TableFilter } from "./tableFilters";
+import { type GroupField, groupRows, type TableGroup } from "./tableGroups";
 
 /** Everything that decides what the markup list shows, and in which order. */
 export interface ListRequest {

@@ -1,16 +1,10 @@
-import {
-  type ColumnStore,
-  type ColumnValue,
-  type CustomColumn,
-  cleanColumnValues,
-  recordByKey,
-} from "@app/model/columns/columnStore";
-import { formulaFields } from "@app/model/columns/formula";
-import { builtInConstants, formulaFunctionNames } from "@app/model/columns/formula/language";
-import { callEngine } from "@app/state/engine-access";
+import type { ColumnStore, ColumnValue, CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { cleanColumnValues, recordByKey } from "@app/model/custom-columns/columnValues";
+import { builtInConstants, formulaFields, formulaFunctionNames } from "@app/model/custom-columns/formula/language";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { clamp } from "@quorvel/core/geometry";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 /** An id that no column or filter has: "c" or "f" stands before it. */
 export function newListId(prefix: "c" | "f"): string {

@@ -1,7 +1,8 @@
-import { COLUMN_LIMITS, type ColumnStore, recordByKey, type SavedFilter } from "@app/model/columns/columnStore";
+import { COLUMN_LIMITS, type ColumnStore, type SavedFilter } from "@app/model/custom-columns/columnTypes";
+import { recordByKey } from "@app/model/custom-columns/columnValues";
 import { type Refusal, refuse } from "@app/model/refusal";
-import { isListColumnId } from "./columns";
-import { type CustomFilters, cleanCondition, type TableFilter } from "./filters";
+import { isListColumnId } from "./listColumns";
+import { type CustomFilters, cleanCondition, type TableFilter } from "./tableFilters";
 
 /** Keeps the search and the texts under the headings under a name; a filter of that name gives way. */
 export function saveNamedFilter(

@@ -1,9 +1,11 @@
-import { type ColumnStore, type CustomColumn, columnValueIn, parseIsoDate } from "@app/model/columns/columnStore";
-import { columnCellText } from "@app/model/columns/formula";
+import { parseIsoDate } from "@app/model/custom-columns/columnText";
+import type { ColumnStore, CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { columnValueIn } from "@app/model/custom-columns/columnValues";
+import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import type { MarkupRow } from "@app/model/markupRow";
-import { type ListColumnId, listSortKey } from "./columns";
-import { filterNumber } from "./filters";
+import { type ListColumnId, listSortKey } from "./listColumns";
 import { mapInSteps, type Steps, sortInSteps } from "./steps";
+import { filterNumber } from "./tableFilters";
 
 export type SortDirection = "asc" | "desc";
 

@@ -1,4 +1,5 @@
-import { COLUMN_LIMITS, type ColumnCondition, recordByKey } from "@app/model/columns/columnStore";
+import { COLUMN_LIMITS, type ColumnCondition } from "@app/model/custom-columns/columnTypes";
+import { recordByKey } from "@app/model/custom-columns/columnValues";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { parseJson } from "@quorvel/core/parseJson";
@@ -9,10 +10,16 @@ import {
   type ListColumn,
   type ListColumnId,
   MARKUP_LIST_COLUMNS,
-} from "./columns";
-import { type CustomFilters, cleanCondition, NO_CUSTOM_FILTERS, NO_LIST_FILTER, type TableFilter } from "./filters";
-import { cleanGroupLevels, type GroupField } from "./groups";
+} from "./listColumns";
 import { type CustomSort, FIRST_SORT, type MarkupListSort } from "./sorting";
+import {
+  type CustomFilters,
+  cleanCondition,
+  NO_CUSTOM_FILTERS,
+  NO_LIST_FILTER,
+  type TableFilter,
+} from "./tableFilters";
+import { cleanGroupLevels, type GroupField } from "./tableGroups";
 
 const LIST_KEY = "quorvel-markup.list.";
 const VIEW_KEY = "quorvel-markup.table-view";

@@ -1,16 +1,15 @@
-import type { ColumnStore, CustomColumn } from "@app/model/columns/columnStore";
+import type { ColumnStore, CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { atOnce } from "@quorvel/core/atOnce";
 import { describe, expect, test } from "vitest";
 import { type ListRequest, listContents } from "./contents";
 import { moveColumnBy, moveColumnTo } from "./customColumns";
-import { withGroupLevel } from "./groups";
-import { FIRST_LIST_STATE } from "./index";
 import { saveNamedFilter } from "./savedFilters";
 import { LatestWork, sortInSteps } from "./steps";
-import { readListState, readListView, writeListState } from "./storedList";
+import { FIRST_LIST_STATE, readListState, readListView, writeListState } from "./storedList";
+import { withGroupLevel } from "./tableGroups";
 import { testRow } from "./testRow";
-import { groupTotalText } from "./texts";
+import { groupTotalText } from "./totalTexts";
 
 const NO_DEFS: ColumnStore = { columns: [], constants: [], filters: [] };
 const RATE: CustomColumn = { id: "rate", name: "Rate", type: "number" };

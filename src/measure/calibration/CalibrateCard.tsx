@@ -1,35 +1,42 @@
 import "./calibration.css";
+import { choosePageScale, choosePrecision, chooseUnits } from "@app/commands/measuring/measuringChoices";
+import { calibrationPrecisionChange } from "@app/commands/measuring/precisionOptions";
 import {
-  calibrationPrecisionChange,
   calibrationPrompt,
   calibrationUnits,
-  choosePrecision,
-  chooseUnits,
   knownLengthScale,
   unitInText,
   unreadLengthText,
   unusualScaleText,
-} from "@app/commands/measuring";
-import { offerTool } from "@app/commands/tool-choice";
-import { isFractionPrecision } from "@app/model/measuring/rules";
-import { appStore, type Calibration } from "@app/state/app-store";
+} from "@app/commands/measuring/typedLengths";
+import { offerTool } from "@app/commands/tool-choice/chooseTool";
+import { isFractionPrecision } from "@app/model/measuring/rules/precisionChoices";
+import type { Calibration } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { storedText, storeText } from "@app/state/browserStorage";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { CardHead } from "@app/widgets/card";
-import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { Button } from "@app/widgets/button/Button";
+import { CardHead } from "@app/widgets/Card";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
 import { Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
-import { pointsEqual } from "@quorvel/core/geometry";
-import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/measureGeometry";
-import { type DrawingUnit, formatFeetInchesFromMetres, metresPerPoint } from "@quorvel/measure/scales";
-import { formatNumber, metresPerUnit } from "@quorvel/measure/units";
+import { useEscape } from "@app/widgets/popup/escape";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
+import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { type DrawingUnit, formatFeetInchesFromMetres } from "@quorvel/measure/scales/lengthText";
+import { formatNumber } from "@quorvel/measure/units/format";
+import { metresPerUnit } from "@quorvel/measure/units/units";
 import { type FormEvent, useId, useState } from "react";
 import { createPortal } from "react-dom";
 import { CalibrationLine } from "../floating/CalibrationLine";
 import { FloatGrip } from "../floating/FloatSlot";
-import { applyCalibration, cancelCalibration } from "./calibrating";
+import { offerRescale } from "../scale/rescaleOffer";
+import { setViewportScale } from "../scale/viewports";
 import { type CalibrationCheck, checkReading, conflictText, plainLabel } from "./checkReadings";
 import { KnownLength } from "./KnownLength";
 
@@ -202,4 +209,25 @@ function hasSameEnd(a: Calibration, b: Calibration): boolean {
 function lengthCaption(metres: number, unit: DrawingUnit, takesFractions: boolean): string {
   if (takesFractions && (unit === "ft" || unit === "in")) return formatFeetInchesFromMetres(metres);
   return `${formatNumber(metres / metresPerUnit[unit], unit === "mm" ? 0 : 2)} ${unit}`;
+}
+
+/** Gives the measured scale to the viewport that the line lies in, or else to its page, and goes on measuring. */
+function applyCalibration(page: PageNumber, scale: DrawingScale): void {
+  const { calibrationViewport: viewport } = measureStore.get();
+  if (viewport) setViewportScale(viewport.id, scale);
+  else choosePageScale(page, scale);
+  forgetCalibration();
+  offerTool("length");
+  offerRescale(page, scale);
+}
+
+/** Lets go of the line, so that another one can be drawn. */
+function cancelCalibration(): void {
+  forgetCalibration();
+  callEngine("Calibration", (adapter) => adapter.cancelCalibration());
+}
+
+function forgetCalibration(): void {
+  appStore.set({ calibration: null });
+  measureStore.set({ calibrationViewport: null });
 }

@@ -1,11 +1,11 @@
-import { calibrationUnits, lengthPlaceholder } from "@app/commands/measuring";
-import { appStore } from "@app/state/app-store";
+import { calibrationUnits, lengthPlaceholder } from "@app/commands/measuring/typedLengths";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import { Choice } from "@app/widgets/field";
-import type { Point } from "@quorvel/core/geometry";
-import type { DrawingUnit } from "@quorvel/measure/scales";
+import { Choice } from "@app/widgets/field/choices";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { inkIn } from "../floating/ink";
 import { placeBesideLine } from "../floating/placeBesideLine";

@@ -1,7 +1,13 @@
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
+import type { RescaleOffer } from "@app/state/panel-stores/measureStore";
+import { Button } from "@app/widgets/button/Button";
+import { CardHead } from "@app/widgets/Card";
+import { useEscape } from "@app/widgets/popup/escape";
+import { FloatGrip } from "../floating/FloatSlot";
+import { dropRescaleOffer, takeRescaleOffer } from "../scale/rescaleOffer";
 import { CalibrateCard } from "./CalibrateCard";
-import { RescalePrompt } from "./RescalePrompt";
 import { ViewportForm } from "./ViewportForm";
 
 /** What measuring has to ask, one thing at a time. */
@@ -12,4 +18,25 @@ export function MeasurePrompt() {
   if (viewport) return <ViewportForm {...viewport} />;
   if (isCalibrating) return <CalibrateCard />;
   return offer && <RescalePrompt offer={offer} />;
+}
+
+/** Measurements follow a new scale only when the person says so. */
+function RescalePrompt({ offer }: { readonly offer: RescaleOffer }) {
+  useEscape(true, dropRescaleOffer);
+  return (
+    <div role="dialog" aria-label="Measurements on another scale">
+      <CardHead icon="length" title="New scale">
+        <FloatGrip />
+      </CardHead>
+      <div className="fields">
+        <p>Update {countText(offer.count, "measurement")} on this page to the new scale?</p>
+        <div className="answers">
+          <Button onClick={dropRescaleOffer}>Keep</Button>
+          <Button kind="primary" onClick={takeRescaleOffer}>
+            Update
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
 }

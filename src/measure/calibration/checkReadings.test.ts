@@ -1,4 +1,4 @@
-import { calibratedScale, customScale } from "@quorvel/measure/scales";
+import { calibratedScale, customScale } from "@quorvel/measure/scales/drawingScale";
 import { expect, test } from "vitest";
 import { checkReading, conflictText, type Readings } from "./checkReadings";
 

@@ -1,7 +1,7 @@
-import type { Point } from "@quorvel/core/geometry";
-import { degToRad } from "@quorvel/core/geometry";
-import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales";
-import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
 
 /** Ratios that differ by no more are the same scale, read with an unsteady hand. In per cent. */
 const SAME_SCALE = 1.5;

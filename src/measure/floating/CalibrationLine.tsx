@@ -1,11 +1,14 @@
 import "./calibrationLine.css";
 import { labelSpotOnLine } from "@app/adapter/viewer-support/lineLabelSpot";
-import { appStore, type Calibration } from "@app/state/app-store";
+import type { Calibration } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { type Point, pointBetween, pointDistance, radToDeg, type Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { draftStore } from "../draftStore";
 import { userUnitOf } from "../userUnit";

@@ -1,8 +1,8 @@
 import "./floating.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { classNames } from "@app/widgets/classNames";
-import { Icon } from "@app/widgets/icon";
-import type { Point } from "@quorvel/core/geometry";
+import { Icon } from "@app/widgets/Icon";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import {
   createContext,
   type KeyboardEvent,

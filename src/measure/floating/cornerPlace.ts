@@ -1,11 +1,12 @@
 import { promptAnchors } from "@app/commands/markup-and-view/panels";
-import { appStore, type Calibration } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import type { Calibration } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
-import { measureStore } from "@app/state/panel-stores";
-import type { Point, Rect } from "@quorvel/core/geometry";
-import { type CornerAnchor, type Obstacle, placeInCorner } from "@quorvel/viewer/navigation";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { type CornerAnchor, type Obstacle, placeInCorner } from "@quorvel/viewer/navigation/cornerPlacement";
 import { FLOAT_MARGIN } from "./rememberedPlace";
 
 const DETAILS_ANCHORS: readonly CornerAnchor[] = ["top-right", "bottom-right", "top-left", "bottom-left"];

@@ -1,4 +1,4 @@
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 
 /** In pixels of the screen. */

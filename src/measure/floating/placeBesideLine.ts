@@ -1,6 +1,8 @@
 import { grownRect } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import { clamp, distanceToSegment, type Point, type Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 import { intoRoom } from "./placeFloating";
 
 type Side = "below" | "above" | "right" | "left";

@@ -1,6 +1,7 @@
 import { sharedArea } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import { clamp, type Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 export type Side = "above" | "below" | "right" | "left";
 

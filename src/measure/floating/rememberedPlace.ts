@@ -1,6 +1,7 @@
 import { readStoredJson } from "@app/model/storedJson";
 import { browserStorage, storeText } from "@app/state/browserStorage";
-import { clamp, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** Where people put a card, as shares of the free room: so it stays in its corner when the window changes. */

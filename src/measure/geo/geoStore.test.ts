@@ -1,4 +1,4 @@
-import { GeoRegion } from "@quorvel/measure/geo/regions";
+import { GeoRegion } from "@quorvel/measure/geo/regions/geoRegion";
 import { expect, test } from "vitest";
 import { formatPosition, geoMeasure, geoStore, readingAt, toggleDms } from "./geoStore";
 

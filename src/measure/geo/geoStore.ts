@@ -1,17 +1,11 @@
 import { storedText, storeText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import {
-  formatLatLon,
-  formatLatLonDms,
-  type GeoPosition,
-  type GeoRegion,
-  geodesicArea,
-  geodesicLength,
-  regionAt,
-} from "@quorvel/measure/geo/regions";
+import { geodesicArea, geodesicLength } from "@quorvel/measure/geo/regions/geodesic";
+import { type GeoPosition, type GeoRegion, regionAt } from "@quorvel/measure/geo/regions/geoRegion";
+import { formatLatLon, formatLatLonDms } from "@quorvel/measure/geo/regions/positionText";
 
 interface GeoState {
   /** Which parts of the drawing in front are maps. */

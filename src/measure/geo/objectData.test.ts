@@ -1,12 +1,15 @@
-import { inTurn, makeDrawing, newPageIds, noteChange, setFrontDrawing } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { noteChange } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import type { InspectedObject, InspectionResult } from "@quorvel/text/tagging/inspector";
+import type { InspectedObject, InspectionResult } from "@quorvel/text/tagging/inspector/inspectedObjects";
 import { expect, test, vi } from "vitest";
 import { objectDataReading, pickObjectAt, selectedObject } from "./objectData";
 
 const inspect = vi.hoisted(() => vi.fn<() => Promise<unknown>>());
-vi.mock("@quorvel/text/tagging/background", () => ({ tagInBackground: inspect }));
+vi.mock("@quorvel/text/tagging/background/tagInBackground", () => ({ tagInBackground: inspect }));
 
 const wall = { id: 1, type: "Figure", page: 0, box: { x0: 0, y0: 0, x1: 50, y1: 50 } } as InspectedObject;
 const door = { ...wall, id: 2, box: { x0: 10, y0: 10, x1: 20, y1: 20 } };

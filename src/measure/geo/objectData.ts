@@ -1,10 +1,14 @@
 import { FileReading } from "@app/commands/pages/fileReading";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { tagInBackground } from "@quorvel/text/tagging/background";
-import { type InspectedObject, type InspectionResult, inspectedObjectAt } from "@quorvel/text/tagging/inspector";
+import { tagInBackground } from "@quorvel/text/tagging/background/tagInBackground";
+import {
+  type InspectedObject,
+  type InspectionResult,
+  inspectedObjectAt,
+} from "@quorvel/text/tagging/inspector/inspectedObjects";
 
 const UNREAD: InspectionResult = { objects: [], pieceInfo: [], truncated: true };
 

@@ -1,15 +1,15 @@
 import "./matchlines.css";
-import { currentAdapter } from "@app/state/engine-access";
-import type { ContinueOffer, PagePoint } from "@app/state/panel-stores";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { useEscape } from "@app/widgets/popup";
+import type { ContinueOffer, PagePoint } from "@app/state/panel-stores/measureStore";
+import { Button } from "@app/widgets/button/Button";
+import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { useEffect } from "react";
 import { useSheetPick } from "../floating/useSheetPick";
 import { continueRun, dropContinueOffer, followMouse } from "./continuing";
-import { addJoinPick, cancelJoinSheets, pickJoinPoint } from "./joining";
+import { addJoinPick, cancelJoinSheets, pickJoinPoint } from "./joinSheets";
 
 /** Markups have colours of their own, whatever the interface looks like. */
 const PICK_COLOUR = "#0a6cff";

@@ -1,8 +1,8 @@
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
-import { type ContinueOffer, measureStore } from "@app/state/panel-stores";
-import type { Point } from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { type ContinueOffer, measureStore } from "@app/state/panel-stores/measureStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** Goes on with a measured length on the sheet behind a matchline. */

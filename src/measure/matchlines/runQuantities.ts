@@ -1,14 +1,11 @@
-import { mergeRunQuantityRows } from "@app/adapter/measuring/matchlines";
-import { collectRuns, formatRunValue, type RunRef, runOfTotalText } from "@app/model/measuring/rules";
-import {
-  type QuantityRow,
-  type QuantitySummary,
-  summariseQuantities,
-  takeoffItemsCsv,
-  takeoffSummaryCsv,
-} from "@quorvel/annotations/measuring/takeoff";
+import { mergeRunQuantityRows } from "@app/adapter/measuring/matchlines/runTexts";
+import { collectRuns, formatRunValue, runOfTotalText } from "@app/model/measuring/rules/measuredRuns";
+import type { RunRef } from "@app/model/measuring/rules/runRef";
+import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
+import { type QuantitySummary, summariseQuantities } from "@quorvel/annotations/measuring/takeoff/quantitySummaries";
+import { takeoffItemsCsv, takeoffSummaryCsv } from "@quorvel/annotations/measuring/takeoff/takeoffCsv";
 import { compareNaturally } from "@quorvel/core/compareNaturally";
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** Runs that go on over several sheets count once, with their whole length. */

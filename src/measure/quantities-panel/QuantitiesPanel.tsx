@@ -1,14 +1,14 @@
 import "./quantitiesPanel.css";
 import { hexColourOf } from "@app/adapter/markups/styles/styleOfMarkup";
-import { areaUnitText, twoPlaces, valueText } from "@app/model/measuring/quantity-units";
+import { areaUnitText, twoPlaces, valueText } from "@app/model/measuring/quantity-units/quantityTexts";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Icon } from "@app/widgets/icon";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Icon } from "@app/widgets/Icon";
 import { Empty } from "@app/widgets/notices";
-import { PanelHead, Section } from "@app/widgets/panel";
+import { PanelHead, Section } from "@app/widgets/Panel";
 import { groupBy } from "@quorvel/core/groupBy";
 import { useMemo } from "react";
 import type { QuantityTotal } from "../matchlines/runQuantities";

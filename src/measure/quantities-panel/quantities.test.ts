@@ -1,5 +1,5 @@
-import type { RunRef } from "@app/model/measuring/rules";
-import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff";
+import type { RunRef } from "@app/model/measuring/rules/runRef";
+import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
 import { expect, test } from "vitest";
 import { itemsCsv, runTotals, totalsCsv, totalsWithRuns } from "../matchlines/runQuantities";
 import { importedTotals, readImportedQuantities } from "../takeoff-import/report/importedQuantities";

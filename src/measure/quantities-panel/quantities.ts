@@ -1,9 +1,12 @@
-import { hiddenLeftOutText, hiddenMarkupIdSet, keepCsv } from "@app/drawings/exporting";
-import { csvLine, quantitiesCsvName } from "@app/model/measuring/csvExport";
-import { appStore, hasPageLabels, showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import { keepCsv } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText, hiddenMarkupIdSet } from "@app/drawings/exporting/hiddenMarkups";
+import { quantitiesCsvName } from "@app/model/measuring/csvExport";
+import { appStore } from "@app/state/app-store/appStore";
+import { hasPageLabels } from "@app/state/app-store/pageLabels";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
-import { paddedTo } from "@quorvel/annotations/measuring/takeoff/csv";
+import { csvLine, paddedTo } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseCsvText } from "../csvText";
 import {

@@ -1,7 +1,7 @@
-import { callEngine } from "@app/state/engine-access";
-import { measureStore } from "@app/state/panel-stores";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
 /** Asks whether the measurements that still have another scale should follow a new one; nothing moves before. */
 export function offerRescale(page: PageNumber, scale: DrawingScale): void {

@@ -1,8 +1,8 @@
-import { choosePageScale } from "@app/commands/measuring";
-import { type PageScope, pagesForScope } from "@app/model/measuring/rules";
-import { appStore } from "@app/state/app-store";
+import { choosePageScale } from "@app/commands/measuring/measuringChoices";
+import { type PageScope, pagesForScope } from "@app/model/measuring/rules/pageScopes";
+import { appStore } from "@app/state/app-store/appStore";
 import { Store } from "@app/state/store";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { dropRescaleOffer, offerRescale } from "./rescaleOffer";
 
 /** The pages that the next chosen scale is for. */

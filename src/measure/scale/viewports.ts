@@ -1,12 +1,13 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { rescaleWithMarkups } from "@app/commands/measuring";
-import { recordCustomSteps } from "@app/drawings/undo-timeline";
-import { frontDrawing, noteChange } from "@app/state/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
-import type { Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
-import type { Rect } from "@quorvel/core/geometry";
+import { rescaleWithMarkups } from "@app/commands/measuring/pageScaleStep";
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { noteChange } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { Viewport, ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { dropRescaleOffer } from "./rescaleOffer";
 
 /** Changes the viewports of the drawing in front, which is unsaved from then on. */

@@ -1,17 +1,23 @@
-import { appStore } from "@app/state/app-store";
-import { currentAdapter, storeInFront } from "@app/state/engine-access";
-import { measureStore } from "@app/state/panel-stores";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, FreeTextMarkup, MarkupData, MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation, type MarkupPatch } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, TransactionOptions } from "@quorvel/annotations/model/store";
-import { BLACK, type Point, type Rect, rectCentre, roundTo, TRANSPARENT } from "@quorvel/core/geometry";
+import { createAnnotation, type MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { TransactionOptions } from "@quorvel/annotations/model/store/storeChange";
+import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { readSpaces, scaleInfoOf, spaceLabelText, spaceOf } from "./analysis";
-import { outlineOf, spaceLabelPoint } from "./analysis/outlines";
+import { readSpaces } from "./analysis/readSpaces";
+import { outlineOf, spaceLabelPoint } from "./analysis/spaceOutlines";
+import { spaceOf } from "./analysis/spaceRecord";
+import { scaleInfoOf, spaceLabelText } from "./analysis/spaceTexts";
 
 const FONT: MarkupFont = { family: "Helvetica", size: 10, colour: BLACK };
 /** Of the font size. */

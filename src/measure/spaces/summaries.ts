@@ -1,6 +1,8 @@
-import { summaryHooks } from "@app/drawings/exporting";
-import { readSpaces, scaleInfoOf, spaceQuantityRows } from "./analysis";
-import { readZoneShares, zoneSummaryCsv, zoneSummaryRows } from "./zones";
+import { summaryHooks } from "@app/drawings/exporting/summaries";
+import { readSpaces } from "./analysis/readSpaces";
+import { scaleInfoOf, spaceQuantityRows } from "./analysis/spaceTexts";
+import { readZoneShares } from "./zones/readZoneShares";
+import { zoneSummaryCsv, zoneSummaryRows } from "./zones/zoneSummary";
 
 /** Adds the spaces, and what lies in each, to the measurement summary. */
 export function offerSpaceSummaries(): void {

@@ -1,10 +1,10 @@
 import { testRow } from "@app/markuplist/table-model/testRow";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { CsvNote } from "@app/state/engine-access/operations/pagePictures";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { customScale } from "@quorvel/measure/scales";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { strToU8, zipSync } from "fflate";
 import { afterEach, describe, expect, test } from "vitest";
 import { addQuantities } from "./dialog/addQuantities";

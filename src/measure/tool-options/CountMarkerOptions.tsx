@@ -1,13 +1,14 @@
-import { countShapes } from "@app/model/tool-registry";
+import { countShapes } from "@app/model/tool-registry/styleChoices";
 import { FindSimilarButton } from "@app/search/symbols/dialog/FindSimilarButton";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Segments, TypedField } from "@app/widgets/field";
-import { CountShapePreview, countShapeName } from "@app/widgets/style-previews";
-import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
-import { clamp } from "@quorvel/core/geometry";
-import { setCountStyle } from "../details/edits";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Segments } from "@app/widgets/field/choices";
+import { TypedField } from "@app/widgets/field/TypedField";
+import { CountShapePreview, countShapeName } from "@app/widgets/style-previews/stylePreviews";
+import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { setCountStyle } from "../details/edits/toolInputs";
 import { CountSymbolFields } from "./CountSymbolFields";
 
 const MAX_LABEL_LENGTH = 24;

@@ -1,15 +1,17 @@
+import { areaUnitText } from "@app/model/measuring/quantity-units/quantityTexts";
 import {
-  areaUnitText,
   countAngle,
   countLengthEach,
   countSizeFactor,
   type TypedNumber,
-} from "@app/model/measuring/quantity-units";
+} from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
-import { showToast } from "@app/state/app-store";
-import type { CountSymbolEdit } from "@app/state/engine-access";
-import { Choice, FieldRow, TypedField } from "@app/widgets/field";
-import { COUNT_AREA_UNITS, COUNT_LENGTH_UNITS } from "@quorvel/annotations/drawing/count-markers";
+import { showToast } from "@app/state/app-store/toasts";
+import type { CountSymbolEdit } from "@app/state/engine-access/operations/styles";
+import { Choice } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
+import { TypedField } from "@app/widgets/field/TypedField";
+import { COUNT_AREA_UNITS, COUNT_LENGTH_UNITS } from "@quorvel/annotations/model/data-records/countStyle";
 
 interface CountSymbolFieldsProps {
   readonly values: CountSymbolEdit;

@@ -1,5 +1,5 @@
 import "./toolOptions.css";
-import type { ToolKind } from "@app/model/tool-registry";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { CountMarkerOptions } from "./CountMarkerOptions";
 import { ArcButton, JoinRunTick, RisesField, SegmentsButton, ThicknessFields } from "./pathOptions";

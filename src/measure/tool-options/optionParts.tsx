@@ -1,7 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { isImperialUnit } from "@quorvel/measure/units";
+import { isImperialUnit } from "@quorvel/measure/units/units";
 import type { ReactNode } from "react";
 
 /** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */

@@ -1,15 +1,17 @@
-import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units";
+import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Popup } from "@app/widgets/popup";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
-import { roundTo } from "@quorvel/core/geometry";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Popup } from "@app/widgets/popup/Popup";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { useRef } from "react";
 import { CheckedField } from "../CheckedField";
-import { parseRise, type SegmentRises, segmentRisesOf, setSegmentRises, setToolInputs } from "../details/edits";
+import { type SegmentRises, segmentRisesOf, setSegmentRises } from "../details/edits/takeoffInputs";
+import { setToolInputs } from "../details/edits/toolInputs";
+import { parseRise } from "../details/edits/typedInputs";
 import { Option, Tick, useInputUnit } from "./optionParts";
 
 export function ArcButton() {

@@ -1,24 +1,22 @@
-import { withoutThousands } from "@app/model/measuring/quantity-units";
+import { withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
 import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import type { MeasureState } from "@app/state/panel-stores";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { Choice } from "@app/widgets/field";
-import { roundTo } from "@quorvel/core/geometry";
-import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
-import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
+import type { MeasureState } from "@app/state/panel-stores/measureStore";
+import { Choice } from "@app/widgets/field/choices";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
 import { CheckedField } from "../CheckedField";
 import {
-  parseOpenings,
-  parseRise,
-  parseSize,
   setSlopeRise,
-  setToolInputs,
   setWallOpenings,
   setWallOrVolumeSize,
   sharedSizeOf,
   takeoffDetails,
-} from "../details/edits";
+} from "../details/edits/takeoffInputs";
+import { setToolInputs } from "../details/edits/toolInputs";
+import { parseOpenings, parseRise, parseSize } from "../details/edits/typedInputs";
 import { userUnitOf } from "../userUnit";
 import { Option, useInputUnit } from "./optionParts";
 

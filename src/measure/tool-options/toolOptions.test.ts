@@ -1,4 +1,4 @@
-import { customScale } from "@quorvel/measure/scales";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { expect, test } from "vitest";
 import { gapUnitOf, readGap } from "./sizeOptions";
 

@@ -1,4 +1,4 @@
-import { builtInStatusSets, type StatusSet } from "../review-statuses";
+import { builtInStatusSets, type StatusSet } from "../review-statuses/statusSets";
 import { readStoredRecord } from "../storedJson";
 import type { CloudAccount, DrawingOrigin, ServiceSettings } from "./accounts";
 import type { Project } from "./project";

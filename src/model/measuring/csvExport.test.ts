@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import type { CustomColumn } from "../columns/columnTypes";
+import type { CustomColumn } from "../custom-columns/columnTypes";
 import type { MarkupMeasurement } from "../markupRow";
 import { MARKUP_CSV_HEADINGS, markupListCsv, quantitiesCsvName, quantityTotalsCsv } from "./csvExport";
 

@@ -1,13 +1,12 @@
 import { type CsvColumn, csvCell, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
-import { convertLength } from "@quorvel/measure/units";
-import type { CustomColumn, FormulaConstant } from "../columns/columnTypes";
-import { columnCellText } from "../columns/formula";
+import { convertLength } from "@quorvel/measure/units/units";
+import type { CustomColumn, FormulaConstant } from "../custom-columns/columnTypes";
+import { columnCellText } from "../custom-columns/formula/cellText";
 import type { MarkupMeasurement, MarkupRow } from "../markupRow";
-import { convertVolume, type Thickness, twoPlaces, type VolumeUnit, volumeUnitOf } from "./quantity-units";
-import type { MeasurementTotalRow, TotalPart } from "./rules";
-
-export { csvCell, csvLine } from "@quorvel/annotations/measuring/takeoff";
+import { twoPlaces } from "./quantity-units/quantityTexts";
+import { convertVolume, type Thickness, type VolumeUnit, volumeUnitOf } from "./quantity-units/volumes";
+import type { MeasurementTotalRow, TotalPart } from "./rules/totals";
 
 const headings = [
   "Id",

@@ -1,5 +1,5 @@
-import type { Point } from "@quorvel/core/geometry";
-import type { DrawingUnit } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
 
 /** What of a measurement's shape can be told, and changed by typing. */
 export type DetailShape =

@@ -1,7 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import type { LengthUnit } from "@quorvel/measure/units";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import type { LengthUnit } from "@quorvel/measure/units/units";
 import { describe, expect, test } from "vitest";
 import {
   derivedLabelText,
@@ -11,10 +11,10 @@ import {
   labelUnitsOf,
   markupsWithLabelUnits,
   markupsWithPrecision,
-  parseToolScaleText,
   precisionRecord,
   quantityText,
 } from "./measurementLabels";
+import { parseToolScaleText } from "./toolScaleText";
 
 const decimal = (places: number) => ({ display: "decimal", places }) as const;
 const settings = (worldValue: number, worldUnit: LengthUnit, places = 2): MeasureSettings => {

@@ -1,7 +1,8 @@
-import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
-import { lengthPrefix, markupQuantity } from "@quorvel/annotations/measuring/quantities";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
+import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
+import { lengthPrefix } from "@quorvel/annotations/model/quantities/quantityLabels";
 import { PRECISION_CHOICES, readPrecision } from "@quorvel/annotations/model/reviewData";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
@@ -9,35 +10,29 @@ import {
   isLabelUnitChoice,
   type LabelUnitChoice,
   type LabelUnits,
-  type Quantity,
-} from "@quorvel/measure/geometry/measureGeometry";
-import {
-  isValidScale,
-  type MeasureSettings,
-  type NumberFormat,
-  type RectilinearMeasure,
-  scaleKey,
-  toPdfMeasure,
-} from "@quorvel/measure/scales";
+} from "@quorvel/measure/geometry/labels";
+import type { Quantity } from "@quorvel/measure/geometry/quantity";
+import { type NumberFormat, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { isValidScale, type MeasureSettings, scaleKey } from "@quorvel/measure/scales/scale";
+import type { Precision } from "@quorvel/measure/units/precision";
+import { significantText } from "@quorvel/measure/units/significant";
 import {
   convertLength,
   isImperialUnit,
   isLandAreaUnit,
   isLengthUnit,
   type LengthUnit,
-  type Precision,
-  significantText,
-} from "@quorvel/measure/units";
-import { sameFields, volumeFromMeasure, volumeText, volumeUnitFor, widthAndDepthOf } from "./quantity-units";
+} from "@quorvel/measure/units/units";
+import { sameFields } from "./quantity-units/measureTools";
+import { volumeText } from "./quantity-units/quantityTexts";
+import { volumeFromMeasure, volumeUnitFor, widthAndDepthOf } from "./quantity-units/volumes";
 import {
   decimalPlacesOf,
   isDecimalStep,
   isFractionDenominator,
   isPlacesPrecision,
   toImperialPrecision,
-} from "./rules/precision";
-
-export { parseToolScaleText } from "./toolScaleText";
+} from "./rules/precisionChoices";
 
 /**
  * From a measured quantity to its label. The two choices that a person has, label units and precision, stand in each

@@ -1,11 +1,11 @@
 import {
   customScale,
   type DrawingScale,
-  type DrawingUnit,
   imperialScalePresets,
   isValidDrawingScale,
-} from "@quorvel/measure/scales";
-import { parseScaleRatio } from "../saved-tools";
+} from "@quorvel/measure/scales/drawingScale";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
+import { parseScaleRatio } from "../saved-tools/toolScales";
 
 const MAX_SCALE_TEXT = 64;
 const MAX_PAGE_VALUE = 1e6;

@@ -1,6 +1,6 @@
 import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { reviewStatusId } from "./statusPills";
 import { appendStatusRecord, readStatusRecords } from "./statusRecords";
 import { reviewStatusSet, STATUS_LIMITS } from "./statusSets";

@@ -1,27 +1,26 @@
 import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { describe, expect, test, vi } from "vitest";
+import { chooseStatus } from "./chooseStatus";
+import { currentStatusMap, customStatuses, reviewStatusId, statusPills } from "./statusPills";
 import {
   appendStatusRecord,
-  builtInStatusSets,
-  chooseStatus,
-  currentStatusMap,
   currentStatusValues,
-  customStatuses,
-  menuStatusSets,
   newestFirst,
   readStatusRecords,
-  removeStatusSet,
-  reviewStatusId,
   type StatusRecord,
+} from "./statusRecords";
+import {
+  builtInStatusSets,
+  menuStatusSets,
+  removeStatusSet,
   type StatusSet,
   saveStatusSet,
-  statusPills,
   statusSetId,
-  statusTone,
   validateStatusSet,
-} from ".";
+} from "./statusSets";
+import { statusTone } from "./statusTone";
 
 const site: StatusSet = { id: "Site", name: "Site check", values: ["Checked", "Snag"] };
 const sets = [...builtInStatusSets, site];

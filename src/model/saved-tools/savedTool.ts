@@ -1,11 +1,13 @@
-import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
+import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 import { PRECISION_CHOICES } from "@quorvel/annotations/model/reviewData";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isLabelUnitChoice, type LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { type NumberingCounter, type NumberingSettings, readCounter, readNumbering } from "../countNumbering";
 import { type Refusal, refuse } from "../refusal";
-import { type ControlsSymbol, controlsSymbols, countShapes, isToolKind, type ToolKind } from "../tool-registry";
-import { definedMembers, readChoice, readNumber, readText, readTrimmed } from "./records";
+import { type ControlsSymbol, controlsSymbols } from "../tool-registry/controlsSymbols";
+import { countShapes } from "../tool-registry/styleChoices";
+import { isToolKind, type ToolKind } from "../tool-registry/toolRegistry";
+import { definedMembers, readChoice, readNumber, readText, readTrimmed } from "./readMembers";
 import { readLinkTarget, type SavedToolLink } from "./toolLinks";
 import { cleanScaleText, MAX_SIZE_FACTOR, MIN_SIZE_FACTOR } from "./toolScales";
 import { readToolStyle, type ToolStyle } from "./toolStyle";

@@ -1,22 +1,10 @@
-import { customScale } from "@quorvel/measure/scales";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { afterEach, describe, expect, test, vi } from "vitest";
-import {
-  linkFromEngine,
-  linkToEngine,
-  loadSavedTools,
-  mergeSavedTools,
-  parseScaleRatio,
-  placementScale,
-  readBaselineScale,
-  readLinkTarget,
-  readSavedTool,
-  readToolSetFile,
-  type SavedTool,
-  savedToolsHooks,
-  saveSavedTools,
-  toolLinkLabel,
-  writeToolSetFile,
-} from "./index";
+import { readSavedTool, type SavedTool } from "./savedTool";
+import { loadSavedTools, savedToolsHooks, saveSavedTools } from "./savedToolStorage";
+import { linkFromEngine, linkToEngine, readLinkTarget, toolLinkLabel } from "./toolLinks";
+import { parseScaleRatio, placementScale, readBaselineScale } from "./toolScales";
+import { mergeSavedTools, readToolSetFile, writeToolSetFile } from "./toolSetFile";
 
 const door = { id: "d1", name: "Door", set: "Doors", tool: "count", style: { color: "#FF0000" } };
 

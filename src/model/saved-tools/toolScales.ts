@@ -1,5 +1,10 @@
-import { clamp } from "@quorvel/core/geometry";
-import { customScale, type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import {
+  customScale,
+  type DrawingScale,
+  isValidDrawingScale,
+  metresPerPoint,
+} from "@quorvel/measure/scales/drawingScale";
 
 export const MIN_SIZE_FACTOR = 0.01;
 export const MAX_SIZE_FACTOR = 100;

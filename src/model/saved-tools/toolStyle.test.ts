@@ -3,16 +3,15 @@ import {
   commonTextFont,
   compactToolStyle,
   defaultToolStyle,
-  loadToolStyles,
   readToolStyle,
   sameToolStyle,
-  saveToolStyles,
   type ToolStyle,
   toolStyleFor,
   withFontFamily,
   withTextFont,
   withToolStyle,
-} from "./index";
+} from "./toolStyle";
+import { loadToolStyles, saveToolStyles } from "./toolStyleStorage";
 
 const length = defaultToolStyle("length");
 

@@ -1,18 +1,18 @@
 import type { DashPatternName } from "@quorvel/annotations/drawing/borderStyles";
-import type { LineEnding } from "@quorvel/annotations/geometry/paths";
-import type { HatchPattern } from "@quorvel/annotations/model/data-records";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { HatchPattern } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import {
   type LineStyle,
   lineEndings,
   lineStyleChoices,
-  normaliseHatchAngle,
-  type ToolKind,
   textAlignments,
   textVerticalAlignments,
-} from "../tool-registry";
-import { definedMembers, readChoice, readColour, readNumber } from "./records";
+} from "../tool-registry/styleChoices";
+import type { ToolKind } from "../tool-registry/toolRegistry";
+import { definedMembers, readChoice, readColour, readNumber } from "./readMembers";
 
 /**
  * How a tool draws. It stands in people's storage and tool files as it is; absent members have their plain value.

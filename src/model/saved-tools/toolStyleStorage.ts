@@ -1,6 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { readStoredJson } from "../storedJson";
-import { isToolKind } from "../tool-registry";
+import { isToolKind } from "../tool-registry/toolRegistry";
 import { readToolStyle, type ToolStyle, type ToolStyles, textTools } from "./toolStyle";
 
 const STYLES_KEY = "quorvel-markup.tool-styles.v1";

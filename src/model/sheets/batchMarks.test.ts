@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type BatchLink, batchMarkText, readBatchMark, reviewBatchLinks } from "./batchMarks";
 import { buildTitleIndex } from "./detailTitles";
-import { buildSheetIndex } from "./title-blocks";
+import { buildSheetIndex } from "./title-blocks/sheetReferences";
 
 test.each([
   ["number|A-501", { via: "number", text: "A-501" }],

@@ -1,6 +1,6 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TitleIndex } from "./detailTitles";
-import { normaliseSheetNumber, type SheetIndex, splitSheetReference } from "./title-blocks";
+import { normaliseSheetNumber, type SheetIndex, splitSheetReference } from "./title-blocks/sheetReferences";
 import { titleTokens } from "./titleWords";
 
 /**

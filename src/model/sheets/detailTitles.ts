@@ -1,4 +1,5 @@
-import { type Point, type Rect, rectCentre, rectHeight, rectUnion } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectHeight, rectUnion } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isCalloutLabel, isScaleText, titleTokens } from "./titleWords";
 

@@ -1,15 +1,15 @@
 import { describe, expect, test } from "vitest";
+import { matchSheets } from "./sheetMatching";
 import {
   assignSheet,
   type IssuedSheet,
   isPlainSheetPairing,
   issuedSheetText,
-  matchSheets,
   plainSheetPairs,
   reverseSheetPairs,
   type SheetPair,
   sheetPairsToCompare,
-} from "./sheetMatching";
+} from "./sheetPairs";
 
 const sheet = (number: string | null, title: string | null = null, label: string | null = null): IssuedSheet => {
   return { number, title, label };

@@ -1,18 +1,7 @@
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type IssuedSheet, type SheetPair, unmatchedSheet } from "./sheetPairs";
-import { titleBlockNumberKey, titleWordsOf } from "./title-blocks";
-
-export {
-  assignSheet,
-  type IssuedSheet,
-  isPlainSheetPairing,
-  issuedSheetText,
-  plainSheetPairs,
-  reverseSheetPairs,
-  type SheetPair,
-  sheetPairsToCompare,
-} from "./sheetPairs";
+import { titleBlockNumberKey, titleWordsOf } from "./title-blocks/titleBlock";
 
 /**
  * Pairs the sheets of an old issue with those of a new one, so that each is compared with the sheet it replaces: first

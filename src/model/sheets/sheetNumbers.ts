@@ -1,4 +1,6 @@
-import { normaliseDegrees, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** Construction sheets are numbered by discipline: the letters of A-101 say that it is an architect's. */
 export interface DisciplinePrefix {

@@ -1,4 +1,4 @@
-import { sheetFromPageLabel } from "./title-blocks";
+import { sheetFromPageLabel } from "./title-blocks/sheetReferences";
 
 /** Small rules about the words that name a sheet or a detail. */
 

@@ -1,8 +1,8 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../refusal";
 import { readStoredJson, storeJson } from "../storedJson";
-import type { ShortcutCommand } from "./commands";
-import { normaliseShortcut } from "./keys";
+import type { ShortcutCommand } from "./shortcutCommands";
+import { normaliseShortcut } from "./shortcutKeys";
 
 /** The user's own keys by command id; "" takes a command's keys away. */
 export interface ShortcutOverrides {

@@ -1,9 +1,9 @@
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../refusal";
-import type { ShortcutCommand } from "./commands";
-import { normaliseShortcut, type ParsedShortcut, parseShortcutText, shortcutLabel } from "./keys";
 import { overridesToKeep, type ShortcutOverrides, shortcutOwner, shortcutRefusal } from "./overrides";
+import type { ShortcutCommand } from "./shortcutCommands";
+import { normaliseShortcut, type ParsedShortcut, parseShortcutText, shortcutLabel } from "./shortcutKeys";
 
 export const SHORTCUT_FILE_NAME = "quorvel-shortcuts.json";
 

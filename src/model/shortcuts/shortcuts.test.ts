@@ -1,25 +1,26 @@
 import { describe, expect, test } from "vitest";
-import { toolRegistry } from "../tool-registry";
+import { toolRegistry } from "../tool-registry/toolRegistry";
 import {
   assignShortcut,
+  matchShortcut,
+  overridesToKeep,
+  readShortcutOverrides,
+  saveShortcutOverrides,
+  shortcutKeyMap,
+  shortcutOwner,
+  shortcutRefusal,
+} from "./overrides";
+import { listShortcutCommands } from "./shortcutCommands";
+import { readShortcutFile, writeShortcutFile } from "./shortcutFile";
+import {
   canMeanText,
   isMacPlatform,
   isTextEntryTarget,
   type KeyPress,
   keyFromEvent,
-  listShortcutCommands,
-  matchShortcut,
   normaliseShortcut,
-  overridesToKeep,
-  readShortcutFile,
-  readShortcutOverrides,
-  saveShortcutOverrides,
-  shortcutKeyMap,
   shortcutLabel,
-  shortcutOwner,
-  shortcutRefusal,
-  writeShortcutFile,
-} from "./index";
+} from "./shortcutKeys";
 
 const desktop = { platform: "linux", dev: true };
 const commands = listShortcutCommands(toolRegistry, desktop);

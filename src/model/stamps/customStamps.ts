@@ -1,7 +1,7 @@
+import { cleanStampText } from "@quorvel/annotations/model/data-records/filledStamp";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { cleanStamp, type DynamicStamp } from "./dynamicStamp";
-import { cleanStampText } from "./stampText";
 
 /** The largest stamp file in bytes, and the longest stored list in characters. */
 export const STAMP_FILE_MAX_BYTES = 262_144;

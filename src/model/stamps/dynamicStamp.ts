@@ -1,9 +1,11 @@
-import type { FilledStamp } from "@quorvel/annotations/model/data-records";
-import { clamp, parseHexColour } from "@quorvel/core/geometry";
+import type { FilledStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { cleanStampText } from "@quorvel/annotations/model/data-records/filledStamp";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type StampClock, stampDateText, stampTimeText } from "./datePatterns";
-import { cleanStampText, linesWithStatus, STAMP_TEXT_LIMITS, widestTemplateLines } from "./stampText";
+import { linesWithStatus, STAMP_TEXT_LIMITS, widestTemplateLines } from "./stampText";
 
 /** A stamp whose template is filled in with the status, the name, the time and the page when it is placed. */
 export interface DynamicStamp {

@@ -1,6 +1,8 @@
-import { cleanStampText, DYNAMIC_STAMP_LIMITS, type FilledStamp } from "@quorvel/annotations/model/data-records";
-
-export { cleanStampText };
+import {
+  cleanStampText,
+  DYNAMIC_STAMP_LIMITS,
+  type FilledStamp,
+} from "@quorvel/annotations/model/data-records/filledStamp";
 
 /** The fields that a stamp's template may hold in braces. */
 export const STAMP_FIELDS = ["status", "name", "date", "time", "datetime", "page"] as const;

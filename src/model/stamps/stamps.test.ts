@@ -1,20 +1,12 @@
-import { DYNAMIC_STAMP_KEY, readDynamicStamp } from "@quorvel/annotations/model/data-records";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { DYNAMIC_STAMP_KEY } from "@quorvel/annotations/model/dataKeys";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import {
-  builtInStamps,
-  cleanStamp,
-  type DynamicStamp,
-  dateLocale,
-  fillDynamicStamp,
-  formatDatePattern,
-  readStampFile,
-  restatusStamp,
-  stampDateText,
-  stampSize,
-  stampTimeText,
-  unsignedSealStamp,
-  writeStampFile,
-} from ".";
+import { builtInStamps, unsignedSealStamp } from "./builtInStamps";
+import { dateLocale } from "./dateLocale";
+import { formatDatePattern, stampDateText, stampTimeText } from "./datePatterns";
+import { cleanStamp, type DynamicStamp, fillDynamicStamp, stampSize } from "./dynamicStamp";
+import { readStampFile, writeStampFile } from "./stampFile";
+import { restatusStamp } from "./stampText";
 
 const now = new Date(2026, 10, 22, 13, 34);
 const midnight = new Date(2026, 0, 2, 0, 5);

@@ -1,4 +1,5 @@
-import { degToRad, type Point, type Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 
 /** The symbols of a building's controls. */
 export const controlsSymbols = ["sensor", "actuator", "valve", "damper", "controller"] as const;

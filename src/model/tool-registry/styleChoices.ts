@@ -1,9 +1,7 @@
 import type { DashPatternName } from "@quorvel/annotations/drawing/borderStyles";
-import { COUNT_SHAPES, type CountShape } from "@quorvel/annotations/drawing/count-markers";
-import type { LineEnding } from "@quorvel/annotations/geometry/paths";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import { COUNT_SHAPES, type CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
-
-export { normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatch";
 
 /** What the style controls of the page offer, in the order in which they show it. */
 

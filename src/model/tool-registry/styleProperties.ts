@@ -1,5 +1,5 @@
-import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
-import type { LineEnding } from "@quorvel/annotations/geometry/paths";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
 import type { LineStyle } from "./styleChoices";
 

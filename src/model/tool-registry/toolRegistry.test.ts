@@ -1,20 +1,16 @@
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { expect, test } from "vitest";
+import { symbolStrokes } from "./controlsSymbols";
 import { icons } from "./icons";
 import {
   commonStyleProperties,
   commonStyleValue,
-  engineTools,
-  measureToolGroups,
-  normaliseHatchAngle,
   type StyledMarkup,
   type StyleProperty,
   styleValueOf,
-  symbolStrokes,
-  toolButtons,
-  toolKinds,
-  toolRegistry,
-} from "./index";
+} from "./styleProperties";
+import { engineTools, measureToolGroups, toolButtons, toolKinds, toolRegistry } from "./toolRegistry";
 
 function markup(kind: string, rest: Partial<StyledMarkup> = {}): StyledMarkup {
   const style = { width: 1, opacity: 1, fill: null, fontSize: 12, fontFamily: "Inter", dashed: false };

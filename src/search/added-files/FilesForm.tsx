@@ -1,6 +1,6 @@
 import "./filesForm.css";
 import { countText } from "@app/model/wording";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { Progress } from "@app/widgets/notices";
 import { type AddedFile, pickFolder, pickPdfs } from "./addedFiles";
 

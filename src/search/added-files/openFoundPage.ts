@@ -1,9 +1,12 @@
-import { goTo, searchText, stepSearchHit } from "@app/commands/markup-and-view";
-import { openPdfFile } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { searchText, stepSearchHit } from "@app/commands/markup-and-view/search";
+import { openPdfFile } from "@app/drawings/opening/openFiles";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type AddedFile, factsOf } from "./addedFiles";
 import { fileKey } from "./savedFiles";

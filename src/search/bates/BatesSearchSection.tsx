@@ -1,7 +1,8 @@
 import { countText } from "@app/model/wording";
 import { useStore } from "@app/state/useStore";
 import { Notice } from "@app/widgets/notices";
-import { FilesForm, SkippedFiles } from "../added-files";
+import { FilesForm } from "../added-files/FilesForm";
+import { SkippedFiles } from "../added-files/SkippedFiles";
 import { BATES_LIMITS } from "./batesNumbers";
 import {
   addBatesFiles,

@@ -1,6 +1,6 @@
 /** The text of searched files as it is kept on the disk, for the next time that their folder is searched. */
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { type FileFacts, isPathWithin, readSavedFiles, SAVED_LIMITS } from "../added-files";
+import { type FileFacts, isPathWithin, readSavedFiles, SAVED_LIMITS } from "../added-files/savedFiles";
 import { MAX_PAGE_CHARS } from "./batesNumbers";
 import { charsOf } from "./fileTextCache";
 import type { PlainPage } from "./pageTexts";

@@ -1,8 +1,10 @@
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { type AddedFile, openFoundPage, withAdded } from "../added-files";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { type AddedFile, withAdded } from "../added-files/addedFiles";
+import { openFoundPage } from "../added-files/openFoundPage";
 import { BATES_LIMITS, parseBatesQuery } from "./batesNumbers";
 import { type BatesSearchResult, searchBatesNumbers, type TextStore } from "./searchBatesNumbers";
 

@@ -1,4 +1,4 @@
-import { type FileFacts, fileKey, SAVED_LIMITS } from "../added-files";
+import { type FileFacts, fileKey, SAVED_LIMITS } from "../added-files/savedFiles";
 import type { PlainPage } from "./pageTexts";
 
 /** Keeps the text of the files that were read last. */

@@ -1,5 +1,5 @@
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { MAX_PAGE_CHARS } from "./batesNumbers";
 
 /** The text of one page. A number may be drawn in one piece or in several, so both ways of joining them are looked through. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { AddedFile } from "../added-files";
+import type { AddedFile } from "../added-files/addedFiles";
 import { parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { parseBatesQuery } from "./batesNumbers";
 import { readPageTexts } from "./pageTexts";

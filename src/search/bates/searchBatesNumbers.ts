@@ -1,10 +1,13 @@
 import { hasPdfName } from "@app/model/pdfFiles";
-import { readFileBytes } from "@app/state/app-store";
+import { readFileBytes } from "@app/state/app-store/fileReading";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { digest, hex } from "@quorvel/forms/digital/keys/provider";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { type AddedFile, factsOf, isPathWithin, isSameFile, type SkippedFile } from "../added-files";
+import { digest } from "@quorvel/forms/digital/keys/provider/digests";
+import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { type AddedFile, factsOf } from "../added-files/addedFiles";
+import type { SkippedFile } from "../added-files/SkippedFiles";
+import { isPathWithin, isSameFile } from "../added-files/savedFiles";
 import { type BatesIndexEntry, parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { BATES_LIMITS, type BatesQuery, findBatesTokens, parseBatesQuery } from "./batesNumbers";
 import { FileTextCache } from "./fileTextCache";

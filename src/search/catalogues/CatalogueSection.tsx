@@ -1,6 +1,7 @@
 import { useStore } from "@app/state/useStore";
 import { Empty, Notice } from "@app/widgets/notices";
-import { FilesForm, SkippedFiles } from "../added-files";
+import { FilesForm } from "../added-files/FilesForm";
+import { SkippedFiles } from "../added-files/SkippedFiles";
 import { CATALOG_LIMITS, type CataloguePage } from "./catalogue";
 import {
   addCatalogueFiles,

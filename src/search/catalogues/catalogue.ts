@@ -2,14 +2,8 @@
 import { hasPdfName } from "@app/model/pdfFiles";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import {
-  type FileFacts,
-  isPathWithin,
-  isSameFile,
-  readSavedFiles,
-  SAVED_LIMITS,
-  type SkippedFile,
-} from "../added-files";
+import type { SkippedFile } from "../added-files/SkippedFiles";
+import { type FileFacts, isPathWithin, isSameFile, readSavedFiles, SAVED_LIMITS } from "../added-files/savedFiles";
 
 export const CATALOG_LIMITS = {
   ...SAVED_LIMITS,

@@ -1,16 +1,11 @@
-import { readFileBytes } from "@app/state/app-store";
+import { readFileBytes } from "@app/state/app-store/fileReading";
 import { Store } from "@app/state/store";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import {
-  type AddedFile,
-  type FileFacts,
-  factsOf,
-  isPathWithin,
-  openFoundPage,
-  type SkippedFile,
-  withAdded,
-} from "../added-files";
-import { readPageTexts } from "../bates";
+import { type AddedFile, factsOf, withAdded } from "../added-files/addedFiles";
+import { openFoundPage } from "../added-files/openFoundPage";
+import type { SkippedFile } from "../added-files/SkippedFiles";
+import { type FileFacts, isPathWithin } from "../added-files/savedFiles";
+import { readPageTexts } from "../bates/pageTexts";
 import { buildCatalogue, CATALOG_LIMITS, type CatalogueHit, searchCatalogue } from "./catalogue";
 import { catalogueStore } from "./catalogueStore";
 

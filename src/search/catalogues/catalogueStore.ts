@@ -1,5 +1,5 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
-import type { AddedFile } from "../added-files";
+import type { AddedFile } from "../added-files/addedFiles";
 import type { CatalogueStore } from "./catalogue";
 
 const STORE = "catalogs";

@@ -1,5 +1,6 @@
-import type { Point } from "@quorvel/core/geometry";
-import { buildPageText, type PageText } from "@quorvel/text/page-text/building";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { buildPageText } from "@quorvel/text/page-text/building/buildPageText";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { testRun } from "@quorvel/text/page-text/testRuns";
 import { expect, test } from "vitest";
 import { placeWords } from "./lined-up-text/placedWords";

@@ -1,15 +1,13 @@
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import {
   inflateRect,
-  type Point,
-  type Quad,
-  type Rect,
   rectCentre,
   rectContainsPoint,
   rectHeight,
   rectUnionAll,
   rectWidth,
-} from "@quorvel/core/geometry";
-import type { PageText } from "@quorvel/text/page-text/building";
+} from "@quorvel/core/geometry/rect";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { BoxGrid } from "./lined-up-text/boxGrid";
 import { type PlacedWord, placeWords } from "./lined-up-text/placedWords";

@@ -1,5 +1,6 @@
-import { type Matrix, transformPoint } from "@quorvel/core/geometry";
-import type { PageText } from "@quorvel/text/page-text/building";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { askWorker } from "./inWorker";
 import { linedUpTextDiff } from "./linedUpText";
 import { type WordChange, wordDiff } from "./word-difference/wordDiff";

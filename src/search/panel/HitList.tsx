@@ -1,7 +1,7 @@
-import { stepSearchHit } from "@app/commands/markup-and-view";
-import type { TextHit } from "@app/state/app-store";
+import { stepSearchHit } from "@app/commands/markup-and-view/search";
+import type { TextHit } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { onFirstClick } from "@app/widgets/button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 
 /** Pixels of the list; the style sheet has the same. */

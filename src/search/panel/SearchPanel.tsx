@@ -1,17 +1,21 @@
 import "./searchPanel.css";
-import { searchText, showRightPanel, stepSearchHit, togglePopup } from "@app/commands/markup-and-view";
-import { appStore, type SearchChoices } from "@app/state/app-store";
+import { searchText, stepSearchHit } from "@app/commands/markup-and-view/search";
+import type { SearchChoices } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
-import { BarButton } from "@app/widgets/bar-controls";
-import { CheckRow, SearchField, Segments } from "@app/widgets/field";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { togglePopup } from "@app/state/namedPopup";
+import { showRightPanel } from "@app/state/sidePanels";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { CheckRow, SearchField, Segments } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
-import { PanelHead } from "@app/widgets/panel";
-import { Popup, useFocusReturn } from "@app/widgets/popup";
+import { PanelHead } from "@app/widgets/Panel";
+import { Popup } from "@app/widgets/popup/Popup";
+import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { BatesSearchSection } from "../bates";
-import { CatalogueSection } from "../catalogues";
-import { ScannedPages } from "../scanned-pages";
+import { BatesSearchSection } from "../bates/BatesSearchSection";
+import { CatalogueSection } from "../catalogues/CatalogueSection";
+import { ScannedPages } from "../scanned-pages/ScannedPages";
 import { HitList } from "./HitList";
 
 const MODES = [

@@ -1,5 +1,5 @@
 import "@app/widgets/look";
-import { addStamps } from "@quorvel/editing/pages/output/stamps";
+import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -7,7 +7,7 @@ import { page, userEvent } from "vitest/browser";
 import { pdfsInFolder } from "../added-files/addedFiles";
 import { addBatesFiles, clearBatesFiles } from "../bates/batesSearch";
 import { addCatalogueFiles, clearCatalogueFiles } from "../catalogues/catalogueSearch";
-import { SearchPanel } from "./index";
+import { SearchPanel } from "./SearchPanel";
 
 const MARGINS = { top: 10, bottom: 10, left: 10, right: 10 };
 let root: Root;

@@ -1,11 +1,12 @@
 import "@app/widgets/look";
-import { appStore, type TextHit } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import type { TextHit } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { SearchPanel } from "./index";
+import { SearchPanel } from "./SearchPanel";
 
 const search = vi.fn();
 const showHit = vi.fn();

@@ -1,12 +1,12 @@
 import "./scannedPages.css";
 import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { goTo } from "@app/state/engine-access";
+import { frontDrawing } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useMemo, useState } from "react";
 import type { OcrQueueProgress } from "./pageQueue";

@@ -3,9 +3,11 @@
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { OcrPageQueue, type OcrQueueProgress } from "./pageQueue";

@@ -1,7 +1,8 @@
 import { searchSnippet } from "@app/adapter/viewer-support/searchSnippet";
-import type { HitWords, SearchChoices } from "@app/state/app-store";
+import type { HitWords, SearchChoices } from "@app/state/app-store/appState";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { compileSearch, findMatches } from "@quorvel/text/search/textSearch";
+import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";
+import { findMatches } from "@quorvel/text/search/text-search/findMatches";
 
 export interface ScannedHit {
   readonly page: PageNumber;

@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
-import { makeDrawing } from "@app/state/drawing";
+import { makeDrawing } from "@app/state/drawing/drawing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SpellRequest } from "./messages";
 import { Speller } from "./speller";
+import type { SpellRequest } from "./spellMessages";
 
 const KEPT = new Map<string, string>();
 const sent: SpellRequest[] = [];
@@ -36,7 +36,7 @@ async function fetchDictionary(address: string) {
 /** The module as a page that was just loaded has it. */
 async function freshPage() {
   vi.resetModules();
-  return import(".");
+  return { ...(await import("./checker")), ...(await import("./spellWords")), ...(await import("./stored")) };
 }
 
 beforeEach(() => {
@@ -111,9 +111,10 @@ test("an own word is right at once, in capitals too, and after a reload", async 
 
 test("an ignored word is right in its drawing only", async () => {
   const { checkSpelling, ignoreSpellWord, onSpellingChange } = await freshPage();
-  const state = await import("@app/state/drawing");
+  const { inTurn } = await import("@app/state/drawing/turns");
+  const { setFrontDrawing } = await import("@app/state/drawing/front");
   const [a, b] = ["a", "b"].map((name) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: ["p"] }));
-  const show = (drawing: typeof a) => state.inTurn(async (turn) => state.setFrontDrawing(drawing!, turn));
+  const show = (drawing: typeof a) => inTurn(async (turn) => setFrontDrawing(drawing!, turn));
   await show(a);
   ignoreSpellWord("lintle");
   expect(await checkSpelling(["lintle"])).toEqual(new Set());

@@ -1,9 +1,9 @@
 /** Checks spelling for the whole page. The dictionary is fetched when the first word is checked. */
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { Dictionary } from "./dictionary";
+import { isSpellCheckable, ownWord } from "./spellWords";
 import { type SpellLanguage, spellLanguage, storeLanguage, storeOwnWord } from "./stored";
-import { isSpellCheckable, ownWord } from "./words";
 
 const events = new Emitter<{ change: undefined }>({
   onListenerError: (error) => console.error("A listener of the spelling failed:", error),

@@ -1,4 +1,4 @@
-import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./messages";
+import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./spellMessages";
 import { ownWords, type SpellLanguage } from "./stored";
 
 interface Waiting {

@@ -1,5 +1,5 @@
-import type { SpellRequest } from "./messages";
 import { Speller } from "./speller";
+import type { SpellRequest } from "./spellMessages";
 
 const speller = new Speller();
 

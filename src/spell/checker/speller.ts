@@ -1,6 +1,6 @@
 import { messageOf } from "@quorvel/core/messageOf";
 import NSpell from "nspell";
-import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./messages";
+import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./spellMessages";
 
 const MOST_SUGGESTIONS = 5;
 

@@ -1,7 +1,7 @@
 /** What the browser keeps of a person's spelling: the language, and words that no dictionary has. */
 import { storedText, storeText } from "@app/state/browserStorage";
 import { parseJson } from "@quorvel/core/parseJson";
-import { ownWord } from "./words";
+import { ownWord } from "./spellWords";
 
 export type SpellLanguage = "en-GB" | "en-US";
 

@@ -1,20 +1,15 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { MeasureChoice, SavedTool } from "@app/model/saved-tools/savedTool";
+import { loadSavedTools } from "@app/model/saved-tools/savedToolStorage";
+import { type ToolStyle, type ToolStyles, toolStyleFor } from "@app/model/saved-tools/toolStyle";
+import { loadToolStyles } from "@app/model/saved-tools/toolStyleStorage";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { SnapKind } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import type { MarkupRow } from "../../model/markupRow";
-import {
-  loadSavedTools,
-  loadToolStyles,
-  type MeasureChoice,
-  type SavedTool,
-  type ToolStyle,
-  type ToolStyles,
-  toolStyleFor,
-} from "../../model/saved-tools";
-import type { ToolKind } from "../../model/tool-registry";
 import { browserStorage } from "../browserStorage";
 import type { ViewportRow } from "../panel-stores/measureStore";
 

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { EMPTY_DOC, startState } from "./appState";
+import { appStore } from "./appStore";
 import { requireDocumentBytes } from "./documentBytes";
 import { EngineNotReadyError } from "./engineNotReady";
-import { appStore, EMPTY_DOC, hasPageLabels, showToast, startState, withPageLabels } from "./index";
+import { hasPageLabels, withPageLabels } from "./pageLabels";
+import { showToast } from "./toasts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

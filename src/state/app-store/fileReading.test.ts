@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { recallFile, rememberFile, revisionOfName, safeDecodeUri } from "./drawingNames";
 import { readFileBytes, readTrackedFile, scanFile, scanFileWindows, VersionTracker } from "./fileReading";
-import { recallFile, rememberFile, revisionOfName, safeDecodeUri } from "./names";
 
 const numbers = (length: number) => Uint8Array.from({ length }, (_, index) => index % 251);
 

@@ -1,5 +1,5 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 
 const MIB = 1024 * 1024;
 /** What a pattern may measure to be found whole, wherever it lies. */

@@ -1,7 +1,13 @@
-import { makeTestId } from "@quorvel/forms/digital/keys/test-ids";
+import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
 import { beforeEach, expect, test } from "vitest";
-import { addDigitalId, keepIdCertificate, listDigitalIds, removeDigitalId, storedIdFile } from ".";
-import { browserIds } from "./browserIds";
+import {
+  addDigitalId,
+  browserIds,
+  keepIdCertificate,
+  listDigitalIds,
+  removeDigitalId,
+  storedIdFile,
+} from "./digitalIds";
 
 beforeEach(async () => {
   for (const { id } of await listDigitalIds()) await removeDigitalId(id);

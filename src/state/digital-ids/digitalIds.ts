@@ -1,10 +1,13 @@
-import { type DigitalId, ID_LIMITS } from "@quorvel/core/bridge";
-import { holderName } from "@quorvel/forms/digital/certificates";
-import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
-import { digest, hex } from "@quorvel/forms/digital/keys/provider";
+import { type DigitalId, ID_LIMITS } from "@quorvel/core/bridge/signing";
+import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
+import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12/readPkcs12";
+import { digest } from "@quorvel/forms/digital/keys/provider/digests";
+import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { EntryStore } from "../browserDatabase";
 import { Store } from "../store";
 import { useStore } from "../useStore";
-import { browserIds, type StoredId } from "./browserIds";
+
+export const browserIds = new EntryStore<StoredId>("quorvel-digital-ids", "ids", "id");
 
 /** An ID of the list. The shell tells its thumbprint and whether it is saved, the browser its certificate. */
 export type ListedId = Omit<DigitalId, "thumbprint" | "saved"> &
@@ -115,4 +118,19 @@ export async function keepIdCertificate(id: string, certificate: Uint8Array): Pr
   await browserIds.put({ ...record, certificate: certificate.slice() });
   await listDigitalIds();
   return true;
+}
+
+/** An ID that the browser keeps. Its file stays protected by its own password, which is never stored. */
+interface StoredId {
+  /** The fingerprint of its certificate. */
+  readonly id: string;
+  readonly subject: string;
+  readonly issuer: string;
+  readonly notBefore: number;
+  readonly notAfter: number;
+  readonly fingerprint: string;
+  /** Older records lack it until the ID is used again. */
+  readonly certificate?: Uint8Array;
+  /** The whole file as it was added. */
+  readonly bytes: Uint8Array;
 }

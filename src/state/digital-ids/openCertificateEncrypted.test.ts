@@ -1,6 +1,7 @@
-import { makeTestId } from "@quorvel/forms/digital/keys/test-ids";
+import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
 import { afterEach, expect, test, vi } from "vitest";
-import { answerCertificatePrompt, askCertificatePrompt, currentCertificatePrompt, openCertificateEncrypted } from ".";
+import { answerCertificatePrompt, askCertificatePrompt, currentCertificatePrompt } from "./certificatePrompt";
+import { openCertificateEncrypted } from "./openCertificateEncrypted";
 
 /** Decryption itself is told apart by what these answer. */
 const files = vi.hoisted(() => ({
@@ -10,7 +11,9 @@ const files = vi.hoisted(() => ({
   decryptWithSeed: vi.fn(),
   decryptWithCertificate: vi.fn(),
 }));
-vi.mock("@quorvel/forms/digital/encryption/encrypted-files", () => files);
+vi.mock("@quorvel/forms/digital/encryption/encrypted-files/recipients", () => files);
+vi.mock("@quorvel/forms/digital/encryption/encrypted-files/decryptFile", () => files);
+vi.mock("@quorvel/forms/digital/encryption/identities", () => files);
 
 afterEach(() => vi.unstubAllGlobals());
 

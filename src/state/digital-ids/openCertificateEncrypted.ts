@@ -1,11 +1,8 @@
-import {
-  type CertificateOpenResult,
-  namesRecipient,
-  readRecipients,
-  recipientKeyOf,
-} from "@quorvel/forms/digital/encryption/encrypted-files";
-import { unlockWithId, unlockWithSeed } from "@quorvel/forms/digital/encryption/opening-worker";
-import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
+import type { CertificateOpenResult } from "@quorvel/forms/digital/encryption/encrypted-files/decryptFile";
+import { readRecipients } from "@quorvel/forms/digital/encryption/encrypted-files/recipients";
+import { namesRecipient, recipientKeyOf } from "@quorvel/forms/digital/encryption/identities";
+import { unlockWithId, unlockWithSeed } from "@quorvel/forms/digital/encryption/opening-worker/unlockWithId";
+import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12/readPkcs12";
 import { askCertificatePrompt, type CertificateAnswer, type CertificatePrompt } from "./certificatePrompt";
 import {
   desktopIdStore,

@@ -1,4 +1,4 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { beforeEach, expect, test, vi } from "vitest";
 import { appStore } from "../app-store/appStore";
 import { viewerStore } from "../viewer-store/viewerStore";

@@ -1,15 +1,15 @@
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optionalContent";
-import type { GeoMeasure } from "@quorvel/annotations/pdf/pageMeasures";
-import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
-import type { FileState, FileToken } from "@quorvel/core/bridge";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
+import type { FileState, FileToken } from "@quorvel/core/bridge/files";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+import type { GeoMeasure } from "@quorvel/measure/geo/regions/geoMeasure";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
 
 /**
  * A drawing, from its opening until its tab closes, in front or not. Everything worth keeping stands here: the engine

@@ -1,7 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
-import type { FileToken } from "@quorvel/core/bridge";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
+import type { FileToken } from "@quorvel/core/bridge/files";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { Drawing } from "./drawing";
 
 /**

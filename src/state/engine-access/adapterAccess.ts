@@ -1,4 +1,4 @@
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { showToast } from "../app-store/toasts";

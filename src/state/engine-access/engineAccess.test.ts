@@ -1,20 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { appStore, EngineNotReadyError } from "../app-store";
-import { inTurn, makeDrawing, newPageIds } from "../drawing";
+import { appStore } from "../app-store/appStore";
+import { EngineNotReadyError } from "../app-store/engineNotReady";
+import { makeDrawing, newPageIds } from "../drawing/drawing";
+import { inTurn } from "../drawing/turns";
+import { callEngine, setCurrentAdapter } from "./adapterAccess";
 import { fakeAdapter } from "./fakeAdapter";
+import { answerPassword, askForPassword, pendingPassword } from "./passwordPrompt";
 import {
-  answerPassword,
-  askForPassword,
-  callEngine,
-  pendingPassword,
   type SessionPermissions,
   sessionAllows,
+  sessionPermissions,
   sessionRefuses,
-  setCurrentAdapter,
   setSessionNotice,
   setSessionPermissions,
-} from "./index";
-import { sessionPermissions } from "./sessionPermissions";
+} from "./sessionPermissions";
 
 const toast = () => appStore.get().toast?.text;
 

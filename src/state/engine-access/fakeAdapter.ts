@@ -1,5 +1,5 @@
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeScale } from "@quorvel/measure/scales";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { type Drawing, makeDrawing, newPageIds } from "../drawing/drawing";
 import { frontDrawing, setFrontDrawing } from "../drawing/front";
 import type { SavePicture } from "../drawing/savePicture";

@@ -1,20 +1,16 @@
-import { Emitter } from "@quorvel/core/events/emitter";
+import { validateColumn } from "@app/model/custom-columns/columnChecks";
+import { EMPTY_COLUMN_STORE, isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
+import { readColumnStoreText, saveColumnStore, writeColumnStoreText } from "@app/model/custom-columns/columnStore";
 import {
   COLUMN_LIMITS,
   type ColumnStore,
   type ColumnValue,
   type ColumnValues,
   type CustomColumn,
-  coerceColumnValue,
-  EMPTY_COLUMN_STORE,
-  isEmptyColumnStore,
-  readColumnStoreText,
-  recordByKey,
-  saveColumnStore,
-  validateColumn,
-  writeColumnStoreText,
-} from "../../model/columns/columnStore";
-import type { PresetColumn } from "../../model/saved-tools";
+} from "@app/model/custom-columns/columnTypes";
+import { coerceColumnValue, recordByKey } from "@app/model/custom-columns/columnValues";
+import type { PresetColumn } from "@app/model/saved-tools/savedTool";
+import { Emitter } from "@quorvel/core/events/emitter";
 import { noteChange } from "../drawing/changes";
 import { frontDrawing } from "../drawing/front";
 import { Store } from "../store";

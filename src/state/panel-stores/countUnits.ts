@@ -4,7 +4,7 @@ import {
   COUNT_LENGTH_UNITS,
   type CountAreaUnit,
   type CountLengthUnit,
-} from "@quorvel/annotations/drawing/count-markers";
+} from "@quorvel/annotations/model/data-records/countStyle";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** The units that count markers stand for a length or an area in, as the user last chose them. */

@@ -1,5 +1,5 @@
+import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { ColumnStore } from "../../model/columns/columnStore";
 import { useAppStore } from "../app-store/useAppStore";
 import { useStore } from "../useStore";
 import { columnDefsStore } from "./columnDefs";

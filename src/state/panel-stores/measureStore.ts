@@ -1,8 +1,8 @@
-import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
+import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
-import type { MatchlineJoin } from "../../model/measuring/rules";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { browserStorage } from "../browserStorage";
 import { Store } from "../store";
 import { readCountUnits } from "./countUnits";

@@ -1,6 +1,6 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
+import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
 import { browserStorage, storeText } from "../browserStorage";
 import { Store } from "../store";
 

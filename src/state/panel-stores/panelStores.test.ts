@@ -1,27 +1,24 @@
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
+import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ColumnStore, EMPTY_COLUMN_STORE } from "../../model/columns/columnStore";
-import { inTurn, isUnsaved, makeDrawing, newPageIds, setFrontDrawing } from "../drawing";
+import { isUnsaved } from "../drawing/changes";
+import { makeDrawing, newPageIds } from "../drawing/drawing";
+import { setFrontDrawing } from "../drawing/front";
+import { inTurn } from "../drawing/turns";
 import {
   applyToolColumns,
-  clampThumbWidth,
   currentColumnDefs,
   exportColumnDefs,
-  gridThumbWidth,
   loadColumnDefs,
-  measureStore,
   offerColumnDefs,
-  pageLabelsOrNumbers,
-  pagePanelStore,
   pendingToolColumnValues,
-  readCountUnits,
-  saveCountUnits,
   setColumnDefs,
   setColumnDefsSource,
-  thumbBox,
-  thumbCellWidth,
-  thumbColumns,
-  waitForPagePanel,
-} from "./index";
+} from "./columnDefs";
+import { readCountUnits, saveCountUnits } from "./countUnits";
+import { measureStore } from "./measureStore";
+import { pageLabelsOrNumbers, pagePanelStore, waitForPagePanel } from "./pagePanelStore";
+import { clampThumbWidth, gridThumbWidth, thumbBox, thumbCellWidth, thumbColumns } from "./thumbnailSizes";
 
 const columns = (...names: string[]): ColumnStore => ({
   ...EMPTY_COLUMN_STORE,

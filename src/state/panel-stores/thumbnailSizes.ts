@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 // The thumbnails of the pages panel stand in one column, or in as many as fit. All sizes are pixels.
 const PADDING = 16;

@@ -1,4 +1,4 @@
-import { BASE_TOKENS, type ColourMap } from "@quorvel/core/theme";
+import { BASE_TOKENS, type ColourMap } from "@quorvel/core/theme/colours";
 import { expect, test } from "vitest";
 import { contrastRatio, contrastText, mixColours, rgbToHex } from "./colourMixing";
 import { contrastWarnings, derivedTokens, themeCss } from "./derivedColours";

@@ -6,7 +6,7 @@ import {
   type ThemeName,
   TOKEN_KEYS,
   type TokenKey,
-} from "@quorvel/core/theme";
+} from "@quorvel/core/theme/colours";
 import {
   blendUntilContrast,
   contrastRatio,

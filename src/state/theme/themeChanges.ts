@@ -1,20 +1,15 @@
+import { type ColourMap, normaliseHex, THEME_LABELS, type ThemeName, type TokenKey } from "@quorvel/core/theme/colours";
 import {
   activeSaved,
-  type ColourMap,
-  cleanThemeName,
   coloursOnScreen,
   MAX_RECENT,
   MAX_SAVED_THEMES,
-  normaliseHex,
-  parseThemeFile,
   type SavedTheme,
-  THEME_LABELS,
   type ThemeMode,
-  type ThemeName,
   type ThemePrefs,
-  type TokenKey,
-  themeFileText,
-} from "@quorvel/core/theme";
+} from "@quorvel/core/theme/prefs";
+import { parseThemeFile, themeFileText } from "@quorvel/core/theme/themeFile";
+import { cleanThemeName } from "@quorvel/core/theme/themeName";
 import { setThemePrefs, themeStore } from "./themeStore";
 
 /** What a person can change. An answer that is a sentence says why nothing was. */

@@ -1,17 +1,15 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { normaliseHex, schemeOf, type ThemeName } from "@quorvel/core/theme/colours";
 import {
   coloursOnScreen,
   DEFAULT_THEME_PREFS,
   effectiveTheme,
-  normaliseHex,
   parseThemePrefs,
-  schemeOf,
   type ThemeMode,
-  type ThemeName,
   type ThemePrefs,
-} from "@quorvel/core/theme";
+} from "@quorvel/core/theme/prefs";
 import { browserStorage, storeText } from "../browserStorage";
-import { subscribeAccessibility } from "../interface-options";
+import { subscribeAccessibility } from "../interface-options/interfaceOptions";
 import { Store } from "../store";
 import { themeCss } from "./derivedColours";
 

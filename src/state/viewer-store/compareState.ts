@@ -1,4 +1,4 @@
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** The running comparison of two drawings as its views show it. Sheets are counted from 1 in its list of pairs. */

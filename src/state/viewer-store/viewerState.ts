@@ -1,7 +1,7 @@
-import type { Point, Rect } from "@quorvel/core/geometry";
+import { readShortcutOverrides, type ShortcutOverrides } from "@app/model/shortcuts/overrides";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PageText } from "@quorvel/text/page-text/building";
-import { readShortcutOverrides, type ShortcutOverrides } from "../../model/shortcuts";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { browserStorage } from "../browserStorage";
 import type { ClientRect } from "../engine-access/operations/paging";
 import type { CompareState } from "./compareState";

@@ -1,17 +1,15 @@
 import { expect, test } from "vitest";
 import {
-  DEFAULT_VIEWER_SETTINGS,
   type DrawingTab,
   insertTab,
   moveTab,
   neighbourTab,
-  readViewerSettings,
   removeTab,
-  searchSettings,
   type TabList,
   tabDisplayNames,
   tabsThatFit,
-} from "./index";
+} from "./tabList";
+import { DEFAULT_VIEWER_SETTINGS, readViewerSettings, searchSettings } from "./viewerSettings";
 
 const tab = (id: string) => ({ id, name: id }) as DrawingTab;
 

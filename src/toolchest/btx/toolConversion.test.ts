@@ -1,20 +1,24 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { BLACK } from "@quorvel/core/geometry";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import { expect, test, vi } from "vitest";
 import type { ChestDocumentItem } from "../model/toolChest";
-import type { BtxChild, BtxItem, BtxSequence, BtxToolSet } from "./file";
+import type { BtxChild, BtxItem, BtxSequence, BtxToolSet } from "./file/btxToolSet";
 import { btxSetToChestSet, chestSetToBtxSet, templateMarkupOf, toolKindOfMarkup } from "./toolConversion";
 
 // In place of the dictionaries, a test's `raw` is the id of one of these markups.
 const markups = new Map<string, Annotation>();
-vi.mock("./dictionary", async (importOriginal) => ({
-  ...(await importOriginal<object>()),
+vi.mock("./dictionary/syntax", () => ({
   parseMarkupDictionary: (raw: string) => new Map(Object.entries(JSON.parse(raw))),
+}));
+vi.mock("./dictionary/annotationTypes", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   btxMarkupKind: ({ raw }: BtxChild) => (markups.has(raw) ? "known" : null),
-  btxAnnotationToMarkup: ({ raw }: BtxItem) => markups.get(raw) ?? null,
-  btxMeasureOf: () => "1 in = 20 ft",
+}));
+vi.mock("./dictionary/toMarkup", () => ({ btxAnnotationToMarkup: ({ raw }: BtxItem) => markups.get(raw) ?? null }));
+vi.mock("./dictionary/measureText", () => ({ btxMeasureOf: () => "1 in = 20 ft" }));
+vi.mock("./dictionary/fromMarkup", () => ({
   markupToBtxAnnotation(markup: Annotation, { name = "", mode = "drawing" } = {}) {
     if (markup.type === "text") return null;
     markups.set(markup.id, markup);

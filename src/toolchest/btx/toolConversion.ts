@@ -1,28 +1,25 @@
 import type { NumberingSettings, NumberingStyle } from "@app/model/countNumbering";
-import {
-  linkFromEngine,
-  MAX_SIZE_FACTOR,
-  MIN_SIZE_FACTOR,
-  newSavedToolId,
-  type ToolStyle,
-} from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
+import { newSavedToolId } from "@app/model/saved-tools/savedTool";
+import type { SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
+import { linkFromEngine } from "@app/model/saved-tools/toolLinks";
+import { MAX_SIZE_FACTOR, MIN_SIZE_FACTOR } from "@app/model/saved-tools/toolScales";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { Annotation, MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { type Colour, clamp, parseHexColour, TRANSPARENT, toHexColour } from "@quorvel/core/geometry";
-import type { ChestDocumentItem, ChestDocumentSet, ToolLink } from "../model/toolChest";
+import { parseHexColour, TRANSPARENT, toHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { ChestDocumentItem, ChestDocumentSet } from "../model/toolChest";
 import { stampToolPicture } from "../raster/toolPictures";
-import {
-  BTX_TYPE_PREFIX,
-  btxAnnotationToMarkup,
-  btxMarkupKind,
-  btxMeasureOf,
-  type MarkupDictValue,
-  markupToBtxAnnotation,
-  parseMarkupDictionary,
-} from "./dictionary";
-import type { BtxAction, BtxChild, BtxItem, BtxNumberStyle, BtxSequence, BtxToolSet } from "./file";
+import { BTX_TYPE_PREFIX, btxMarkupKind } from "./dictionary/annotationTypes";
+import { markupToBtxAnnotation } from "./dictionary/fromMarkup";
+import type { MarkupDictValue } from "./dictionary/markupDictValue";
+import { btxMeasureOf } from "./dictionary/measureText";
+import { parseMarkupDictionary } from "./dictionary/syntax";
+import { btxAnnotationToMarkup } from "./dictionary/toMarkup";
+import type { BtxAction, BtxChild, BtxItem, BtxNumberStyle, BtxSequence, BtxToolSet } from "./file/btxToolSet";
 
 const MAX_MEMBERS = 256;
 const MAX_KIND_NAME = 30;

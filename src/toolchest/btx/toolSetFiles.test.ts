@@ -1,8 +1,9 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { expect, test } from "vitest";
 import type { ChestDocumentItem, ChestDocumentSet } from "../model/toolChest";
-import { readBtx, writeBtx } from "./file";
+import { readBtx } from "./file/readBtx";
+import { writeBtx } from "./file/writeBtx";
 import { btxSetToChestSet, chestSetToBtxSet } from "./toolConversion";
 
 const red = { r: 208, g: 49, b: 45, a: 1 };

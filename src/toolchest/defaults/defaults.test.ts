@@ -1,16 +1,16 @@
-import { setSavedTools } from "@app/commands/tool-choice";
-import type { SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
 import { beforeEach, expect, test, vi } from "vitest";
 import { chestHooks } from "../chestHooks";
 import { undoChest } from "../model/chestHistory";
 import { deleteSet } from "../model/setEdits";
 import { chestLists, chestSets, chestStore, setChestLists } from "../model/toolChest";
-import { startDefaultToolSets } from ".";
+import { CONTROLS_SET, defaultToolSets, firstTags } from "./defaultToolSets";
 import { storeDefaults, storedDefaults } from "./record";
 import { seedDefaultToolSets } from "./seeding";
+import { startDefaultToolSets } from "./startDefaultToolSets";
 import { mergeDefaultsRecord } from "./sync";
-import { CONTROLS_SET, defaultToolSets, firstTags } from "./templates";
 
 const REVIEW = "quorvel.default.review";
 

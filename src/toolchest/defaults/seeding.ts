@@ -1,16 +1,9 @@
-import { MAX_SAVED_TOOLS, mergeSavedTools, type SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import type { ToolChestLists } from "@app/adapter/tools/toolSets";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { MAX_SAVED_TOOLS, mergeSavedTools } from "@app/model/saved-tools/toolSetFile";
+import { appStore } from "@app/state/app-store/appStore";
 import { browserStorage } from "@app/state/browserStorage";
-import {
-  chestLists,
-  chestStore,
-  freeToolName,
-  isSameSetName,
-  MAX_SETS,
-  setChestLists,
-  type ToolChestLists,
-} from "../model/toolChest";
-import { type DefaultsRecord, lastIds, storeDefaults, storedDefaults } from "./record";
+import { chestLists, chestStore, freeToolName, isSameSetName, MAX_SETS, setChestLists } from "../model/toolChest";
 import {
   CONTROLS_SET,
   DEFAULTS_VERSION,
@@ -20,7 +13,8 @@ import {
   isAsMade,
   TAKEOFF_SET,
   type ToolTemplate,
-} from "./templates";
+} from "./defaultToolSets";
+import { type DefaultsRecord, lastIds, storeDefaults, storedDefaults } from "./record";
 
 /** Automated browsers start with an empty chest, unless this says "1". */
 const SEEDS_IN_TESTS_KEY = "quorvel-markup.toolsets.seed-under-test";

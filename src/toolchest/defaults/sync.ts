@@ -1,7 +1,9 @@
+import type { ToolSet } from "@app/adapter/tools/toolSets";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { type ChestServer, chestHooks } from "../chestHooks";
-import { chestLists, type SavedTool, setChestLists, type ToolSet } from "../model/toolChest";
+import { chestLists, setChestLists } from "../model/toolChest";
+import { defaultToolSets, isAsMade } from "./defaultToolSets";
 import { type DefaultsRecord, lastIds, readDefaultsRecord, storeDefaults, storedDefaults } from "./record";
-import { defaultToolSets, isAsMade } from "./templates";
 
 const PATH = "/api/settings/toolsets.defaults";
 const TIMEOUT_MS = 5000;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { keepOriginal, OriginalsStore, restoreOriginalJpeg } from "./originals";
-import { fitJpeg, recodeJpeg } from "./pictures";
+import { fitJpeg, recodeJpeg } from "./shrinkToolPictures";
 
 test("a large picture gets smaller until it fits, or is given up", async () => {
   const asked: [number, number, number][] = [];

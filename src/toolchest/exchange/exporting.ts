@@ -1,7 +1,7 @@
-import { keepFile } from "@app/drawings/exporting";
-import { showToast } from "@app/state/app-store";
+import { keepFile } from "@app/drawings/exporting/downloads";
+import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
-import { writeBtx } from "../btx/file";
+import { writeBtx } from "../btx/file/writeBtx";
 import { chestSetToBtxSet } from "../btx/toolConversion";
 import { chestLists, toChestDocument } from "../model/toolChest";
 import { leftOutNote } from "./leftOut";

@@ -1,8 +1,8 @@
-import { setSavedTools } from "@app/commands/tool-choice";
-import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
 import { beforeEach, expect, test, vi } from "vitest";
-import { writeBtx } from "../btx/file";
+import { writeBtx } from "../btx/file/writeBtx";
 import { chestSetToBtxSet } from "../btx/toolConversion";
 import { chestHistory, redoChest, undoChest } from "../model/chestHistory";
 import { chestLists, chestStore, toChestDocument } from "../model/toolChest";

@@ -1,8 +1,11 @@
-import { MAX_SAVED_TOOLS, newSavedToolId } from "@app/model/saved-tools";
+import type { ToolSet } from "@app/adapter/tools/toolSets";
+import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
-import { readBtx } from "../btx/file";
+import { readBtx } from "../btx/file/readBtx";
 import { btxSetToChestSet } from "../btx/toolConversion";
 import { asChestStep } from "../model/chestHistory";
 import {
@@ -14,15 +17,13 @@ import {
   fromChestDocument,
   isSameSetName,
   MAX_SETS,
-  type SavedTool,
   setChestLists,
-  type ToolSet,
 } from "../model/toolChest";
-import { makeRasterBudget, withRasterBudget } from "../raster/content";
-import { loadStandardFonts, missingStandardFonts, resetStandardFontSource } from "../raster/fonts";
+import { makeRasterBudget, withRasterBudget } from "../raster/content/budget";
+import { loadStandardFonts, missingStandardFonts, resetStandardFontSource } from "../raster/fonts/standardFonts";
 import { endSavedTool } from "../using-tools/takingTools";
 import { leftOutNote } from "./leftOut";
-import { shrinkPictures } from "./pictures";
+import { shrinkPictures } from "./shrinkToolPictures";
 
 const MAX_FILE = 104_857_600;
 const MAX_TITLE = 54;

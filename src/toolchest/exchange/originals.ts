@@ -1,5 +1,6 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
-import { base64ToBytes, bytesToBase64, digest, hex } from "@quorvel/forms/digital/keys/provider";
+import { digest } from "@quorvel/forms/digital/keys/provider/digests";
+import { base64ToBytes, bytesToBase64, hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 const MAX_ORIGINALS = 16;
 const MAX_TOTAL = 32_000_000;

@@ -1,15 +1,11 @@
-import { chooseTool } from "@app/commands/tool-choice";
-import { appStore, endOffer, showToast } from "@app/state/app-store";
+import type { ToolChestLists, ToolSet } from "@app/adapter/tools/toolSets";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { endOffer, showToast } from "@app/state/app-store/toasts";
 import { Store } from "@app/state/store";
 import { isSameList } from "@quorvel/core/isSameList";
-import {
-  chestLists,
-  isSameSetName,
-  type SavedTool,
-  setChestLists,
-  type ToolChestLists,
-  type ToolSet,
-} from "./toolChest";
+import { chestLists, isSameSetName, setChestLists } from "./toolChest";
 
 const MAX_STEPS = 30;
 const MAX_LABEL = 80;

@@ -4,14 +4,15 @@ import {
   moveToolSet,
   moveToolSetBefore,
   renameToolSet,
+  type ToolSet,
   toggleToolSet,
 } from "@app/adapter/tools/toolSets";
-import { chooseTool } from "@app/commands/tool-choice";
-import { readBaselineScale } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
-import { forgetDeletedDefault } from "../defaults";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { readBaselineScale } from "@app/model/saved-tools/toolScales";
+import { appStore } from "@app/state/app-store/appStore";
+import { forgetDeletedDefault } from "../defaults/sync";
 import { asChestStep, shownName } from "./chestHistory";
-import { chestLists, chestSets, setChestLists, setChestSets, type ToolSet } from "./toolChest";
+import { chestLists, chestSets, setChestLists, setChestSets } from "./toolChest";
 
 /** Why something was not done; null when it was. */
 export type Objection = string | null;

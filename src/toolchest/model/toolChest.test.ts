@@ -1,9 +1,9 @@
-import { setSavedTools } from "@app/commands/tool-choice";
-import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
 import { beforeEach, expect, test, vi } from "vitest";
 import { storedDefaults } from "../defaults/record";
-import { deleteTool, renameTool } from "../using-tools";
+import { deleteTool, renameTool } from "../using-tools/toolEdits";
 import { asChestStep, chestHistory, redoChest, undoChest } from "./chestHistory";
 import { addSet, deleteSet, renameSet, setDrawingScale, shiftSet, showToolSet } from "./setEdits";
 import {

@@ -7,22 +7,15 @@ import {
   toolSetScaleFields,
   writeToolSetList,
 } from "@app/adapter/tools/toolSets";
-import { setSavedTools } from "@app/commands/tool-choice";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
 import type { NumberingCounter, NumberingSettings } from "@app/model/countNumbering";
 import { type Refusal, refuse } from "@app/model/refusal";
-import { MAX_SAVED_TOOLS, newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import { newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";
+import { appStore } from "@app/state/app-store/appStore";
 import { browserStorage } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { isPlainObject } from "@quorvel/core/plainObject";
-
-export type { ToolChestLists, ToolSet } from "@app/adapter/tools/toolSets";
-export type {
-  NumberingCounter as ToolCounter,
-  NumberingSettings as ToolSequence,
-  PlacedMarker as PlacedTag,
-} from "@app/model/countNumbering";
-export type { SavedTool, SavedToolLink as ToolLink } from "@app/model/saved-tools";
 
 export const MAX_SETS = 100;
 const MAX_SET_NAME = 60;

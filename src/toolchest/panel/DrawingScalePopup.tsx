@@ -1,9 +1,10 @@
-import { Button } from "@app/widgets/button";
-import { CheckRow, Field } from "@app/widgets/field";
-import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import type { ToolSet } from "@app/adapter/tools/toolSets";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
 import { type Objection, setDrawingScale } from "../model/setEdits";
-import type { ToolSet } from "../model/toolChest";
 
 interface DrawingScalePopupProps {
   readonly set: ToolSet;

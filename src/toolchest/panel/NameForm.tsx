@@ -1,5 +1,5 @@
-import { Button } from "@app/widgets/button";
-import { useEscape } from "@app/widgets/popup";
+import { Button } from "@app/widgets/button/Button";
+import { useEscape } from "@app/widgets/popup/escape";
 import { useId, useState } from "react";
 import type { Objection } from "../model/setEdits";
 

@@ -1,10 +1,12 @@
+import type { NumberingSettings as ToolSequence } from "@app/model/countNumbering";
 import { countNumberText, defaultNumbering, type NumberingStyle, readNumbering } from "@app/model/countNumbering";
-import { Button } from "@app/widgets/button";
-import { CheckRow, Choice, Field, type FieldChoice } from "@app/widgets/field";
-import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, Choice, type FieldChoice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
-import type { SavedTool, ToolSequence } from "../model/toolChest";
-import { restartToolCounter, setToolSequence } from "../using-tools";
+import { restartToolCounter, setToolSequence } from "../using-tools/toolEdits";
 
 const STYLES: readonly FieldChoice<NumberingStyle>[] = [
   { value: "Number", label: "1, 2, 3" },

@@ -1,9 +1,10 @@
-import { drawStampThumbnail, drawToolThumbnail } from "@app/adapter/tools/thumbnails-and-tags";
-import { toolsById } from "@app/commands/tool-choice";
-import { type ControlsSymbol, symbolStrokes, type ToolKind } from "@app/model/tool-registry";
-import { Icon } from "@app/widgets/icon";
+import { drawStampThumbnail, drawToolThumbnail } from "@app/adapter/tools/thumbnails-and-tags/toolThumbnails";
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { type ControlsSymbol, symbolStrokes } from "@app/model/tool-registry/controlsSymbols";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { Icon } from "@app/widgets/Icon";
 import { useEffect, useRef, useState } from "react";
-import type { SavedTool } from "../model/toolChest";
 
 const SIZE = 28;
 /** Their pictures would be mostly text. */

@@ -1,10 +1,11 @@
-import { readLinkTarget } from "@app/model/saved-tools";
-import { Button } from "@app/widgets/button";
-import { Field } from "@app/widgets/field";
-import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import type { SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
+import { readLinkTarget } from "@app/model/saved-tools/toolLinks";
+import { Button } from "@app/widgets/button/Button";
+import { Field } from "@app/widgets/field/Field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
-import type { SavedTool, ToolLink } from "../model/toolChest";
-import { setToolLink } from "../using-tools";
+import { setToolLink } from "../using-tools/toolEdits";
 
 interface LinkPopupProps {
   readonly tool: SavedTool;

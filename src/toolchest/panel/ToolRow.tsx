@@ -1,24 +1,18 @@
-import { savedToolMode } from "@app/adapter/tools/toolSets";
-import { toolsById } from "@app/commands/tool-choice";
+import { savedToolMode, type ToolSet } from "@app/adapter/tools/toolSets";
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
 import { peekNumberText } from "@app/model/countNumbering";
-import { toolLinkLabel } from "@app/model/saved-tools";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { toolLinkLabel } from "@app/model/saved-tools/toolLinks";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
-import { NameField } from "@app/widgets/field";
-import { Icon } from "@app/widgets/icon";
-import { Menu, type MenuRow } from "@app/widgets/menu";
-import type { PopupAnchor } from "@app/widgets/popup";
+import { NameField } from "@app/widgets/field/NameField";
+import { Icon } from "@app/widgets/Icon";
+import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
+import type { PopupAnchor } from "@app/widgets/popup/Popup";
 import { type KeyboardEvent, useRef, useState } from "react";
-import { chestStore, type SavedTool, type ToolSet } from "../model/toolChest";
-import {
-  clickSavedTool,
-  deleteTool,
-  followToolLink,
-  moveToolsToSet,
-  renameTool,
-  toggleToolMode,
-  toolUse,
-} from "../using-tools";
+import { chestStore } from "../model/toolChest";
+import { clickSavedTool, toolUse } from "../using-tools/takingTools";
+import { deleteTool, followToolLink, moveToolsToSet, renameTool, toggleToolMode } from "../using-tools/toolEdits";
 import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
 import { NumberingPopup } from "./NumberingPopup";
 import { ToolIcon } from "./ToolIcon";

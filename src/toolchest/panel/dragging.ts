@@ -1,7 +1,7 @@
 import type { DragEvent } from "react";
 import { putSetBefore } from "../model/setEdits";
 import { chestLists } from "../model/toolChest";
-import { putToolBefore } from "../using-tools";
+import { putToolBefore } from "../using-tools/toolEdits";
 
 const SET_TYPE = "application/x-quorvel-chest-set";
 const TOOL_TYPE = "application/x-quorvel-chest-tool";

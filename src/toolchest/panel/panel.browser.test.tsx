@@ -1,15 +1,15 @@
 import "@app/widgets/look";
-import { setSavedTools } from "@app/commands/tool-choice";
-import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { chestHistory } from "../model/chestHistory";
 import { chestLists, chestStore } from "../model/toolChest";
-import { requestNewSet } from "../using-tools";
+import { requestNewSet } from "../using-tools/savingMarkups";
 import { ToolChestPanel } from "./ToolChestPanel";
 
 let root: Root;

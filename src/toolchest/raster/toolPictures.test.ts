@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import type { BtxItem } from "../btx/file";
-import { decodePng, encodePng } from "./codecs";
-import { makeRasterBudget, withRasterBudget } from "./content";
-import { loadStandardFonts } from "./fonts";
+import type { BtxItem } from "../btx/file/btxToolSet";
+import { decodePng, encodePng } from "./codecs/png";
+import { makeRasterBudget, withRasterBudget } from "./content/budget";
+import { loadStandardFonts } from "./fonts/standardFonts";
 import { appearancePicture, largeJpegResource, shrinkPicture, stampToolPicture } from "./toolPictures";
 
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));

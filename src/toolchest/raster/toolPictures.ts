@@ -1,33 +1,24 @@
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
-import {
-  type Matrix,
-  multiplyMatrices,
-  type Rect,
-  rectFromArray,
-  rectHeight,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectFromArray, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pngSize } from "@quorvel/core/pictures/pictureHeader";
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { parseMarkupDictionary } from "../btx/dictionary";
-import { dictionaryOf, entryNumbers, type MarkupDictionary } from "../btx/dictionary/entries";
+import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { MAX_TOOL_PICTURE } from "../btx/dictionary/fromMarkup";
-import type { BtxItem } from "../btx/file";
-import { decodeImageXObject, decodePng, encodePng, type FindResource, isJpeg, PNG_SIGNATURE } from "./codecs";
-import {
-  boxOf,
-  chargePictureBytes,
-  checkRasterBudget,
-  currentRasterBudget,
-  ownMatrix,
-  RasterCanvas,
-  RasterContext,
-  rasteriseAppearance,
-  WorkMeter,
-} from "./content";
+import { dictionaryOf, entryNumbers, type MarkupDictionary } from "../btx/dictionary/markupDictionary";
+import { parseMarkupDictionary } from "../btx/dictionary/syntax";
+import type { BtxItem } from "../btx/file/btxToolSet";
+import type { FindResource } from "./codecs/colourSpaces";
+import { decodeImageXObject } from "./codecs/imageObject";
+import { isJpeg } from "./codecs/jpeg";
+import { decodePng, encodePng, PNG_SIGNATURE } from "./codecs/png";
+import { chargePictureBytes, checkRasterBudget, currentRasterBudget } from "./content/budget";
+import { RasterContext } from "./content/context";
+import { boxOf, ownMatrix } from "./content/graphicsState";
+import { RasterCanvas, WorkMeter } from "./content/rasterCanvas";
+import { rasteriseAppearance } from "./content/rasteriseAppearance";
 import { isPictureSize, type PictureSize, type RasterPicture } from "./picture";
 
 const MAX_RESOURCES = 64;

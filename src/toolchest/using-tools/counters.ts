@@ -1,7 +1,7 @@
-import { setSavedTools } from "@app/commands/tool-choice";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
 import type { NumberingCounter, NumberingSettings } from "@app/model/countNumbering";
-import type { SavedTool } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { appStore } from "@app/state/app-store/appStore";
 
 /** A tool that numbers what it places. */
 export type NumberingTool = SavedTool & { readonly sequence: NumberingSettings };

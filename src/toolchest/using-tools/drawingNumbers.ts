@@ -10,11 +10,11 @@ import {
   renumberAfterInsert,
   renumberAfterRemoval,
 } from "@app/model/countNumbering";
-import { appStore } from "@app/state/app-store";
-import type { Drawing } from "@app/state/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { StoreChange } from "@quorvel/annotations/model/store";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";

@@ -1,9 +1,11 @@
 import { recordPlaced, takeNumber } from "@app/model/countNumbering";
-import { linkToEngine, type SavedTool } from "@app/model/saved-tools";
-import { symbolLabelPlace } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine, type MarkupAdapter } from "@app/state/engine-access";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { linkToEngine } from "@app/model/saved-tools/toolLinks";
+import { symbolLabelPlace } from "@app/model/tool-registry/controlsSymbols";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { chestHooks } from "../chestHooks";
 import { isNumbering, type NumberingTool, putCounters } from "./counters";

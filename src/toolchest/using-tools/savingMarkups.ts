@@ -1,17 +1,15 @@
 import { endingField, savedToolKind } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
 import type { Refusal } from "@app/model/refusal";
-import {
-  defaultToolStyle,
-  MAX_SAVED_TOOLS,
-  newSavedToolId,
-  readSavedTool,
-  type SavedTool,
-} from "@app/model/saved-tools";
-import { isToolKind } from "@app/model/tool-registry";
+import { newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";
+import { defaultToolStyle } from "@app/model/saved-tools/toolStyle";
+import { isToolKind } from "@app/model/tool-registry/toolRegistry";
 import { countText } from "@app/model/wording";
-import { appStore, showToast, type ToastAction } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import type { ToastAction } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { asChestStep, shownName } from "../model/chestHistory";
 import { addSet, type Objection } from "../model/setEdits";

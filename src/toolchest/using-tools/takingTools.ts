@@ -1,10 +1,12 @@
 import { rememberToolScale, savedToolMode, toolScaleOf } from "@app/adapter/tools/toolSets";
-import { chooseTool } from "@app/commands/tool-choice";
-import { placementScale } from "@app/model/saved-tools";
-import { appStore, showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { placementScale } from "@app/model/saved-tools/toolScales";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { chestSets, chestStore, type SavedTool } from "../model/toolChest";
+import { chestSets, chestStore } from "../model/toolChest";
 import { finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
 

@@ -1,11 +1,14 @@
 import { moveToolBefore, moveToolToSet, renameSavedTool, toggleSavedToolMode } from "@app/adapter/tools/toolSets";
-import { setSavedTools } from "@app/commands/tool-choice";
-import { readLinkTarget } from "@app/model/saved-tools";
-import { appStore, showToast } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
+import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import type { NumberingSettings as ToolSequence } from "@app/model/countNumbering";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { readLinkTarget, type SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { asChestStep, offerUndoChest, shownName, shownToolName } from "../model/chestHistory";
 import type { Objection } from "../model/setEdits";
-import { chestLists, type SavedTool, setChestLists, type ToolLink, type ToolSequence } from "../model/toolChest";
+import { chestLists, setChestLists } from "../model/toolChest";
 import { endSavedTool, takeSavedTool } from "./takingTools";
 
 export function renameTool(id: string, typed: string): Objection {

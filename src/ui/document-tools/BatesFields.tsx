@@ -1,5 +1,5 @@
-import { BATES_NAME_LIMITS } from "@app/commands/document-tools/batch-runner";
-import { Field } from "@app/widgets/field";
+import { BATES_NAME_LIMITS } from "@app/commands/document-tools/batch-runner/outputNames";
+import { Field } from "@app/widgets/field/Field";
 import { NumberInput } from "./NumberInput";
 
 export interface TypedNumbering {

@@ -1,5 +1,5 @@
-import type { FieldAria } from "@app/widgets/field";
-import { clamp } from "@quorvel/core/geometry";
+import type { FieldAria } from "@app/widgets/field/Field";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { useState } from "react";
 
 interface NumberInputProps extends FieldAria {

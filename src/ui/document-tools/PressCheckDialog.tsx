@@ -1,5 +1,4 @@
 import "./documentTools.css";
-import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/dialogs";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import {
   keepsStandard,
@@ -7,14 +6,15 @@ import {
   pdfxCheckOpenDrawing,
   pdfxOpenDrawing,
 } from "@app/commands/document-tools/commands/pressing";
+import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useOpenDialog } from "@app/state/useOpenDialog";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice } from "@app/widgets/notices";
-import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
+import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { useState } from "react";
 import { ConversionButtons } from "./pdfa-and-sanitise/ConversionButtons";

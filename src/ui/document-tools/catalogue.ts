@@ -1,4 +1,4 @@
-import { openDocToolDialog, openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openDocToolDialog, openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
 import * as features from "./features";
 import { stampDialog } from "./stamps/stampDialog";

@@ -1,4 +1,4 @@
-import { batesPartNames } from "@app/commands/document-tools/batch-runner";
+import { batesPartNames } from "@app/commands/document-tools/batch-runner/outputNames";
 import { expect, test } from "vitest";
 import { byteText, reportUnit, shareText } from "./file-size/sizeTexts";
 import { PLAIN_LOOK, stampLook, stampMargins } from "./stamps/stampLook";

@@ -1,6 +1,7 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing, isUnsaved } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
 import { relationsPart, testPackage } from "@quorvel/convert/create/testPackages";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";

@@ -1,8 +1,9 @@
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
-import { openNewFile } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening/openBytes";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { CreatedPdf } from "@quorvel/convert/create/creating";
 
 const ACCEPTED = ".docx,.xlsx,.pptx,.png,.jpg,.jpeg";
@@ -38,7 +39,7 @@ export async function createPdfFromFiles(files: readonly File[]): Promise<void> 
       showToast("No PDF was created.");
       return;
     }
-    const { CreateError } = await import("@quorvel/convert/create/source-files/limits");
+    const { CreateError } = await import("@quorvel/convert/create/source-files/sourceFileLimits");
     if (error instanceof CreateError) showToast(error.message, "error");
     else reportEngineFailure("Create PDF", error);
   } finally {

@@ -1,11 +1,11 @@
 import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictures";
 import { setPdfLayerVisibility } from "@app/commands/markup-and-view/layers";
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { appStore } from "@app/state/app-store";
-import type { Drawing } from "@app/state/drawing";
-import { setSessionPermissions } from "@app/state/engine-access";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { BLACK } from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";

@@ -1,14 +1,13 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import {
-  copyOfOpenPdf,
-  drawingBaseName,
-  hiddenLeftOutText,
-  keepFile,
-  shownContentOfOpenPdf,
-} from "@app/drawings/exporting";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf, shownContentOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PagePictureFile, PageReading } from "@quorvel/convert/reading/pageRecord";
 import type { WrittenFormat } from "@quorvel/convert/writers/fileWriting";
 import { storedZip } from "@quorvel/core/zip/storedZip";

@@ -1,4 +1,4 @@
-import { writeVectorPage } from "@quorvel/convert/postscript/vector-page";
+import { writeVectorPage } from "@quorvel/convert/postscript/vector-page/vectorPage";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test, vi } from "vitest";
 import { openVectorSource } from "./postScriptPages";

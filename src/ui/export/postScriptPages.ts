@@ -1,22 +1,22 @@
-import { loadStandardFonts, standardFaceKey, standardFontProgram } from "@app/toolchest/raster/fonts";
+import { loadStandardFonts, standardFaceKey, standardFontProgram } from "@app/toolchest/raster/fonts/standardFonts";
 import { drawPageAsPicture, pageSizeOf } from "@quorvel/convert/pictures/drawnPages";
 import { clampDpi, parsePictureRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
 import { canvasRows, withoutAlpha } from "@quorvel/convert/pictures/pixelRows";
 import { POSTSCRIPT_LIMITS, type PostScriptPage } from "@quorvel/convert/pictures/rasterPostScript";
 import { cjkFaceFetcher, loadVectorCjkFaces } from "@quorvel/convert/postscript/cjk/cjkFaces";
 import { loadVectorCMaps } from "@quorvel/convert/postscript/cjk/documentCMaps";
-import type { VectorFaces } from "@quorvel/convert/postscript/fonts";
+import type { VectorFaces } from "@quorvel/convert/postscript/fonts/vectorFaces";
 import { needsNewerLevel } from "@quorvel/convert/postscript/images";
-import { writeVectorPage } from "@quorvel/convert/postscript/vector-page";
+import { writeVectorPage } from "@quorvel/convert/postscript/vector-page/vectorPage";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { loadPdf } from "@quorvel/editing/pages/frame";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { flattenLayers } from "@quorvel/editing/pages/layers/layerEdits";
-import { flattenPdf } from "@quorvel/editing/pages/output/flatten";
-import { cjkFaceFolder } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import { flattenPdf } from "@quorvel/editing/pages/output/flatten/flatten";
+import { cjkFaceFolder } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/fallbackFaces";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { cMapLoader, cmapBaseUrl } from "@quorvel/viewer/document/opening";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { cMapLoader, cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { ExportRun } from "./exportDrawing";
 
 export interface PostScriptChoice {

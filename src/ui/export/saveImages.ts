@@ -1,8 +1,12 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText, keepFile } from "@app/drawings/exporting";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PageImageFile, PageImageOptions } from "@quorvel/convert/pictures/pageImages";
 import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { storedZip } from "@quorvel/core/zip/storedZip";

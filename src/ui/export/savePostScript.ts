@@ -1,7 +1,10 @@
-import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText, hiddenPdfLayers, keepFile } from "@app/drawings/exporting";
-import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
 import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { writeRasterPostScript } from "@quorvel/convert/pictures/rasterPostScript";

@@ -1,9 +1,9 @@
-import { isOnlyOffered, toolsById } from "@app/commands/tool-choice";
-import type { ToolKind } from "@app/model/tool-registry";
+import { chooseTool, isOnlyOffered } from "@app/commands/tool-choice/chooseTool";
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { chooseTool } from "@app/ui/shell/frame/commands";
-import { BarButton } from "@app/widgets/bar-controls";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useIsReady } from "./useIsReady";
 
 interface ToolButtonProps {

@@ -1,6 +1,6 @@
-import type { IconName } from "@app/model/tool-registry";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import { useIsReady } from "./useIsReady";
 
 interface ViewChoicesProps<Id extends string> {

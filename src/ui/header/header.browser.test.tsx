@@ -1,23 +1,24 @@
 import "@app/widgets/look";
-import { saveState } from "@app/drawings/save-state";
-import { appStore, type DocState } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { saveState } from "@app/drawings/save-state/saveState";
+import type { DocState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AppHeader } from "./app-header";
-import { ToolsRow } from "./tool-rows";
+import { AppHeader } from "./app-header/AppHeader";
+import { ToolsRow } from "./tool-rows/ToolsRow";
 
 /** What was asked for, as "command argument". */
 const done = vi.hoisted((): string[] => []);
 
-vi.mock("@app/ui/shell/frame/commands", async (importOriginal) => ({
+vi.mock("@app/commands/tool-choice/chooseTool", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   chooseTool: (tool: string) => done.push(`tool ${tool}`),
 }));
-vi.mock("@app/commands/tool-choice", async (importOriginal) => ({
+vi.mock("@app/commands/tool-choice/chooseTool", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   chooseRibbonTab: (tab: string) => done.push(`ribbon ${tab}`),
 }));

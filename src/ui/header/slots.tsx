@@ -21,7 +21,9 @@ export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 export { useHasGeoAreas } from "@app/measure/geo/geoStore";
 /** Opens under its button, beside "Quantities". */
 export const LegendPopup = later(async () => (await import("@app/ui/panels/measure-row/LegendPopup")).LegendPopup);
-export const ScaleControl = later(async () => (await import("@app/measure/scale/scale-control")).ScaleControl);
+export const ScaleControl = later(
+  async () => (await import("@app/measure/scale/scale-control/ScaleControl")).ScaleControl,
+);
 export const MeasureToolOptions = later(
   async () => (await import("@app/measure/tool-options/MeasureToolOptions")).MeasureToolOptions,
 );

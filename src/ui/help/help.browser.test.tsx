@@ -1,13 +1,13 @@
 import "@app/widgets/look";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
-import { addEscapeStep } from "@app/widgets/popup";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { addEscapeStep } from "@app/widgets/popup/escape";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { HelpHost } from ".";
+import { HelpHost } from "./HelpPanel";
 import { type HelpResult, helpQueryForField, searchHelp } from "./searchHelp";
 import { showMe } from "./showMe";
 

@@ -1,6 +1,12 @@
-import { tabOfTool } from "@app/commands/tool-choice";
-import { firstToolOf, isToolKind, measureToolGroups, type ToolKind, toolRegistry } from "@app/model/tool-registry";
-import { shortcutCommands } from "@app/ui/menus/commands";
+import { tabOfTool } from "@app/commands/tool-choice/ribbonTabs";
+import {
+  firstToolOf,
+  isToolKind,
+  measureToolGroups,
+  type ToolKind,
+  toolRegistry,
+} from "@app/model/tool-registry/toolRegistry";
+import { shortcutCommands } from "../menus/commands/settings";
 import { HELP_TOPICS, type HelpTarget, type HelpTopic, type KeyLookup, menuEntry, toolHelpTarget } from "./topics";
 
 export const MAX_QUERY_CHARS = 80;

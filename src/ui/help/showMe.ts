@@ -1,6 +1,6 @@
-import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
 import { showLeftPanel } from "@app/state/sidePanels";
-import { addEscapeStep } from "@app/widgets/popup";
+import { addEscapeStep } from "@app/widgets/popup/escape";
 import type { HelpTarget, TopMenu } from "./topics";
 
 const RING_MS = 4000;

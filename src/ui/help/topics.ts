@@ -1,4 +1,4 @@
-import type { LeftPanel, RibbonTab } from "@app/state/app-store";
+import type { LeftPanel, RibbonTab } from "@app/state/app-store/appState";
 
 /** The key of a command as shown. */
 export type KeyLookup = (commandId: string) => string | undefined;

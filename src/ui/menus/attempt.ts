@@ -1,4 +1,4 @@
-import { reportEngineFailure } from "@app/state/engine-access";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 
 /** Runs what a person picked. What fails at once is shown under its name; what goes on for longer reports for itself. */
 export function attempt(label: string, work: () => unknown): void {

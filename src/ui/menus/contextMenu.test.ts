@@ -1,4 +1,4 @@
-import type { MenuTarget } from "@app/state/viewer-store";
+import type { MenuTarget } from "@app/state/viewer-store/viewerState";
 import { expect, test } from "vitest";
 import { type ContextMenuRow, contextMenuItems, placeMenu, stampStatusMenuItems } from "./contextMenuModel";
 

@@ -1,5 +1,5 @@
-import type { MenuTarget } from "@app/state/viewer-store";
-import type { Point, Size } from "@quorvel/core/geometry";
+import type { MenuTarget } from "@app/state/viewer-store/viewerState";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import { tidySeparators } from "./tidySeparators";
 
 /** What the menu over the sheet offers, and where it goes. `runMenuAction` runs the ids. */

@@ -1,17 +1,21 @@
 import "@app/widgets/look";
 import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { designStore } from "@app/forms/design/designStore";
-import { appStore, EMPTY_DOC, type TextHit } from "@app/state/app-store";
-import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC, type TextHit } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { pagePanelStore } from "@app/state/panel-stores";
-import { viewerStore } from "@app/state/viewer-store";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { PageCommandsGroup } from "./command-search";
-import { handleViewKey, runCommand, setShortcuts } from "./commands";
-import { AppMenuBar } from "./menu-bar";
+import { PageCommandsGroup } from "./command-search/pageCommands";
+import { runCommand } from "./commands/runCommand";
+import { setShortcuts } from "./commands/settings";
+import { handleViewKey } from "./commands/viewKeys";
+import { AppMenuBar } from "./menu-bar/AppMenuBar";
 
 /** What the commands asked for. */
 const done: string[] = [];

@@ -1,5 +1,5 @@
-import { horizontalAlignments } from "@app/widgets/bar-controls";
-import { Segments } from "@app/widgets/field";
+import { horizontalAlignments } from "@app/widgets/bar-controls/textChoices";
+import { Segments } from "@app/widgets/field/choices";
 
 type Alignment = "left" | "centre" | "right";
 

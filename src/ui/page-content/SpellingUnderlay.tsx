@@ -1,5 +1,6 @@
 import "./spellingUnderlay.css";
-import { checkSpelling, findSpellWords, onSpellingChange, type SpellWord } from "@app/spell/checker";
+import { checkSpelling, onSpellingChange } from "@app/spell/checker/checker";
+import { findSpellWords, type SpellWord } from "@app/spell/checker/spellWords";
 import { SpellingMenu } from "@app/ui/panels/comments/editor/SpellingMenu";
 import { isAtPointer } from "@app/ui/panels/comments/editor/spellingMarks";
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";

@@ -1,5 +1,5 @@
 import "@app/widgets/look";
-import { setSpellLanguage } from "@app/spell/checker";
+import { setSpellLanguage } from "@app/spell/checker/checker";
 import { useRef, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";

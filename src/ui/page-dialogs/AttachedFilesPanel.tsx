@@ -12,22 +12,24 @@ import {
   reorderPortfolioFiles,
   startPin,
 } from "@app/commands/pages/attachments";
+import { fileTypeTag, formatFileSize } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { goTo } from "@app/state/engine-access";
-import { pageLabelsOrNumbers } from "@app/state/panel-stores";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
 import { useIsComing } from "@app/state/useAwaitsRows";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { classNames } from "@app/widgets/classNames";
-import { fileTypeTag, formatFileSize, MAX_ATTACHMENT_NAME_CHARS } from "@app/widgets/dialog-shell";
-import { Icon } from "@app/widgets/icon";
+import { MAX_ATTACHMENT_NAME_CHARS } from "@app/widgets/dialog-shell/closePageDialog";
+import { Icon } from "@app/widgets/Icon";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { carriesFiles } from "@app/widgets/view-aids/fileDrop";
 import { groupBy } from "@quorvel/core/groupBy";
-import type { EmbeddedAttachment, PageAttachment } from "@quorvel/editing/pages/files/attachments";
+import type { EmbeddedAttachment, PageAttachment } from "@quorvel/editing/pages/files/attachments/listAttachments";
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 
 /** Behind all files of a portfolio that have a place. */

@@ -5,6 +5,10 @@ import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { ContentOverlays } from "@app/ui/page-content/redaction-panel/ContentOverlays";
 import { EachGuarded } from "@app/ui/shell/frame/Guarded";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { safeUri } from "@quorvel/editing/pages/navigation/pageActionRules";
+import { useEffect } from "react";
 import { ArticleBuilder } from "./articles/ArticleBuilder";
 import { ArticleList } from "./articles/ArticleList";
 import { BatchLinkDialog } from "./batch-link/BatchLinkDialog";
@@ -16,7 +20,9 @@ import { InsertBlankDialog } from "./insert-and-remove/InsertBlankDialog";
 import { InsertFileDialog } from "./insert-and-remove/InsertFileDialog";
 import { ReplacePagesDialog } from "./insert-and-remove/ReplacePagesDialog";
 import { PrintDialog } from "./PrintDialog";
-import { PageActionsHost } from "./page-actions/PageActionsHost";
+import { PageActionsDialog } from "./page-actions/PageActionsDialog";
+import { closeOpenLink, pageActionsState } from "./page-actions/pageActionsState";
+import { watchPageActions } from "./page-actions/watchPages";
 import { PageLabelsDialog } from "./page-labels/PageLabelsDialog";
 import { Paperclips } from "./paperclips/Paperclips";
 
@@ -58,4 +64,39 @@ function PageDialog({ kind, pages, where = "after", file, box }: PageDialogState
     case "longPage":
       return <LongPageDialog pages={pages} />;
   }
+}
+
+/** Runs the actions of pages while it is there, and shows the dialogs about them. */
+function PageActionsHost() {
+  useEffect(watchPageActions, []);
+  const dialogPage = useStore(pageActionsState, (state) => state.dialogPage);
+  const link = useStore(pageActionsState, (state) => state.link);
+  return (
+    <>
+      {dialogPage !== null && <PageActionsDialog key={dialogPage} page={dialogPage} />}
+      {link !== null && <OpenLinkDialog link={link} />}
+    </>
+  );
+}
+
+/** No page opens an address by itself. */
+function OpenLinkDialog({ link }: { readonly link: string }) {
+  const open = () => {
+    closeOpenLink();
+    if (safeUri(link) !== null) window.open(link, "_blank", "noopener,noreferrer");
+  };
+  return (
+    <DialogShell
+      title="Open link"
+      onClose={closeOpenLink}
+      footer={
+        <DialogButtons onCancel={closeOpenLink} icon="web" onClick={open}>
+          Open
+        </DialogButtons>
+      }
+    >
+      <p className="quiet">This page asks to open:</p>
+      <code className="link-address">{link}</code>
+    </DialogShell>
+  );
 }

@@ -1,12 +1,18 @@
 import "./printDialog.css";
 import { printPages, spreadPages } from "@app/commands/pages/cropLabelsSelection";
-import { type PrintLayout, type PrintOptions, print, printSheets } from "@app/commands/pages/print";
-import { allMarkupsHidden } from "@app/drawings/exporting";
+import type { PrintLayout, PrintOptions } from "@app/commands/pages/print/buildPrint";
+import { print } from "@app/commands/pages/print/print";
+import { printSheets } from "@app/commands/pages/print/printSheets";
+import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field, RadioRow, Segments } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { CheckRow, Choice, RadioRow, Segments } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { useId, useState } from "react";
 
 type Range = PrintOptions["range"];

@@ -1,7 +1,7 @@
 import "@app/widgets/look";
 import { carriedFilesStore } from "@app/commands/pages/attachments";
-import { appStore } from "@app/state/app-store";
-import type { EmbeddedAttachment } from "@quorvel/editing/pages/files/attachments";
+import { appStore } from "@app/state/app-store/appStore";
+import type { EmbeddedAttachment } from "@quorvel/editing/pages/files/attachments/listAttachments";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";

@@ -1,16 +1,15 @@
 import "@app/widgets/look";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { startTheme } from "@app/state/theme";
-import { themeStore } from "@app/state/theme/themeStore";
-import { viewerStore } from "@app/state/viewer-store";
+import { startTheme, themeStore } from "@app/state/theme/themeStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { SettingsDialog } from "./settings-dialog";
 import { defaultPdfStatusText } from "./settings-dialog/DefaultPdfRow";
+import { SettingsDialog } from "./settings-dialog/SettingsDialog";
 import { settingsSearchIndex } from "./settings-dialog/searchIndex";
 
 let root: Root;

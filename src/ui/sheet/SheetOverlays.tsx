@@ -1,12 +1,21 @@
 import "./chips-and-bars/chipsAndBars.css";
-import { HelpHost } from "@app/ui/help";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { EachGuarded } from "@app/ui/shell/frame/Guarded";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Icon } from "@app/widgets/Icon";
+import { useDismiss } from "@app/widgets/popup/useDismiss";
+import { useRef } from "react";
+import { HelpHost } from "../help/HelpPanel";
 import { MediaDialog } from "./chips-and-bars/MediaDialogs";
 import { PresentationBar, ReadModeBar } from "./chips-and-bars/modeBars";
 import { ShortcutSheet } from "./chips-and-bars/ShortcutSheet";
-import { SoundPlayer } from "./chips-and-bars/SoundPlayer";
 import { MarqueeBox, ViewChips } from "./chips-and-bars/ViewChips";
-import { FileLinkConfirm, LinkConfirm, LinkDialog, LinkPopup, SheetMenu, TextPopup } from "./popups";
+import { LinkDialog } from "./popups/LinkDialog";
+import { LinkPopup } from "./popups/LinkPopup";
+import { FileLinkConfirm, LinkConfirm } from "./popups/linkQuestions";
+import { SheetMenu } from "./popups/SheetMenu";
+import { TextPopup } from "./popups/TextPopup";
 
 /** What answers to the sheet, or stands over the frame as a whole. Each view shows while its member of a store is set. */
 export function SheetOverlays() {
@@ -29,5 +38,29 @@ export function SheetOverlays() {
         <PresentationBar />
       </EachGuarded>
     </section>
+  );
+}
+
+/** Whoever clears the sound frees its bytes. */
+function close(): void {
+  const { audio } = viewerStore.get();
+  if (audio) URL.revokeObjectURL(audio.url);
+  viewerStore.set({ audio: null });
+}
+
+/** Plays a sound of the drawing. */
+function SoundPlayer() {
+  const clip = useRef<HTMLDivElement>(null);
+  const audio = useViewerStore((state) => state.audio);
+  useDismiss(audio !== null, clip, close);
+  if (!audio) return null;
+  return (
+    <div ref={clip} className="pop sound-clip" role="dialog" aria-label={`Sound clip ${audio.name}`}>
+      <Icon name="sound" />
+      <span className="cut">{audio.name}</span>
+      {/* biome-ignore lint/a11y/useMediaCaption: it is played as the drawing holds it */}
+      <audio key={audio.url} src={audio.url} controls autoPlay />
+      <BarButton icon="close" label="Close" onClick={close} />
+    </div>
   );
 }

@@ -1,19 +1,19 @@
 import "@app/widgets/look";
-import { appStore } from "@app/state/app-store";
-import { type MenuTarget, NO_MEDIA, viewerStore } from "@app/state/viewer-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { type MenuTarget, NO_MEDIA } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { clipFacts } from "./chips-and-bars/MediaDialogs";
-import { roundedFileSize } from "./chips-and-bars/roundedFileSize";
+import { clipFacts, roundedFileSize } from "./chips-and-bars/MediaDialogs";
 import { shownKeys } from "./chips-and-bars/ShortcutSheet";
 import { placeAtBox } from "./popups/placeAtBox";
 import { SheetOverlays } from "./SheetOverlays";
 
 const features = vi.hoisted(() => ({ addLinkFromSelection: vi.fn(), setLinkTarget: vi.fn() }));
-vi.mock("./links", async (importOriginal) => ({ ...(await importOriginal<object>()), ...features }));
+vi.mock("./links/linkMarkups", async (importOriginal) => ({ ...(await importOriginal<object>()), ...features }));
 const runMenuAction = vi.hoisted(() => vi.fn());
-vi.mock("./menu-actions", async (importOriginal) => ({
+vi.mock("./menu-actions/runMenuAction", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   runMenuAction,
   selectionClientBox: () => null,

@@ -1,6 +1,7 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import type { CSSProperties, MouseEvent, ReactNode, Ref } from "react";
 import { classNames } from "../classNames";
-import { Icon, type IconName } from "../icon";
+import { Icon } from "../Icon";
 
 export interface BarButtonProps {
   /** May be left out where a face says more. */

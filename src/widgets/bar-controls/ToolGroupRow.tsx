@@ -4,7 +4,7 @@ import {
   measureToolGroups,
   otherToolOf,
   type ToolKind,
-} from "@app/model/tool-registry";
+} from "@app/model/tool-registry/toolRegistry";
 import type { ComponentType } from "react";
 
 export interface ToolGroupButtonProps {

@@ -1,6 +1,6 @@
 import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { classNames } from "../classNames";
-import { useDismiss } from "../popup";
+import { useDismiss } from "../popup/useDismiss";
 import { BarButton } from "./BarButton";
 import { useKeptLines } from "./keptLines";
 

@@ -1,5 +1,5 @@
 import { storedText, storeText } from "@app/state/browserStorage";
-import { subscribeAccessibility } from "@app/state/interface-options";
+import { subscribeAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { type RefObject, useLayoutEffect } from "react";
 
 /** What a row of tools was for last, its width and its height. */

@@ -1,5 +1,5 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
-import type { IconName } from "../icon";
 
 /** What the rows of text controls offer, in the order in which they show it. */
 

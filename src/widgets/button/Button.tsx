@@ -1,6 +1,7 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import type { MouseEvent, ReactNode, Ref } from "react";
 import { classNames } from "../classNames";
-import { Icon, type IconName } from "../icon";
+import { Icon } from "../Icon";
 
 interface ButtonProps {
   /** At most one primary button in a view: what to do next. Danger is for what destroys. */

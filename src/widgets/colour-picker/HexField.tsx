@@ -1,6 +1,6 @@
-import { normaliseHex, parseHexInput } from "@quorvel/core/theme";
+import { normaliseHex, parseHexInput } from "@quorvel/core/theme/colours";
 import { useId, useState } from "react";
-import { useEscape } from "../popup";
+import { useEscape } from "../popup/escape";
 
 interface HexFieldProps {
   readonly value: string;

@@ -1,4 +1,4 @@
-import { hexToRgb, rgbToHex } from "@app/state/theme";
+import { hexToRgb, rgbToHex } from "@app/state/theme/colourMixing";
 
 /** Hue in degrees from 0 to 360; saturation and brightness from 0 to 1. */
 export interface Hsv {

@@ -1,5 +1,6 @@
 import type { ComponentProps } from "react";
-import { Button, onFirstClick } from "../button";
+import { Button } from "../button/Button";
+import { onFirstClick } from "../button/onFirstClick";
 
 /** The properties are those of the main button. */
 interface DialogButtonsProps extends Omit<ComponentProps<typeof Button>, "kind" | "onClick"> {

@@ -1,7 +1,8 @@
 import { type MouseEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
-import { useEscape, useFocusReturn } from "../popup";
+import { useEscape } from "../popup/escape";
+import { useFocusReturn } from "../popup/useFocusReturn";
 
 const CONTROL = ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [hidden])";
 

@@ -1,9 +1,9 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
 import { formatPageRange, parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { useState } from "react";
-import { Field } from "../field";
+import { Field } from "../field/Field";
 
 interface PageRangeFieldProps {
   /** May be empty where the text beside the field says enough. */

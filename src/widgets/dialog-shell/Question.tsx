@@ -1,7 +1,9 @@
 import { useEffect, useRef } from "react";
-import { Button, onFirstClick } from "../button";
+import { Button } from "../button/Button";
+import { onFirstClick } from "../button/onFirstClick";
 import { classNames } from "../classNames";
-import { useEscape, useFocusReturn } from "../popup";
+import { useEscape } from "../popup/escape";
+import { useFocusReturn } from "../popup/useFocusReturn";
 
 interface QuestionProps {
   readonly text: string;

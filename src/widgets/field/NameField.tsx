@@ -1,7 +1,7 @@
-import { canMeanText } from "@app/model/shortcuts";
+import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
 import { useRef } from "react";
 import { classNames } from "../classNames";
-import { useEscape } from "../popup";
+import { useEscape } from "../popup/escape";
 
 interface NameFieldProps {
   readonly label: string;

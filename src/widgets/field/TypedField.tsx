@@ -1,7 +1,7 @@
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { type ComponentProps, useRef, useState } from "react";
 import { classNames } from "../classNames";
-import { useEscape } from "../popup";
+import { useEscape } from "../popup/escape";
 
 interface TypedFieldProps<Value>
   extends Pick<

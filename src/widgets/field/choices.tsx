@@ -1,9 +1,10 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import { type KeyboardEventHandler, type ReactNode, useId, useState } from "react";
 import { moveFocus } from "../arrowKeys";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
-import { Icon, type IconName } from "../icon";
-import { useEscape } from "../popup";
+import { Icon } from "../Icon";
+import { useEscape } from "../popup/escape";
 import type { FieldAria } from "./Field";
 
 export interface FieldChoice<Value extends string | number = string> {

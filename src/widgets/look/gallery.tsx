@@ -8,28 +8,37 @@ import {
   setContrastMode,
   setInterfaceScale,
   startAccessibility,
-} from "@app/state/interface-options";
+} from "@app/state/interface-options/interfaceOptions";
 import { useAccessibilityPrefs } from "@app/state/interface-options/useAccessibilityPrefs";
-import { setThemeMode, startTheme } from "@app/state/theme";
+import { setThemeMode } from "@app/state/theme/themeChanges";
+import { startTheme } from "@app/state/theme/themeStore";
 import { useTheme } from "@app/state/theme/useTheme";
-import type { ThemeMode } from "@quorvel/core/theme";
+import type { ThemeMode } from "@quorvel/core/theme/prefs";
 import { type ReactNode, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { BarButton, horizontalAlignments, Toolbar, textStyleFlags } from "../bar-controls";
-import { Button } from "../button";
-import { CardHead, FactRow } from "../card";
-import { COMMON_COLOURS, ColourPicker, Swatch } from "../colour-picker";
-import { DialogShell, PageRangeField, Question } from "../dialog-shell";
-import { CheckRow, Choice, Field, RadioRows, SearchField, Segments, TypedField } from "../field";
-import { Icon } from "../icon";
-import { MenuButton, type MenuRow } from "../menu";
+import { BarButton } from "../bar-controls/BarButton";
+import { Toolbar } from "../bar-controls/Toolbar";
+import { horizontalAlignments, textStyleFlags } from "../bar-controls/textChoices";
+import { Button } from "../button/Button";
+import { CardHead, FactRow } from "../Card";
+import { COMMON_COLOURS, ColourPicker } from "../colour-picker/ColourPicker";
+import { Swatch } from "../colour-picker/Swatch";
+import { DialogShell } from "../dialog-shell/DialogShell";
+import { PageRangeField } from "../dialog-shell/PageRangeField";
+import { Question } from "../dialog-shell/Question";
+import { CheckRow, Choice, RadioRows, SearchField, Segments } from "../field/choices";
+import { Field } from "../field/Field";
+import { TypedField } from "../field/TypedField";
+import { Icon } from "../Icon";
+import type { MenuRow } from "../menu/Menu";
+import { MenuButton } from "../menu/MenuButton";
 import { Empty, Notice, Progress } from "../notices";
-import { PanelHead, Section } from "../panel";
-import { Popup } from "../popup";
+import { PanelHead, Section } from "../Panel";
+import { Popup } from "../popup/Popup";
 import { Avatar, KeyCaps, Pill, StatusDot } from "../status";
-import { SortHeading } from "../table";
-import { Tabs } from "../tabs";
-import { installRovingTabIndex } from "../view-aids";
+import { Tabs } from "../Tabs";
+import { SortHeading } from "../table/SortHeading";
+import { installRovingTabIndex } from "../view-aids/rovingTabIndex";
 
 const nothing = () => {};
 

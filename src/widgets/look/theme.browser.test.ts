@@ -1,26 +1,23 @@
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
-import { DEFAULT_THEME_PREFS } from "@quorvel/core/theme";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import { DEFAULT_THEME_PREFS } from "@quorvel/core/theme/prefs";
 import "./index";
 import {
   setAccessibilityPrefs,
   setContrastMode,
   setInterfaceScale,
   startAccessibility,
-} from "@app/state/interface-options";
+} from "@app/state/interface-options/interfaceOptions";
 import {
   applySavedThemeByName,
   exportThemeFile,
   importThemeFile,
-  readStoredThemePrefs,
   rememberRecentColour,
   renameSavedTheme,
   saveAsTheme,
   setThemeColour,
   setThemeMode,
-  setThemePrefs,
-  startTheme,
-} from "@app/state/theme";
-import { themeStore } from "@app/state/theme/themeStore";
+} from "@app/state/theme/themeChanges";
+import { readStoredThemePrefs, setThemePrefs, startTheme, themeStore } from "@app/state/theme/themeStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 const prefs = () => themeStore.get().prefs;

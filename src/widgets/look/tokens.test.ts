@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
-import { hexToRgb } from "@app/state/theme";
+import { hexToRgb } from "@app/state/theme/colourMixing";
 import { styleVariable } from "@app/state/theme/derivedColours";
-import { BASE_TOKENS, THEME_NAMES, type ThemeName, TOKEN_KEYS } from "@quorvel/core/theme";
+import { BASE_TOKENS, THEME_NAMES, type ThemeName, TOKEN_KEYS } from "@quorvel/core/theme/colours";
 import { expect, test } from "vitest";
 
 const css = readFileSync(new URL("./tokens.css", import.meta.url), "utf8");

@@ -1,8 +1,9 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { moveFocus } from "../arrowKeys";
 import { classNames } from "../classNames";
-import { Icon, type IconName } from "../icon";
-import { type PlaceRule, Popup, type PopupAnchor } from "../popup";
+import { Icon } from "../Icon";
+import { type PlaceRule, Popup, type PopupAnchor } from "../popup/Popup";
 
 export interface MenuItem<Id extends string = string> {
   readonly id: Id;

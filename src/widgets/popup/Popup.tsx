@@ -1,7 +1,7 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../classNames";
-import { type Box, type Place, placeAtAnchor } from "./placing";
+import { type Box, type Place, placeAtAnchor } from "./placeAtAnchor";
 import { keepFromDrawing, useDismiss } from "./useDismiss";
 import { useFocusReturn } from "./useFocusReturn";
 

@@ -1,8 +1,9 @@
 import "./stylePreviews.css";
-import type { LineStyle } from "@app/model/tool-registry";
+import type { LineStyle } from "@app/model/tool-registry/styleChoices";
 import { DASH_PATTERNS } from "@quorvel/annotations/drawing/borderStyles";
-import { type CountShape, countSymbolPath } from "@quorvel/annotations/drawing/count-markers";
-import type { LineEnding, PathOp } from "@quorvel/annotations/geometry/paths";
+import { countSymbolPath } from "@quorvel/annotations/drawing/count-markers/symbols";
+import type { LineEnding, PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 
 /** Small pictures of line styles, line endings and count markers, in the colour of the text round them. */
 

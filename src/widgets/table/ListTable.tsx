@@ -1,7 +1,8 @@
+import type { IconName } from "@app/model/tool-registry/icons";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react";
 import { moveFocus } from "../arrowKeys";
-import { onFirstClick } from "../button";
-import { Icon, type IconName } from "../icon";
+import { onFirstClick } from "../button/onFirstClick";
+import { Icon } from "../Icon";
 import { SortHeading } from "./SortHeading";
 
 export interface ListColumn {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Icon } from "../icon";
+import { Icon } from "../Icon";
 
 interface SortHeadingProps {
   readonly text: string;

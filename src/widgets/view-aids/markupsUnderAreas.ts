@@ -1,6 +1,6 @@
-import { quadRects } from "@quorvel/annotations/geometry/bounds";
+import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Quad, Rect } from "@quorvel/core/geometry";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
 import {
   annotationUnderRedaction,
   type JudgedAnnotation,

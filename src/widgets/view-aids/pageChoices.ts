@@ -1,4 +1,4 @@
-import type { Point, Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
 
 /** Pages as dialogs let people choose them, and pages stacked into one. */
 

@@ -1,4 +1,5 @@
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** The corners, and the middle of the right edge of text boxes, which changes only the width. */
 export type BoxHandle = "nw" | "ne" | "se" | "sw" | "e";

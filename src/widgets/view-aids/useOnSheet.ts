@@ -1,5 +1,5 @@
-import { appStore } from "@app/state/app-store";
-import type { Point } from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { followOnFrames } from "./followOnFrames";
 

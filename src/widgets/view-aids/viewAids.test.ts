@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
+import { authorAndTime, standardFontCss } from "./authorAndTime";
 import { type DetailPattern, findPatterns } from "./findPatterns";
 import { limitFilePick } from "./limitFilePick";
 import { checkLongPageStack, parsePageChoice } from "./pageChoices";
 import { type BoxHandle, resizeBoxByHandle } from "./resizeBoxByHandle";
-import { authorAndTime, standardFontCss } from "./texts";
 
 test.each([
   ["3-", [3, 4, 5, 6, 7, 8, 9, 10]],

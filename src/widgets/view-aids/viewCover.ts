@@ -1,4 +1,4 @@
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 
 /** Keeps the view steady while a page operation writes the drawing anew: what was on the screen stays until it is drawn again. */
 

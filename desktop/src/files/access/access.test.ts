@@ -2,17 +2,11 @@ import { mkdtemp, rm, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
-import {
-  bufferBytes,
-  FileRegistry,
-  FileTurns,
-  isAcceptablePickedPath,
-  MAX_FILE_BYTES,
-  pdfPathsFromArgv,
-  readPdf,
-  suggestedFileName,
-  withExtension,
-} from ".";
+import { FileRegistry } from "./fileRegistry";
+import { FileTurns } from "./fileTurns";
+import { isAcceptablePickedPath, pdfPathsFromArgv } from "./paths";
+import { bufferBytes, MAX_FILE_BYTES, readPdf } from "./readPdf";
+import { suggestedFileName, withExtension } from "./saveNames";
 
 test("a file has one token, and only tokens lead to paths", () => {
   const registry = new FileRegistry("linux");

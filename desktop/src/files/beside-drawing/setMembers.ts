@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, sep } from "node:path";
-import { bufferBytes } from "../access";
+import { bufferBytes } from "../access/readPdf";
 
 const MAX_SET_PATH = 4096;
 const MAX_RELATIVE_PATH = 260;

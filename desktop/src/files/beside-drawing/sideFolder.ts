@@ -2,7 +2,7 @@ import { constants, type FSWatcher, watch } from "node:fs";
 import { lstat, open, readdir, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { StatedRefusal } from "../../bridge/refusals";
-import { atomicWrite } from "../access";
+import { atomicWrite } from "../access/atomicWrite";
 
 export const SIDE_FILES_MAX = 50;
 export const SIDE_FILE_MAX_BYTES = 2 * 2 ** 20;

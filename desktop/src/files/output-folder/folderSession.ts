@@ -1,9 +1,10 @@
 import { randomBytes } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { placeNoOverwrite, writeFlushed } from "../access";
-import { markerText, partNames, sweepStaleParts } from "./leftovers";
+import { writeFlushed } from "../access/atomicWrite";
+import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { plainFileName } from "./plainFileName";
+import { markerText, partNames, sweepStaleParts } from "./stalePartFiles";
 import { MAX_FOLDER_BYTES } from "./writeFolderFiles";
 
 export const MAX_SESSION_FILES = 1000;

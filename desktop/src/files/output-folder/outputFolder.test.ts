@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { startTestShell } from "../../startup/testShell";
-import { placeNoOverwrite } from "../access";
+import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { FolderSession, MAX_SESSION_FILES } from "./folderSession";
-import { markerText, partNames, STALE_PART_MS, sweepStaleParts } from "./leftovers";
 import { plainFileName } from "./plainFileName";
+import { markerText, partNames, STALE_PART_MS, sweepStaleParts } from "./stalePartFiles";
 
 const content = new TextEncoder().encode("new");
 

@@ -1,7 +1,8 @@
 import { rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { NamedBytes } from "@quorvel/core/bridge/files";
-import { placeNoOverwrite, saveErrorMessage, savingPlace, writeFlushed } from "../access";
+import { saveErrorMessage, savingPlace, writeFlushed } from "../access/atomicWrite";
+import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { plainFileName } from "./plainFileName";
 
 export const MAX_FOLDER_FILES = 520;

@@ -1,5 +1,5 @@
 import type { Shell } from "../../startup/shell";
-import { displayName } from "../access";
+import { displayName } from "../access/paths";
 import { StreamSaves } from "./streamSaves";
 
 /** Lets the page save a big file part by part. It knows the save by an id, and never its path. */

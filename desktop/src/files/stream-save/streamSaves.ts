@@ -2,14 +2,9 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import {
-  placeNoOverwrite,
-  putInPlace,
-  retryWhileBusy,
-  type SavingPlace,
-  saveErrorMessage,
-  savingPlace,
-} from "../access";
+import { retryWhileBusy, type SavingPlace, saveErrorMessage, savingPlace } from "../access/atomicWrite";
+import { placeNoOverwrite } from "../access/placeNoOverwrite";
+import { putInPlace } from "../access/putInPlace";
 
 /** The most that one part may hold. The page sends far smaller ones. */
 export const MAX_STREAM_PART_BYTES = 32 * 2 ** 20;

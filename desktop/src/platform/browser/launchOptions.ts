@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { crc32 } from "@quorvel/core/zip/crc32";
 import type { HiddenPageOptions, WindowOptions } from "../desktopHost";

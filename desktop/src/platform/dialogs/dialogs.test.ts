@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { Dialogs, MessageBox } from "../desktopHost";
-import type { RunTool } from "../system/tools";
+import type { RunTool } from "../system/helperPrograms";
 import { fewDialogs } from "./fewDialogs";
 import { macDialogs } from "./macDialogs";
 import type { QuestionAnswer, WindowQuestion } from "./questionWindow";

@@ -1,6 +1,6 @@
 import { findBrowser } from "../browser/findBrowser";
 import type { Dialogs } from "../desktopHost";
-import { findProgram, runTool } from "../system/tools";
+import { findProgram, runTool } from "../system/helperPrograms";
 import { macDialogs } from "./macDialogs";
 import { askInWindow } from "./questionWindow";
 import { typedDialogs } from "./typedDialogs";

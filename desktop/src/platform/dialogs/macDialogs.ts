@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { basename, dirname } from "node:path";
 import type { Dialogs, MessageBox } from "../desktopHost";
-import type { RunTool } from "../system/tools";
+import type { RunTool } from "../system/helperPrograms";
 
 const OSASCRIPT = "/usr/bin/osascript";
 

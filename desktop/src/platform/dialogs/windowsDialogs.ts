@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
 import { win32 } from "node:path";
 import type { Dialogs, FileFilter } from "../desktopHost";
+import type { RunTool } from "../system/helperPrograms";
 import { encodeCommand, powerShellPath, READ_GIVEN } from "../system/powerShell";
-import type { RunTool } from "../system/tools";
 
 /**
  * Shows one of the system's dialogs. The options come as JSON over the input, never as a part of the script; the answer

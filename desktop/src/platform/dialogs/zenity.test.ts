@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MessageBox } from "../desktopHost";
-import type { ToolResult } from "../system/tools";
+import type { ToolResult } from "../system/helperPrograms";
 import { zenityDialogs } from "./zenity";
 
 const box: MessageBox = {

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Dialogs, FileFilter, MessageBox } from "../desktopHost";
-import type { RunTool } from "../system/tools";
+import type { RunTool } from "../system/helperPrograms";
 
 /** Between the paths of a list: no path holds it. */
 const SEPARATOR = "//";

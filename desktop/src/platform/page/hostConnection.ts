@@ -2,7 +2,7 @@
 import type { PickedFile } from "@quorvel/core/bridge/files";
 import { DOCUMENT_HEADER, HOST_CHANNELS, HOST_PATHS, KEY_HEADER } from "../pages/addresses";
 import { encodeParts } from "../pages/encoding";
-import type { HostMessage, PageMessage } from "../pages/messages";
+import type { HostMessage, PageMessage } from "../pages/pageMessages";
 import { offerHostTools } from "./hostTools";
 import { readMessages } from "./messageStream";
 import { PickedFiles } from "./pickedFiles";

@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { encodeParts } from "./encoding";
-import type { HostMessage } from "./messages";
+import type { HostMessage } from "./pageMessages";
 
 /**
  * The way from the host to the document that the window shows. A document makes itself known with its first message;

@@ -1,5 +1,6 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage, Server, ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { MessageSender, PageResponse } from "../desktopHost";
 import {
@@ -13,8 +14,38 @@ import {
 } from "./addresses";
 import { DocumentLink } from "./documentLink";
 import { decode } from "./encoding";
-import { type MessageRouter, type PageMessage, parsePageMessage } from "./messages";
-import { Strangers } from "./strangers";
+import { type MessageRouter, type PageMessage, parsePageMessage } from "./pageMessages";
+
+/** The browser gives up connections that it opened ahead and didn't use before this is over. */
+const PATIENCE_MS = 90_000;
+const MOST_STRANGERS = 100;
+
+/**
+ * Connections from which no key has come yet. Any program of this computer can open them, but only so many, so that
+ * there are always some left for the window.
+ */
+class Strangers {
+  readonly #timers = new Map<Socket, NodeJS.Timeout>();
+
+  /** Takes note of a new connection; the oldest stranger makes way. */
+  greet(socket: Socket): void {
+    const [oldest] = this.#timers.keys();
+    if (oldest && this.#timers.size >= MOST_STRANGERS) this.#turnAway(oldest);
+    this.#timers.set(socket, setTimeout(() => this.#turnAway(socket), PATIENCE_MS).unref());
+    socket.once("close", () => this.trust(socket));
+  }
+
+  /** The connection has shown its key, or is gone. */
+  trust(socket: Socket): void {
+    clearTimeout(this.#timers.get(socket));
+    this.#timers.delete(socket);
+  }
+
+  #turnAway(socket: Socket): void {
+    this.trust(socket);
+    socket.destroy();
+  }
+}
 
 /** The largest message taken from the page: two of the largest drawings that are saved whole, and their record. */
 const MAX_MESSAGE_BYTES = 2 * 1024 ** 3 + 1024 ** 2;

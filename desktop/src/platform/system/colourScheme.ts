@@ -1,4 +1,4 @@
-import { findProgram, type RunTool, runTool } from "./tools";
+import { findProgram, type RunTool, runTool } from "./helperPrograms";
 
 /** Whether the desktop is set to dark. */
 export async function isDesktopDark(run: RunTool = runTool): Promise<boolean> {

@@ -1,6 +1,6 @@
-import type { Point, Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import type { Bounds } from "../desktopHost";
-import { findProgram, type RunTool, runTool } from "./tools";
+import { findProgram, type RunTool, runTool } from "./helperPrograms";
 
 const findReader = () => findProgram("xrandr");
 

@@ -3,9 +3,9 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { atomicWrite } from "../../files/access/atomicWrite";
+import { findProgram, type RunTool, runTool } from "./helperPrograms";
 import { hiddenScript, powerShellPath, READ_GIVEN } from "./powerShell";
 import type { KeyKeeper } from "./sealedSecrets";
-import { findProgram, type RunTool, runTool } from "./tools";
 
 const ATTRIBUTES = ["application", "quorvel-pdf", "purpose", "sealed-secrets"];
 

@@ -5,10 +5,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
 import { writeDesktopEntry } from "./desktopEntry";
 import { parseDisplays } from "./displays";
+import type { RunTool } from "./helperPrograms";
 import { desktopKeyring, macKeychain, windowsProtection } from "./keyKeepers";
 import { type KeyKeeper, SealedSecrets } from "./sealedSecrets";
 import { takeInstanceLock } from "./singleInstance";
-import type { RunTool } from "./tools";
 import { documentsFolder } from "./userFolders";
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-system-"));

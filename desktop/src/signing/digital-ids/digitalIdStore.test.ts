@@ -2,11 +2,11 @@ import { verify, X509Certificate } from "node:crypto";
 import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { makeTestId } from "@quorvel/forms/digital/keys/test-ids";
+import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { readIdFile } from "../../../signer";
+import { readIdFile } from "../../../signer/readIdFile";
 import { FakeHost } from "../../platform/fakeHost";
-import { DigitalIdStore } from ".";
+import { DigitalIdStore } from "./digitalIdStore";
 
 let folder = "";
 let host: FakeHost;

@@ -1,7 +1,8 @@
 import { createPrivateKey, sign } from "node:crypto";
 import { join } from "node:path";
 import { type AddedId, type DigitalId, type DigitalIdList, ID_LIMITS } from "@quorvel/core/bridge/signing";
-import type { IdFileContents, StoreSignature } from "../../../signer";
+import type { IdFileContents } from "../../../signer/readIdFile";
+import type { StoreSignature } from "../../../signer/signInMain";
 import type { SecretStorage } from "../../platform/desktopHost";
 import { type KeptId, MAX_CHAIN, readSavedIds, setIdFileAside, writeIdFile } from "./idFile";
 import { fingerprintOf, isIdRef, thumbprintOf } from "./idReferences";

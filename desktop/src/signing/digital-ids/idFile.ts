@@ -2,7 +2,7 @@ import { mkdir, open, rename, rm, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type DigitalId, ID_LIMITS } from "@quorvel/core/bridge/signing";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { writeFlushed } from "../../files/access";
+import { writeFlushed } from "../../files/access/atomicWrite";
 import { isFingerprint, isThumbprint } from "./idReferences";
 
 /** A digital ID with its certificates as DER. */

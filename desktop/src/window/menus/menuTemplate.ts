@@ -1,5 +1,5 @@
-import type { MenuCommand } from "@quorvel/core/bridge/commands";
-import { displayName } from "../../files/access";
+import type { MenuCommand } from "@quorvel/core/bridge/menuCommands";
+import { displayName } from "../../files/access/paths";
 import type { NativeMenuItem } from "../../platform/desktopHost";
 import { PRODUCT } from "../../product";
 

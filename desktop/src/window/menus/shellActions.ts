@@ -1,7 +1,7 @@
-import { SHELL_ACTIONS, type ShellAction } from "@quorvel/core/bridge/commands";
+import { SHELL_ACTIONS, type ShellAction } from "@quorvel/core/bridge/menuCommands";
 import type { Shell } from "../../startup/shell";
-import { manualCheckMessage } from "../../system/updates";
-import { usesOverlayFrame } from "../preferences";
+import { manualCheckMessage } from "../../system/updates/updateRules";
+import { usesOverlayFrame } from "../preferences/windowLook";
 import { menuTemplate } from "./menuTemplate";
 
 type Actions = Readonly<Record<ShellAction, () => void>>;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { effectiveTheme, parseThemePrefs } from "@quorvel/core/theme/index";
+import { effectiveTheme, parseThemePrefs } from "@quorvel/core/theme/prefs";
 import type { Shell } from "../../startup/shell";
 import { writeJsonSync } from "./jsonFiles";
 import { APP_BAR_HEIGHT, loadingColour, parseBarColours, usesOverlayFrame } from "./windowLook";

@@ -1,19 +1,12 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { parseThemePrefs } from "@quorvel/core/theme/index";
+import { parseThemePrefs } from "@quorvel/core/theme/prefs";
 import { expect, test } from "vitest";
-import {
-  barColours,
-  parseBarColours,
-  parseRecent,
-  parseWindowState,
-  placeWindow,
-  pushRecent,
-  readJsonSync,
-  recentForPage,
-  writeJson,
-} from ".";
+import { readJsonSync, writeJson } from "./jsonFiles";
+import { parseRecent, pushRecent, recentForPage } from "./recentList";
+import { barColours, parseBarColours } from "./windowLook";
+import { parseWindowState, placeWindow } from "./windowPlace";
 
 test("the recent list holds each drawing once, the newest first", () => {
   expect(pushRecent(["/a.pdf", "/b.pdf"], "/b.pdf", 10, "linux")).toEqual(["/b.pdf", "/a.pdf"]);

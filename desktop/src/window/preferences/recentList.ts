@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { posix, win32 } from "node:path";
 import type { RecentFile } from "@quorvel/core/bridge/files";
-import { displayName, pathKey } from "../../files/access";
+import { pathKey } from "../../files/access/fileRegistry";
+import { displayName } from "../../files/access/paths";
 
 const MAX_RECENT_DRAWINGS = 10;
 

@@ -1,14 +1,8 @@
 import { join } from "node:path";
 import type { BarColours } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import {
-  BASE_TOKENS,
-  coloursOnScreen,
-  normaliseHex,
-  parseThemePrefs,
-  type ThemeName,
-  type ThemePrefs,
-} from "@quorvel/core/theme/index";
+import { BASE_TOKENS, normaliseHex, type ThemeName } from "@quorvel/core/theme/colours";
+import { coloursOnScreen, parseThemePrefs, type ThemePrefs } from "@quorvel/core/theme/prefs";
 import { readJsonSync } from "./jsonFiles";
 
 /** The height of the page's application bar in CSS pixels; the window buttons are as high. */

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Bounds } from "../../platform/desktopHost";
 import { readJsonSync } from "./jsonFiles";

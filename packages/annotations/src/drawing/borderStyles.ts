@@ -1,8 +1,10 @@
-import { BLACK, type Colour, parseHexColour, roundTo } from "@quorvel/core/geometry";
-import { CLOSE_OP, cloudBulgeSize, cloudIntensityOf, type PathOp } from "../geometry/paths";
+import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { cloudBulgeSize, cloudIntensityOf } from "../geometry/paths/clouds";
+import { CLOSE_OP } from "../geometry/paths/path";
+import type { PathOp } from "../geometry/paths/pathOp";
 import type { MarkupBorder } from "../model/markupRecord";
-
-export { canBeCloudy } from "../geometry/bounds/boxes";
 
 /** The line styles that people choose from, in the order of the menus. */
 export const DASH_PATTERN_NAMES = ["solid", "dash-short", "dash", "dash-long", "dash-dot", "dash-long-short"] as const;

@@ -1,14 +1,7 @@
-import {
-  type PageRotation,
-  type Point,
-  type Rect,
-  rectCentre,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  turnPoint,
-} from "@quorvel/core/geometry";
-import { rectAbout } from "../geometry/bounds/boxes";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { turnPoint } from "@quorvel/core/geometry/page";
+import { rectCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { rectAbout } from "../geometry/bounds/boxKinds";
 
 // A page may be shown turned. What is to stand upright there is laid out as the reader sees it, about the page's origin.
 

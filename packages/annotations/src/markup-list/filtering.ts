@@ -1,4 +1,3 @@
-import { statusPlace } from "./ordering";
 import {
   coloursLookAlike,
   compareText,
@@ -9,7 +8,8 @@ import {
   statusKey,
   type TypeLabel,
   typeItself,
-} from "./rows";
+} from "./markupListRow";
+import { statusPlace } from "./ordering";
 
 export function matchesMarkupFilter(
   row: MarkupListRow,

@@ -1,5 +1,4 @@
 import { matchesMarkupFilter } from "./filtering";
-import { type KnownDays, type MarkupGroupKey, markupListGroup, sortMarkupRows } from "./ordering";
 import {
   compareText,
   compareTimes,
@@ -8,9 +7,10 @@ import {
   type MarkupListRow,
   type MarkupSortKey,
   type TypeLabel,
-} from "./rows";
+} from "./markupListRow";
+import { type KnownDays, type MarkupGroupKey, markupListGroup, sortMarkupRows } from "./ordering";
 
-export * from "./rows";
+export * from "./markupListRow";
 
 /** Numbers the rows from 1 in the order in which they were made, by id; those without a time come last. */
 export function numberByCreation(rows: readonly Pick<MarkupListRow, "id" | "createdAt">[]): Map<string, number> {

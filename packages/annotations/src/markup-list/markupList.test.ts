@@ -1,20 +1,17 @@
 import { describe, expect, test } from "vitest";
+import { markupFilterFacets } from "./filtering";
+import { activeFilterCount, filterMarkupRows, groupMarkupRows, hiddenByFilter, numberByCreation } from "./listModel";
 import {
-  activeFilterCount,
   coloursLookAlike,
   compareTimes,
   EMPTY_MARKUP_FILTER,
-  filterMarkupRows,
-  groupMarkupRows,
-  hiddenByFilter,
   latestActivity,
   type MarkupListFilter,
   type MarkupListOptions,
   type MarkupListRow,
   type MarkupSortKey,
-  numberByCreation,
-} from "./listModel";
-import { markupFilterFacets, markupListGroup, sortMarkupRows } from "./orderingAndFilters";
+} from "./markupListRow";
+import { markupListGroup, sortMarkupRows } from "./ordering";
 
 function row(id: string, fields: Partial<MarkupListRow> = {}): MarkupListRow {
   return {

@@ -11,7 +11,7 @@ import {
   statusKey,
   subjectLabel,
   typeItself,
-} from "./rows";
+} from "./markupListRow";
 
 type RowComparator = (a: MarkupListRow, b: MarkupListRow) => number;
 

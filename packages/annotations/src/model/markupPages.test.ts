@@ -2,7 +2,7 @@ import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { expect, test } from "vitest";
 import { linkedPageOf, markupOnMovedPages } from "./markupPages";
 import type { Annotation } from "./markupRecord";
-import { createAnnotation } from "./operations";
+import { createAnnotation } from "./operations/createAndUpdate";
 
 /** Page 2 of 4 went, and the last one stands first now. */
 const way = (page: number) => [1, -1, 2, 0][page] ?? -1;

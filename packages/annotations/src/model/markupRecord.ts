@@ -1,9 +1,9 @@
-import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry";
+import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { MeasureSettings } from "@quorvel/measure/scales";
-import type { LineEnding } from "../geometry/paths/types";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { LineEnding } from "../geometry/paths/pathOp";
 
 /**
  * The markup record. Records are immutable: a change makes a new one, no change returns the same one.

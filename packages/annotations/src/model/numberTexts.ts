@@ -1,4 +1,5 @@
-import { type Colour, roundTo } from "@quorvel/core/geometry";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 
 // Numbers as PDF files and XFDF write them.
 

@@ -1,4 +1,4 @@
-import type { FaceDescriptor, FaceParts, Type3Parts } from "@quorvel/fonts/embedding/faces";
+import type { FaceDescriptor, FaceParts, Type3Parts } from "@quorvel/fonts/embedding/faces/faceParts";
 import { type PDFContext, type PDFDict, type PDFRef, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 
 /** Writes the font of an embedded face into a reserved reference, with the objects that it needs. */

@@ -1,14 +1,14 @@
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/core/bytes";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { expect, test } from "vitest";
 import type { Annotation } from "../model/markupRecord";
-import { createAnnotation } from "../model/operations";
+import { createAnnotation } from "../model/operations/createAndUpdate";
 import { readXfdf } from "../xfdf/documents";
-import { readPdfAnnotations } from "./reading";
+import { readPdfAnnotations } from "./reading/readPdfAnnotations";
 import { markupsAsUpdate, markupUpdateByRange } from "./save-update/markupUpdate";
-import { pdfWithMarkups } from "./writing";
+import { pdfWithMarkups } from "./writing/pdfWithMarkups";
 
 /** Three annotations of other programs: one that prints, one without flags, and one that is hidden by itself. */
 function drawing(): Uint8Array {

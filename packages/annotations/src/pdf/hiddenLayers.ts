@@ -1,6 +1,6 @@
 import { PDFBool, type PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { LAYER_HIDDEN_KEY } from "./ownKeys";
-import { numberEntry } from "./page-measures/entries";
+import { numberEntry } from "./page-measures/readEntries";
 
 const HIDDEN = 2;
 const [FLAGS, FORMER] = [PDFName.of("F"), PDFName.of(LAYER_HIDDEN_KEY)];

@@ -7,17 +7,10 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test } from "vitest";
-import {
-  type ContentNode,
-  hiddenByLayers,
-  isMembershipVisible,
-  layerIdOf,
-  layerReadBudget,
-  type OptionalContentMembership,
-  optionalContentVisible,
-  readOptionalContent,
-  withPrintLayers,
-} from "./optionalContent";
+import { type ContentNode, optionalContentVisible } from "./optional-content/contentVisibility";
+import { hiddenByLayers, isMembershipVisible, type OptionalContentMembership } from "./optional-content/membership";
+import { withPrintLayers } from "./optional-content/printLayers";
+import { layerIdOf, layerReadBudget, readOptionalContent } from "./optional-content/readMembership";
 
 const STATES: Record<string, boolean> = { on: true, off: false };
 const lookup = (id: string) => STATES[id];

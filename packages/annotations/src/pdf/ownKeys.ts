@@ -4,9 +4,8 @@
 export const OWN_XFDF_KEY = "QuorvelXFDF";
 
 /** In the catalog: the XFDF elements of a drawing that are no markups. */
-export { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
+
 /** In any dictionary that was damaged: values whose keys are lost. */
-export { UNREAD_KEY } from "@quorvel/pdf/library/damagedObjects";
 
 /**
  * In an annotation: its rect and flags as they were written and a checksum of all that it said, which other programs leave

@@ -1,16 +1,12 @@
-import { textOf } from "@quorvel/core/xml/guardedXml";
-import { makeScale, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
+import { textOf } from "@quorvel/core/guardedXml";
+import { type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { loadPdfAsIs, PDFDocument, PDFName, PDFString, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test, vi } from "vitest";
-import {
-  pageScaleFromMeasure,
-  publishGeoMeasures,
-  readGeoMeasures,
-  readMeasureElements,
-  readPageScales,
-  subscribeGeoMeasures,
-  viewportDictionaries,
-} from "./pageMeasures";
+import { publishGeoMeasures, subscribeGeoMeasures } from "./page-measures/currentGeoMeasures";
+import { readGeoMeasures } from "./page-measures/geoMeasures";
+import { pageScaleFromMeasure, readPageScales } from "./page-measures/pageScales";
+import { readMeasureElements, viewportDictionaries } from "./page-measures/rectilinear";
 
 const precision = { display: "decimal", places: 2 } as const;
 const VP = PDFName.of("VP");

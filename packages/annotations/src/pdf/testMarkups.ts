@@ -1,11 +1,13 @@
-import { type Colour, type Point, parseHexColour, quadFromRect, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
+import { parseHexColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import { toolNameOf } from "../geometry/bounds";
-import { LINE_ENDINGS } from "../geometry/paths/types";
-import { hatchExtrasFor } from "../model/data-records";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import { toolNameOf } from "../geometry/bounds/measured";
+import { LINE_ENDINGS } from "../geometry/paths/pathOp";
+import { hatchExtrasFor } from "../model/data-records/hatchSettings";
 import { type Annotation, type MarkupBase, type MarkupBorder, SOLID_BORDER } from "../model/markupRecord";
-import { createAnnotation, type NewMarkup } from "../model/operations";
+import { createAnnotation, type NewMarkup } from "../model/operations/createAndUpdate";
 
 export const SHEET = { width: 800, height: 500 };
 

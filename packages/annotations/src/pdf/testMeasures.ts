@@ -1,8 +1,10 @@
-import { type Colour, makeColour, type Point, rectFromCoords, TRANSPARENT, withAlpha } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
-import { refreshDerivedLabel } from "../measuring/labels/captions";
+import { makeColour, TRANSPARENT, withAlpha } from "@quorvel/core/geometry/colour";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
+import { refreshDerivedLabel } from "../drawing/captions/labelText";
 import type { Annotation, LineMarkup, MarkupData } from "../model/markupRecord";
-import { createAnnotation } from "../model/operations";
+import { createAnnotation } from "../model/operations/createAndUpdate";
 
 const RED = makeColour(208, 48, 32);
 const BLUE = makeColour(32, 80, 192);

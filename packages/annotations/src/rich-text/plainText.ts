@@ -1,4 +1,4 @@
-import type { XmlElement, XmlNode } from "@quorvel/core/xml/guardedXml";
+import type { XmlElement, XmlNode } from "@quorvel/core/guardedXml";
 import { isBlockTag, isSkippedTag, tagName } from "./runs/tags";
 import { writtenChildren } from "./styled/body";
 

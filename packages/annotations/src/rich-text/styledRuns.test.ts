@@ -1,19 +1,12 @@
-import { BLACK, makeColour } from "@quorvel/core/geometry";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
 import { describe, expect, test } from "vitest";
 import type { MarkupFont } from "../model/markupRecord";
-import {
-  baseDirectionOf,
-  hasOwnStyling,
-  lineSizes,
-  mergeFontStyle,
-  parseRichText,
-  type RunStyle,
-  restyleRichText,
-  runsOnLines,
-  styledWidth,
-  visualOrder,
-  wordLevels,
-} from "./styledRuns";
+import { parseRichText } from "./styled/parseRichText";
+import { restyleRichText } from "./styled/restyle";
+import { hasOwnStyling, mergeFontStyle, type RunStyle } from "./styled/runStyle";
+import { lineSizes, runsOnLines, styledWidth } from "./styled/styledLines";
+import { baseDirectionOf, wordLevels } from "./styled/wordOrder";
 
 const FONT: MarkupFont = { family: "Helvetica", size: 12, colour: { ...BLACK, a: 0.5 }, bold: true };
 const RED = makeColour(255, 0, 0);

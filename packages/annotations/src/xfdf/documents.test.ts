@@ -1,10 +1,12 @@
-import { BLUE, type Colour, RED, rectCorners } from "@quorvel/core/geometry";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { BLUE, RED } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { rectCorners } from "@quorvel/core/geometry/rect";
+import { makeElement } from "@quorvel/core/guardedXml";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { SaxesParser } from "saxes";
 import { describe, expect, test } from "vitest";
 import type { Annotation, MarkupMeasure, MarkupOf, MarkupType } from "../model/markupRecord";
-import { createAnnotation, type NewMarkup, updateAnnotation } from "../model/operations";
+import { createAnnotation, type NewMarkup, updateAnnotation } from "../model/operations/createAndUpdate";
 import {
   readXfdf,
   readXfdfCommands,
@@ -13,7 +15,7 @@ import {
   writeXfdfInSlices,
   type XfdfCommands,
 } from "./documents";
-import type { XfdfWarning } from "./reader";
+import type { XfdfWarning } from "./reader/readerOptions";
 
 const BOX = { x1: 100.1234567, y1: 200, x2: 180, y2: 240.5 };
 const POINTS = [

@@ -11,11 +11,13 @@ import {
   textOf,
   type XmlElement,
   XmlError,
-} from "@quorvel/core/xml/guardedXml";
-import { annotationRect } from "../geometry/bounds";
+} from "@quorvel/core/guardedXml";
+import { annotationRect } from "../geometry/bounds/markupBounds";
 import type { Annotation } from "../model/markupRecord";
-import { type ElementOptions, writeXfdfElement } from "./elements";
-import { withPrefixesOf, XfdfReader, type XfdfReaderOptions } from "./reader";
+import { type ElementOptions, writeXfdfElement } from "./elements/writeElement";
+import { withPrefixesOf } from "./reader/prefixes";
+import type { XfdfReaderOptions } from "./reader/readerOptions";
+import { XfdfReader } from "./reader/xfdfReader";
 
 const XFDF_NAMESPACE = "http://ns.adobe.com/xfdf/";
 

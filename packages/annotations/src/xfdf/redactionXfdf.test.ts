@@ -1,9 +1,12 @@
-import { type Quad, quadFromRect, type Rect, rectCentre, rotatePoint } from "@quorvel/core/geometry";
-import { makeElement, parseXml } from "@quorvel/core/xml/guardedXml";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import { makeElement, parseXml } from "@quorvel/core/guardedXml";
 import { describe, expect, test } from "vitest";
 import { REDACT_KEYS } from "../model/dataKeys";
 import type { MarkupData, RedactMarkup } from "../model/markupRecord";
-import { createAnnotation } from "../model/operations";
+import { createAnnotation } from "../model/operations/createAndUpdate";
 import { readRedactionXfdf, redactionXfdf } from "./redactionXfdf";
 
 const RECT: Rect = { x1: 10, y1: 20, x2: 110, y2: 40 };

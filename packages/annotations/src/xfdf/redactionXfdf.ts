@@ -1,13 +1,9 @@
-import {
-  colourFromPdf,
-  type Quad,
-  quadsToQuadPoints,
-  type Rect,
-  rectCorners,
-  toHexColour,
-} from "@quorvel/core/geometry";
-import { attributeOf, childNamed, makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { isAxisAlignedRectangle } from "../geometry/bounds/boxes";
+import { colourFromPdf, toHexColour } from "@quorvel/core/geometry/colour";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { quadsToQuadPoints } from "@quorvel/core/geometry/quad";
+import { rectCorners } from "@quorvel/core/geometry/rect";
+import { attributeOf, childNamed, makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import { isAxisAlignedRectangle } from "../geometry/bounds/boxKinds";
 import { type RedactionKind, redactionStyleOf } from "../model/data-records/redaction";
 import { REDACT_KEYS } from "../model/dataKeys";
 import type { MarkupData, PlainValue, RedactMarkup } from "../model/markupRecord";

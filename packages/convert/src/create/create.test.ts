@@ -4,17 +4,22 @@ import { createRequire } from "node:module";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { strToU8 } from "fflate";
 import { describe, expect, test, vi } from "vitest";
-import { type CreatedFileOptions, type FaceVariant, familyOf } from "./faces";
+import { type CreatedFileOptions, type FaceVariant, familyOf } from "./faces/faceSet";
 import { groupXform, pdfFromPptx } from "./presentations";
-import type { LeftOutKind } from "./source-files";
-import { createKind, imageInfo, parseSourceXml, pdfFromImages } from "./source-files";
+import { pdfFromImages } from "./source-files/imagePages";
+import { parseSourceXml } from "./source-files/packageXml";
+import { createKind, imageInfo } from "./source-files/pictureFiles";
+import type { LeftOutKind } from "./source-files/sourceFileLimits";
 import { pageSizes, pngHead, relationsPart, testPackage } from "./testPackages";
-import { readDocx, type WordParagraph, type WordTable } from "./word-reading";
-import { smallCapsSegs } from "./word-reading/runs";
+import type { WordParagraph, WordTable } from "./word-reading/model";
+import { smallCapsSegs } from "./word-reading/paragraphRuns";
+import { readDocx } from "./word-reading/readDocx";
 import { columnWidths } from "./word-reading/tables";
-import { shadeTint } from "./word-reading/theme";
-import { pdfFromDocx } from "./wordLayout";
-import { formatCell, pdfFromXlsx, readXlsx } from "./workbooks";
+import { shadeTint } from "./word-reading/wordTheme";
+import { pdfFromDocx } from "./wordLayout/pdfFromDocx";
+import { formatCell } from "./workbooks/numberFormats";
+import { pdfFromXlsx } from "./workbooks/pdfFromXlsx";
+import { readXlsx } from "./workbooks/readXlsx";
 
 /** What another program reads from a PDF; null where it isn't installed. */
 function textOf(bytes: Uint8Array): string | null {

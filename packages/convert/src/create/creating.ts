@@ -1,8 +1,11 @@
 import { askOnce } from "@quorvel/core/events/workerReply";
+import { XmlError } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
-import { XmlError } from "@quorvel/core/xml/guardedXml";
-import type { FaceVariant } from "./faces";
-import { CreateError, type CreateKind, type LeftOutKind, type SourceFile, ZipError } from "./source-files";
+import type { FaceVariant } from "./faces/faceSet";
+import type { SourceFile } from "./source-files/imagePages";
+import type { CreateKind } from "./source-files/pictureFiles";
+import { CreateError, type LeftOutKind } from "./source-files/sourceFileLimits";
+import { ZipError } from "./source-files/zipPackage";
 
 export interface CreateRequest {
   readonly kind: CreateKind;

@@ -1,9 +1,10 @@
 import { type CreateReply, type CreateRequest, replyOf } from "./creating";
-import type { CreatedFileOptions, FaceVariant } from "./faces";
+import type { CreatedFileOptions, FaceVariant } from "./faces/faceSet";
 import { pdfFromPptx } from "./presentations";
-import { type LeftOutKind, pdfFromImages } from "./source-files";
-import { pdfFromDocx } from "./wordLayout";
-import { pdfFromXlsx } from "./workbooks";
+import { pdfFromImages } from "./source-files/imagePages";
+import type { LeftOutKind } from "./source-files/sourceFileLimits";
+import { pdfFromDocx } from "./wordLayout/pdfFromDocx";
+import { pdfFromXlsx } from "./workbooks/pdfFromXlsx";
 
 const OFFICE_FILES = { docx: pdfFromDocx, xlsx: pdfFromXlsx, pptx: pdfFromPptx } as const;
 

@@ -1,27 +1,32 @@
-import { clamp, type Rect } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { BLACK_RGB, buildFaceSet, type CreatedFileOptions, CreatedPage, type FaceSet } from "./faces";
+import { BLACK_RGB, CreatedPage } from "./faces/createdPage";
+import { buildFaceSet, type CreatedFileOptions, type FaceSet } from "./faces/faceSet";
+import { DocumentPictures, newDocument } from "./source-files/newDocument";
 import {
   attributeNamed,
-  CreateError,
   childrenNamed,
-  DocumentPictures,
   elementsNamed,
   firstNamed,
-  GROUP_DEPTH,
-  type NoteLeftOut,
-  newDocument,
-  noteNothing,
   packageRelations,
   parseSourceXml,
   relationId,
+} from "./source-files/packageXml";
+import {
+  CreateError,
+  GROUP_DEPTH,
+  type NoteLeftOut,
+  noteNothing,
   SLIDE_LIMITS,
   TABLE_LIMITS,
-  ZipPackage,
-} from "./source-files";
-import { officeChild, officeNumber, officePlainText, type WordRun } from "./word-reading";
-import { breakLines, drawLine, splitWords, type Word } from "./wordLayout";
+} from "./source-files/sourceFileLimits";
+import { ZipPackage } from "./source-files/zipPackage";
+import type { WordRun } from "./word-reading/model";
+import { officeChild, officeNumber } from "./word-reading/officeValues";
+import { officePlainText } from "./word-reading/paragraphRuns";
+import { breakLines, drawLine, splitWords, type Word } from "./wordLayout/wordLines";
 
 const EMU_PER_POINT = 12_700;
 const USUAL_SIZE = { cx: 9_144_000, cy: 6_858_000 };

@@ -1,7 +1,7 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { PagePictureFile } from "../reading/pageRecord";
 
 export type PictureType = "png" | "jpeg";

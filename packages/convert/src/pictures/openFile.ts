@@ -1,6 +1,7 @@
-import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import { openPdfWithRenderer } from "@quorvel/viewer/document/opening/openPdfWithRenderer";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer/loadRenderer";
 
 /** Opens a file that isn't shown, with workers of its own, for as long as the work with it takes. */
 export async function withOpenFile<Result>(

@@ -1,5 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { drawPageAsPicture, encodePicture, pageSizeOf } from "./drawnPages";
 import {
   clampQuality,

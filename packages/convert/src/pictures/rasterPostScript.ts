@@ -1,5 +1,5 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { ascii85, runLengthEncode } from "./encoders";
 
 export const POSTSCRIPT_LIMITS = { pages: 500, totalPixels: 160_000_000, maxDpi: 600, defaultDpi: 150 } as const;

@@ -1,5 +1,5 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { packBits } from "./encoders";
 import { type PixelRows, withoutAlpha } from "./pixelRows";
 

@@ -1,6 +1,8 @@
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { hexText } from "@quorvel/core/hexText";
 import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
-import { type JpegFrame, jpegFrameOf, pictureColourOf } from "@quorvel/editing/content/pictures/samples";
+import { type JpegFrame, jpegFrameOf } from "@quorvel/editing/content/pictures/samples/decodedPicture";
+import { pictureColourOf } from "@quorvel/editing/content/pictures/samples/sampleColourSpaces";
 import {
   type DictOperand,
   isArrayOperand,
@@ -8,16 +10,15 @@ import {
   isNameOperand,
   isStringOperand,
   type Operand,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/contentOp";
 import {
   lookupEntry,
   REFUSED_FILTERS,
   readStreamBytes,
   resolvedNumbers,
 } from "@quorvel/editing/content/stream/streamData";
-import { jpegTransform } from "@quorvel/editing/pages/content/pictures";
-import { filtersOf } from "@quorvel/editing/pages/content/streams";
-import { numberEntry } from "@quorvel/editing/pages/frame";
+import { jpegTransform } from "@quorvel/editing/pages/content/pictures/pictureFacts";
+import { filtersOf } from "@quorvel/editing/pages/content/streams/storedStreams";
 import {
   PDFArray,
   PDFBool,
@@ -31,10 +32,10 @@ import {
   PDFRawStream,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { ascii85, runLengthEncode } from "../pictures/encoders";
-import { refuseVector, VECTOR_LIMITS } from "./limits";
 import { type PageProgram, psNumbers } from "./vector-page/pageProgram";
+import { refuseVector, VECTOR_LIMITS } from "./vectorLimits";
 
 interface SampleRows {
   readonly width: number;

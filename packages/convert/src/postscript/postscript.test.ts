@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { loadPdf } from "@quorvel/editing/pages/frame";
-import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
@@ -9,9 +9,9 @@ import { findProgram } from "../../../../scripts/programs.mjs";
 import { writeRasterPostScript } from "../pictures/rasterPostScript";
 import { loadVectorCjkFaces } from "./cjk/cjkFaces";
 import { loadVectorCMaps } from "./cjk/documentCMaps";
-import type { VectorFaces } from "./fonts";
+import type { VectorFaces } from "./fonts/vectorFaces";
 import { needsNewerLevel } from "./images";
-import { writeVectorPage } from "./vector-page";
+import { writeVectorPage } from "./vector-page/vectorPage";
 
 const RENDERER = "node_modules/pdfjs-dist";
 const sans = readFontProgram(readFileSync(`${RENDERER}/standard_fonts/LiberationSans-Regular.ttf`));

@@ -4,7 +4,7 @@ import { withOpenFile } from "../pictures/openFile";
 import { type PageImageOptions, renderPagesToImages } from "../pictures/pageImages";
 import { writeInBackground } from "../writers/fileWriting";
 import { readPagesForWriting, renderScale } from "./pageReading";
-import { recordedLineText } from "./paragraphsAndTables";
+import { recordedLineText } from "./paragraphsAndTables/cells";
 
 const BOLD = "/Resources << /Font << /F1 3 0 R /F2 100 0 R >> >>";
 const CONTENT = `BT /F1 10 Tf 20 70 Td (Door) Tj /F2 10 Tf 60 0 Td (Width) Tj 0 -30 Td (900\\002mm) Tj ET

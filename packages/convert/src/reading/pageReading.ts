@@ -1,8 +1,8 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import type { Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { drawPageAsPicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
 import { POINTS_PER_INCH } from "../pictures/pictureOptions";

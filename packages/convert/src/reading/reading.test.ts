@@ -1,14 +1,9 @@
-import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { LINE_OPERATION, OPERATION, PATH_PAINTING, PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import { expect, test } from "vitest";
-import {
-  cellsOf,
-  looseTableModel,
-  paragraphSpacing,
-  recordedLineText,
-  splitTitles,
-  tableModel,
-} from "./paragraphsAndTables";
+import { cellsOf, recordedLineText } from "./paragraphsAndTables/cells";
+import { paragraphSpacing, splitTitles } from "./paragraphsAndTables/paragraphs";
+import { looseTableModel, tableModel } from "./paragraphsAndTables/tables";
 import { RuleReader } from "./ruledLines";
 import { borderStyleOf, EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP, ruleEdges } from "./tableBorders";
 import { ruledTable, testLine, testRule } from "./testPages";

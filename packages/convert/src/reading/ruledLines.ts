@@ -1,13 +1,8 @@
-import {
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  type Point,
-  roundTo,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { matrixScale, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { LINE_OPERATION, OPERATION, PATH_PAINTING, PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
-import type { OperatorList } from "@quorvel/viewer/document/renderer/types";
+import type { OperatorList } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { type FillBox, RULE_LIMIT, type RuleLine } from "./pageRecord";
 
 const LIMITS = { operators: 5_000_000, fills: 5000, savedStates: 256 } as const;

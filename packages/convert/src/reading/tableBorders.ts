@@ -1,5 +1,6 @@
 import { type RecordedLine, RULE_LIMIT, type RuleLine } from "./pageRecord";
-import { type Cell, nearestColumn } from "./paragraphsAndTables";
+import type { Cell } from "./paragraphsAndTables/cells";
+import { nearestColumn } from "./paragraphsAndTables/textColumns";
 
 /** The sides of a cell that have a line, as bits of one number. */
 export const EDGE_TOP = 1;

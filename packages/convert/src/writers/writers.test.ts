@@ -1,11 +1,13 @@
-import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import type { RecordedLine, RuleLine } from "../reading/pageRecord";
 import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
-import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
-import { cellNumber, gridCells, toXlsx } from "./spreadsheet";
-import { toDocx } from "./wordDocument";
+import { toPptx } from "./slides-and-text/slides";
+import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
+import { gridCells } from "./spreadsheet/grid";
+import { cellNumber, toXlsx } from "./spreadsheet/workbook";
+import { toDocx } from "./wordDocument/writeDocument";
 
 /** The parts of a package; every part that is XML has to be sound. */
 function partsOf(file: Uint8Array): Record<string, string> {

@@ -1,9 +1,10 @@
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageReading } from "../reading/pageRecord";
 import type { WritingMessage, WritingReply, WrittenFormat } from "./fileWriting";
-import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
-import { toXlsx } from "./spreadsheet";
-import { toDocx } from "./wordDocument";
+import { toPptx } from "./slides-and-text/slides";
+import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
+import { toXlsx } from "./spreadsheet/workbook";
+import { toDocx } from "./wordDocument/writeDocument";
 
 const WRITERS: Readonly<Record<WrittenFormat, (pages: readonly PageReading[], title: string) => Uint8Array | string>> =
   {

@@ -1,4 +1,3 @@
-import type { MenuCommand, ShellAction } from "./commands";
 import type {
   AppendResult,
   FileState,
@@ -11,6 +10,7 @@ import type {
   SaveKind,
   SaveResult,
 } from "./files";
+import type { MenuCommand, ShellAction } from "./menuCommands";
 import type {
   BarColours,
   DefaultPdfChange,

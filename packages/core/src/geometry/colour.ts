@@ -1,6 +1,6 @@
 import { hexText } from "../hexText";
+import type { Colour, Modifiers } from "./geometry";
 import { clamp } from "./numbers";
-import type { Colour, Modifiers } from "./types";
 
 export const TRANSPARENT: Colour = Object.freeze({ r: 0, g: 0, b: 0, a: 0 });
 export const BLACK: Colour = Object.freeze({ r: 0, g: 0, b: 0, a: 1 });

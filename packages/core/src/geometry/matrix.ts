@@ -1,4 +1,4 @@
-import type { Matrix, Point } from "./types";
+import type { Matrix, Point } from "./geometry";
 
 export const IDENTITY_MATRIX: Matrix = Object.freeze([1, 0, 0, 1, 0, 0] as const);
 

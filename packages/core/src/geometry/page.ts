@@ -1,7 +1,7 @@
+import type { Matrix, PageGeometry, PageRotation, PageView, Point, Rect, Size } from "./geometry";
 import { composeMatrices, invertMatrix, transformPoint } from "./matrix";
 import { normaliseDegrees } from "./numbers";
 import { rectFromCoords, rectHeight, rectWidth } from "./rect";
-import type { Matrix, PageGeometry, PageRotation, PageView, Point, Rect, Size } from "./types";
 
 export function normaliseRotation(degrees?: number | null): PageRotation {
   const value = degrees ?? 0;

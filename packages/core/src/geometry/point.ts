@@ -1,5 +1,5 @@
+import type { Point } from "./geometry";
 import { degToRad, normaliseDegrees, radToDeg } from "./numbers";
-import type { Point } from "./types";
 
 export const ORIGIN: Point = Object.freeze({ x: 0, y: 0 });
 

@@ -1,6 +1,6 @@
+import type { Point } from "./geometry";
 import { clamp } from "./numbers";
 import { addPoints, crossProduct, dotProduct, pointDistance, subtractPoints } from "./point";
-import type { Point } from "./types";
 
 /** The ring without a last point that repeats the first. */
 export function openRing(ring: readonly Point[]): readonly Point[] {

@@ -1,7 +1,7 @@
+import type { Point, Quad, Rect } from "./geometry";
 import { crossProduct, subtractPoints } from "./point";
 import { segmentsIntersect } from "./polygon";
 import { rectCorners, rectFromPoints } from "./rect";
-import type { Point, Quad, Rect } from "./types";
 
 export function quadFromRect(r: Rect): Quad {
   return rectCorners(r);

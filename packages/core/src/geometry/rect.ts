@@ -1,6 +1,6 @@
+import type { Matrix, Point, Rect } from "./geometry";
 import { transformPoint } from "./matrix";
 import { clamp } from "./numbers";
-import type { Matrix, Point, Rect } from "./types";
 
 export function rectFromCoords(x1: number, y1: number, x2: number, y2: number): Rect {
   return { x1: Math.min(x1, x2), y1: Math.min(y1, y2), x2: Math.max(x1, x2), y2: Math.max(y1, y2) };

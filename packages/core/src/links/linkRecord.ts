@@ -1,5 +1,7 @@
-import { type Quad, quadsFromQuadPoints, quadsToQuadPoints, type Rect, rectFromArray } from "../geometry";
-import { childElements, childNamed, localName, makeElement, type XmlElement } from "../xml/guardedXml";
+import type { Quad, Rect } from "../geometry/geometry";
+import { quadsFromQuadPoints, quadsToQuadPoints } from "../geometry/quad";
+import { rectFromArray } from "../geometry/rect";
+import { childElements, childNamed, localName, makeElement, type XmlElement } from "../guardedXml";
 import { checkLinkAddress, isRelativePdfPath } from "./linkAddress";
 
 export interface PagePlace {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { quadFromRect } from "../geometry";
-import { parseXml, serializeXml } from "../xml/guardedXml";
+import { quadFromRect } from "../geometry/quad";
+import { parseXml, serializeXml } from "../guardedXml";
 import { checkLinkAddress, isRelativePdfPath } from "./linkAddress";
 import { type LinkRecord, type LinkTarget, linkFromXfdf, linkToXfdf } from "./linkRecord";
 

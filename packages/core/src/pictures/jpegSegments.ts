@@ -1,4 +1,4 @@
-import type { Size } from "../geometry/types";
+import type { Size } from "../geometry/geometry";
 
 export interface JpegSegment {
   readonly marker: number;

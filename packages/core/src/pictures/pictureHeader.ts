@@ -1,4 +1,4 @@
-import type { Size } from "../geometry/types";
+import type { Size } from "../geometry/geometry";
 import { frameSize, jpegSegments } from "./jpegSegments";
 
 /** What the first bytes of a PNG or JPEG file say of the picture. */

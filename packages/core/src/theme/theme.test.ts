@@ -1,16 +1,8 @@
 import { expect, test } from "vitest";
-import {
-  BASE_TOKENS,
-  cleanThemeName,
-  coloursOnScreen,
-  DEFAULT_THEME_PREFS,
-  effectiveTheme,
-  MAX_THEME_FILE_BYTES,
-  parseThemeFile,
-  parseThemePrefs,
-  type ThemePrefs,
-  themeFileText,
-} from "./index";
+import { BASE_TOKENS } from "./colours";
+import { coloursOnScreen, DEFAULT_THEME_PREFS, effectiveTheme, parseThemePrefs, type ThemePrefs } from "./prefs";
+import { MAX_THEME_FILE_BYTES, parseThemeFile, themeFileText } from "./themeFile";
+import { cleanThemeName } from "./themeName";
 
 const theme = (id: string, name = id) => ({ id, name, base: "dark", colours: {} });
 const idsOf = (prefs: ThemePrefs) => prefs.saved.map((saved) => saved.id);

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { type MarkFace, markMoves, markToMarkMoves } from "./markPlacement";
+import { type MarkFace, markMoves } from "./markPlacement";
+import { markToMarkMoves } from "./markToMark";
 
 const [KASRATAN, FATHATAN, DAMMATAN, FATHA, KASRA, SHADDA] = [
   "\u064D",

@@ -1,16 +1,9 @@
-import { hbMarkOrder, STACKED_MARK_CODES } from "../arabic/shaping";
-import {
-  BASE_ANCHORS,
-  BASE_ANCHORS_PACKED,
-  FEH_BELOW_ANCHORS,
-  FEH_BELOW_MARKS,
-  MARK_ANCHORS,
-  STACKED_MARK_ANCHORS,
-} from "../arabic/tables";
-import type { EmbeddedFace } from "./faces";
+import { hbMarkOrder } from "../arabic/shaping/markOrder";
+import { STACKED_MARK_CODES } from "../arabic/shaping/privateCodes";
+import { BASE_ANCHORS, BASE_ANCHORS_PACKED, MARK_ANCHORS } from "../arabic/tables/anchors.generated";
+import { FEH_BELOW_ANCHORS, FEH_BELOW_MARKS, STACKED_MARK_ANCHORS } from "../arabic/tables/markAdjustments";
+import type { EmbeddedFace } from "./faces/embeddedFace";
 import { markToMarkMoves, STACKED_UNIT_CODES } from "./markToMark";
-
-export { type MarkToMarkMove, markToMarkMoves } from "./markToMark";
 
 /** What placing marks needs of an embedded face. */
 export type MarkFace = Pick<EmbeddedFace, "advance" | "inkMiddle" | "inkBox" | "take" | "release"> & {

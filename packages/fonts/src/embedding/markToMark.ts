@@ -1,11 +1,6 @@
-import {
-  type Anchor,
-  type ByCode,
-  MARK_PAIR_ADJUSTMENTS,
-  MARK_TO_MARK_ATTACH,
-  MARK_TO_MARK_BASE,
-  STACKED_MARK_ANCHORS,
-} from "../arabic/tables";
+import { MARK_TO_MARK_ATTACH, MARK_TO_MARK_BASE } from "../arabic/tables/anchors.generated";
+import type { Anchor, ByCode } from "../arabic/tables/letterForms";
+import { MARK_PAIR_ADJUSTMENTS, STACKED_MARK_ANCHORS } from "../arabic/tables/markAdjustments";
 
 /** What stands for the glyph of a shadda with a kasra, or with a kasratan, in a list of marks. */
 export const STACKED_UNIT_CODES = { kasra: -1, kasratan: -2 } as const;

@@ -1,4 +1,5 @@
-import { type FontSpec, type TextMeasurer, textWidth } from "./text-width";
+import type { FontSpec } from "./text-width/fontSpec";
+import { type TextMeasurer, textWidth } from "./text-width/installedMeasurer";
 
 /** A line may break after these; a hyphen-minus before a digit is a minus and holds. */
 export const BREAK_DASHES = "-\u2010\u2013";

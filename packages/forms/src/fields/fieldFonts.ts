@@ -1,5 +1,7 @@
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 
 /** In font sizes. */
 export const FIELD_LINE_HEIGHT = 1.2;

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 
 /** The picture of a signature or of initials. Points count from the top left corner, downwards. */
 export type SignaturePicture = InkSignature | ImageSignature;

@@ -1,7 +1,7 @@
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { FieldValue } from "./model";
-import type { FilledField } from "./writing";
+import type { FieldValue } from "./model/formField";
+import type { FilledField } from "./writing/fillFields";
 
 /** What people typed into a form since its file was read, by the names of the fields. */
 export type TypedValues = ReadonlyMap<string, FilledField>;

@@ -1,14 +1,7 @@
-import {
-  circleThroughPoints,
-  clamp,
-  midpoint,
-  normaliseRadians,
-  type Point,
-  perpendicular,
-  pointDistance,
-  polygonSignedArea,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp, normaliseRadians } from "@quorvel/core/geometry/numbers";
+import { midpoint, perpendicular, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { circleThroughPoints, polygonSignedArea } from "@quorvel/core/geometry/polygon";
 
 export interface Arc {
   readonly centre: Point;

@@ -1,17 +1,14 @@
-import type { ArcLabels } from "../scales";
+import type { ArcLabels } from "../scales/scale";
+import { formatArea, formatLength, formatNumber } from "../units/format";
+import type { NumberStyle, Precision } from "../units/precision";
 import {
   type AreaUnit,
   convertArea,
   convertLength,
   type Dimension,
-  formatArea,
-  formatLength,
-  formatNumber,
   isLandAreaUnit,
   type LengthUnit,
-  type NumberStyle,
-  type Precision,
-} from "../units";
+} from "../units/units";
 import type { Quantity } from "./quantity";
 
 /** The units of a label; `also` follows in brackets. */

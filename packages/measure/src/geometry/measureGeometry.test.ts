@@ -1,16 +1,10 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { describe, expect, test } from "vitest";
-import { type MeasureSettings, makeScale } from "../scales";
-import {
-  arcFromBulge,
-  arcThroughPoints,
-  bulgedPolygonArea,
-  clampBulge,
-  formatQuantity,
-  type MeasureGeometry,
-  measureGeometry,
-  quantityLabel,
-} from "./measureGeometry";
+import { type MeasureSettings, makeScale } from "../scales/scale";
+import { arcFromBulge, arcThroughPoints, bulgedPolygonArea, clampBulge } from "./arcs";
+import { formatQuantity, quantityLabel } from "./labels";
+import { measureGeometry } from "./measureGeometry";
+import type { MeasureGeometry } from "./quantity";
 
 const at = (...coords: number[]): Point[] => coords.flatMap((x, i) => (i % 2 === 0 ? [{ x, y: coords[i + 1] }] : []));
 

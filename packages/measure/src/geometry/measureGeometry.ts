@@ -1,6 +1,7 @@
-import { clamp, pointDistance, radToDeg } from "@quorvel/core/geometry";
-import { type MeasureSettings, worldPerPoint } from "../scales";
-import { formatArea, formatLength } from "../units";
+import { clamp, radToDeg } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { type MeasureSettings, worldPerPoint } from "../scales/scale";
+import { formatArea, formatLength } from "../units/format";
 import { arcThroughPoints, bulgedPolygonArea, bulgedRunLength, segmentLengths } from "./arcs";
 import { arcLabel } from "./labels";
 import { type MeasureGeometry, type Quantity, quantityOfKind, type RiseRecord } from "./quantity";

@@ -1,5 +1,5 @@
-import type { Point } from "@quorvel/core/geometry";
-import type { Dimension, LengthUnit } from "../units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { Dimension, LengthUnit } from "../units/units";
 
 /** What a measuring markup measures, in page units. For bulges see `clampBulge`. */
 export type MeasureGeometry =

@@ -1,5 +1,6 @@
-import { metresPerUnit, significantText } from "../units";
 import { fractionText } from "../units/digits";
+import { significantText } from "../units/significant";
+import { metresPerUnit } from "../units/units";
 import { type DrawingUnit, formatFeetInchesFromMetres } from "./lengthText";
 import { isPositive } from "./scale";
 

@@ -1,4 +1,7 @@
-import { convertLength, formatLength, metresPerUnit, parseNumberText, parseUnitName, plainFractions } from "../units";
+import { formatLength } from "../units/format";
+import { plainFractions } from "../units/fractionGlyphs";
+import { parseNumberText, parseUnitName } from "../units/parse";
+import { convertLength, metresPerUnit } from "../units/units";
 
 export type DrawingUnit = keyof typeof metresPerUnit;
 

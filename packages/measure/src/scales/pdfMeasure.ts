@@ -1,15 +1,6 @@
-import {
-  convertLength,
-  type Dimension,
-  defaultPrecision,
-  type LengthUnit,
-  type NumberStyle,
-  normalisePrecision,
-  type Precision,
-  parseUnitName,
-  unitLabel,
-} from "../units";
-import { onePlace } from "../units/precision";
+import { parseUnitName } from "../units/parse";
+import { defaultPrecision, type NumberStyle, normalisePrecision, onePlace, type Precision } from "../units/precision";
+import { convertLength, type Dimension, type LengthUnit, unitLabel } from "../units/units";
 import {
   isPositive,
   isValidScale,

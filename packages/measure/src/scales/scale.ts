@@ -1,11 +1,6 @@
-import {
-  convertLength,
-  isLengthUnit,
-  type LengthUnit,
-  type NumberStyle,
-  type Precision,
-  significantText,
-} from "../units";
+import type { NumberStyle, Precision } from "../units/precision";
+import { significantText } from "../units/significant";
+import { convertLength, isLengthUnit, type LengthUnit } from "../units/units";
 
 export interface ScaleSide {
   readonly value: number;

@@ -1,5 +1,6 @@
-import { parseNumberText, parseUnitName, significantText } from "../units";
 import { fractionText } from "../units/digits";
+import { parseNumberText, parseUnitName } from "../units/parse";
+import { significantText } from "../units/significant";
 import { plainSigns } from "./lengthText";
 import { checkScale, isValidScale, makeScale, type Scale, type ScaleSide } from "./scale";
 

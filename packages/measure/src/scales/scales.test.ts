@@ -1,24 +1,10 @@
 import { describe, expect, test, vi } from "vitest";
-import {
-  calibratedScale,
-  customScale,
-  type DrawingUnit,
-  formatFeetInchesFromMetres,
-  fromPdfMeasure,
-  imperialScalePresets,
-  type MeasureSettings,
-  makeScale,
-  metresPerPoint,
-  parseLengthText,
-  parseScaleText,
-  type Scale,
-  ScaleRegistry,
-  scaleKey,
-  scaleText,
-  toPdfMeasure,
-  withUserUnit,
-  worldPerPoint,
-} from ".";
+import { calibratedScale, customScale, imperialScalePresets, metresPerPoint } from "./drawingScale";
+import { type DrawingUnit, formatFeetInchesFromMetres, parseLengthText } from "./lengthText";
+import { fromPdfMeasure, toPdfMeasure } from "./pdfMeasure";
+import { type MeasureSettings, makeScale, type Scale, scaleKey, withUserUnit, worldPerPoint } from "./scale";
+import { ScaleRegistry } from "./scaleRegistry";
+import { parseScaleText, scaleText } from "./scaleText";
 
 const oneToHundred = makeScale(1, "mm", 100, "mm");
 const quarterInch = makeScale(0.25, "in", 1, "ft-in");

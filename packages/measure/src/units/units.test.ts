@@ -1,19 +1,10 @@
 import { describe, expect, test } from "vitest";
-import {
-  convertArea,
-  convertLength,
-  formatArea,
-  formatLength,
-  formatNumber,
-  type LengthUnit,
-  type NumberStyle,
-  normalisePrecision,
-  type Precision,
-  parseNumberText,
-  parseUnitName,
-  plainFractions,
-  significantText,
-} from ".";
+import { formatArea, formatLength, formatNumber } from "./format";
+import { plainFractions } from "./fractionGlyphs";
+import { parseNumberText, parseUnitName } from "./parse";
+import { type NumberStyle, normalisePrecision, type Precision } from "./precision";
+import { significantText } from "./significant";
+import { convertArea, convertLength, type LengthUnit } from "./units";
 
 const places = (count: number): Precision => ({ display: "decimal", places: count });
 const over = (denominator: number): Precision => ({ display: "fraction", denominator });

@@ -1,5 +1,10 @@
-import type { PdfDict, PdfRef } from "../objects/syntax";
-import { type ByteSink, type TrailerEntry, type WrittenObject, writeUpdateEnd } from "../security/document-security";
+import type { PdfDict, PdfRef } from "../objects/syntax/pdfValue";
+import type { ByteSink } from "../security/document-security/byteSink";
+import {
+  type TrailerEntry,
+  type WrittenObject,
+  writeUpdateEnd,
+} from "../security/document-security/crossReferenceSection";
 
 /** How a file ends, and so how it can be continued. */
 export interface FileEnd {

@@ -1,10 +1,11 @@
 import { expect, test } from "vitest";
-import { PdfObjects } from "../objects/reader";
-import { refValue } from "../objects/syntax";
-import { latin1Bytes, TestFile } from "../objects/testFiles";
-import { blobByteReader, bytesAsBlob } from "./byteRangeSources";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { refValue } from "../objects/syntax/pdfValue";
+import { latin1Bytes } from "../objects/syntax/text";
+import { TestFile } from "../objects/testFiles";
+import { blobByteReader, bytesAsBlob } from "./byte-ranges/blobs";
 import { newestWholeState, withLostEnd, withoutLostPages } from "./lostEnd";
-import { RangedPdfReader } from "./ranged-reader";
+import { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
 import { tellsTooManyPages } from "./reachablePages";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {

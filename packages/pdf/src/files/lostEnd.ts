@@ -1,31 +1,30 @@
-import { PdfObjects } from "../objects/reader";
+import { joinBytes } from "@quorvel/core/bytes";
 import { parseIndirectObject } from "../objects/reader/indirectObject";
-import { scanHeaders } from "../objects/reader/scan";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { scanHeaders } from "../objects/reader/scanHeaders";
+import { lastIndexOf } from "../objects/syntax/byteSearch";
+import { MAX_MEMBERS } from "../objects/syntax/parser";
 import {
   dictValue,
   isDictValue,
   isNameValue,
   isRefValue,
-  lastIndexOf,
-  latin1Text,
   nameValue,
   type PdfValue,
   refValue,
-} from "../objects/syntax";
-import { MAX_MEMBERS } from "../objects/syntax/parser";
+} from "../objects/syntax/pdfValue";
+import { latin1Text } from "../objects/syntax/text";
+import { ByteSink } from "../security/document-security/byteSink";
+import { CopyError } from "../security/document-security/copyItems";
 import {
-  appendUpdateSection,
-  ByteSink,
-  type CopyItem,
-  pdfValueText,
   type TrailerEntry,
   type WrittenObject,
   writeUpdateEnd,
-} from "../security/document-security";
-import { CopyError } from "../security/document-security/copyItems";
+} from "../security/document-security/crossReferenceSection";
 import { repairedCopy } from "../security/document-security/decryptCopy";
-import { joinBytes } from "../security/standard-handler/bytes";
-import { tailStartxref } from "./byteRangeSources";
+import { appendUpdateSection, type CopyItem } from "../security/document-security/fileWriter";
+import { pdfValueText } from "../security/document-security/pdfValueText";
+import { tailStartxref } from "./byte-ranges/startxref";
 import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
 /** No page tree is deeper, unless it leads back into itself. */

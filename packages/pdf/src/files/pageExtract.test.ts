@@ -1,11 +1,15 @@
 import { expect, test, vi } from "vitest";
-import { PdfObjects } from "../objects/reader";
-import { isDictValue, latin1Text, type PdfDict } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { isDictValue, type PdfDict } from "../objects/syntax/pdfValue";
+import { latin1Text } from "../objects/syntax/text";
 import { TestFile } from "../objects/testFiles";
-import { protectWithPasswords } from "../security/password-protection";
-import { blobByteReader, bytesAsBlob } from "./byteRangeSources";
-import { collectReferences, markupFileBytes, parseLoneValue, writeMinimalPdf } from "./pageExtract";
-import { RangedPdfReader, type RangedReaderLimits } from "./ranged-reader";
+import { protectWithPasswords } from "../security/password-protection/protectWithPasswords";
+import { blobByteReader, bytesAsBlob } from "./byte-ranges/blobs";
+import { collectReferences } from "./page-extract/collectReferences";
+import { parseLoneValue, writeMinimalPdf } from "./page-extract/minimalPdf";
+import { markupFileBytes } from "./pageExtract";
+import { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
+import type { RangedReaderLimits } from "./ranged-reader/rangedReaderLimits";
 
 const PAGE = 100;
 

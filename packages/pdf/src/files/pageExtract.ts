@@ -1,3 +1,4 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import {
   dictValue,
   isDictValue,
@@ -6,21 +7,18 @@ import {
   type PdfDict,
   type PdfValue,
   refValue,
-} from "../objects/syntax";
+} from "../objects/syntax/pdfValue";
 import { pdfValueText } from "../security/document-security/pdfValueText";
-import { joinBytes } from "../security/standard-handler/bytes";
-import { type BlobLike, blobByteReader } from "./byteRangeSources";
+import { blobByteReader } from "./byte-ranges/blobs";
+import type { BlobLike } from "./byte-ranges/ranges";
 import { EMPTY_APPEARANCE, MarkupCollection } from "./page-extract/markupCollection";
 import { type ObjectSpan, writeMinimalPdf } from "./page-extract/minimalPdf";
 import { type FoundPage, PageWalk } from "./page-extract/pageWalk";
-import { MARKUP_FILE_LIMITS } from "./ranged-reader/limits";
 import { ObjectLookup } from "./ranged-reader/lookup";
 import { openRangedState } from "./ranged-reader/open";
+import { MARKUP_FILE_LIMITS } from "./ranged-reader/rangedReaderLimits";
+import type { RangedReaderState } from "./ranged-reader/rangedReaderState";
 import { highestNumber, openSmallFile } from "./ranged-reader/smallFile";
-import type { RangedReaderState } from "./ranged-reader/state";
-
-export { type ObjectSpan, parseLoneValue, spanValue, writeMinimalPdf } from "./page-extract/minimalPdf";
-export { collectReferences, LINK_KEYS, NEIGHBOUR_KEYS } from "./page-extract/references";
 
 /** The catalog's entry for the XFDF elements of a drawing that are no markups: they are read with the markups. */
 export const OTHER_XFDF_KEY = "QuorvelXFDFOther";

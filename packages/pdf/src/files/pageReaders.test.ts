@@ -1,15 +1,11 @@
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { expect, test } from "vitest";
-import { PdfObjects } from "../objects/reader";
+import { PdfObjects } from "../objects/reader/pdfObjects";
 import { TestFile } from "../objects/testFiles";
-import {
-  actionChain,
-  pageBoxesOf,
-  parseRefId,
-  readAction,
-  readWidgetFacts,
-  walkPageList,
-  yieldToLoop,
-} from "./pageReaders";
+import { parseRefId } from "./page-readers/inheritance";
+import { pageBoxesOf, walkPageList } from "./page-readers/pages";
+import { actionChain, readAction } from "./page-readers/pdfActions";
+import { readWidgetFacts } from "./page-readers/widgetFacts";
 
 function open(objects: Readonly<Record<number, string>>): PdfObjects {
   const file = new TestFile();

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { PdfObjects } from "../objects/reader";
-import { refValue } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { refValue } from "../objects/syntax/pdfValue";
 import { TestFile } from "../objects/testFiles";
-import { blobByteReader, bytesAsBlob, readByteRange } from "./byteRangeSources";
-import { RangedPdfReader } from "./ranged-reader";
+import { blobByteReader, bytesAsBlob, readByteRange } from "./byte-ranges/blobs";
+import { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
 import { withReachablePages } from "./reachablePages";
 
 const PAGE = "<< /Type /Page /Parent 2 0 R /Annots [] >>";

@@ -1,10 +1,13 @@
-import { dictValue, isDictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax";
-import { ByteSink, pdfValueText, type WrittenObject } from "../security/document-security";
-import { type BlobLike, withAppendedBytes } from "./byteRangeSources";
+import { dictValue, isDictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax/pdfValue";
+import { ByteSink } from "../security/document-security/byteSink";
+import type { WrittenObject } from "../security/document-security/crossReferenceSection";
+import { pdfValueText } from "../security/document-security/pdfValueText";
+import { withAppendedBytes } from "./byte-ranges/appendedBytes";
+import type { BlobLike } from "./byte-ranges/ranges";
 import { endUpdate, type FileEnd } from "./continuedFile";
-import { spanValue } from "./pageExtract";
+import { spanValue } from "./page-extract/minimalPdf";
 import { MAX_PAGES } from "./pageLimit";
-import type { RangedPdfReader } from "./ranged-reader";
+import type { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
 
 /**
  * Lets a file be read as if its page tree had a branch for each page. The renderer reads all pages that hang on the

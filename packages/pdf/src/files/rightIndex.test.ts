@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { PdfObjects } from "../objects/reader";
-import { refValue } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { refValue } from "../objects/syntax/pdfValue";
 import { TestFile } from "../objects/testFiles";
 import { faultsOf } from "../testFaults";
 import { hasClearPages, withClearObjects, withRightIndex } from "./rightIndex";

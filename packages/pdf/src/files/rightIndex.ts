@@ -1,7 +1,14 @@
-import type { PdfObjects } from "../objects/reader";
-import { indexOf, isDictValue, isRefValue, type PdfValue, refValue } from "../objects/syntax";
-import { ByteSink, type CopyItem, pdfValueText, type TrailerEntry } from "../security/document-security";
-import { type WrittenObject, writeFirstTable } from "../security/document-security/crossReferenceSection";
+import type { PdfObjects } from "../objects/reader/pdfObjects";
+import { indexOf } from "../objects/syntax/byteSearch";
+import { isDictValue, isRefValue, type PdfValue, refValue } from "../objects/syntax/pdfValue";
+import { ByteSink } from "../security/document-security/byteSink";
+import {
+  type TrailerEntry,
+  type WrittenObject,
+  writeFirstTable,
+} from "../security/document-security/crossReferenceSection";
+import type { CopyItem } from "../security/document-security/fileWriter";
+import { pdfValueText } from "../security/document-security/pdfValueText";
 import { withObjects } from "./lostEnd";
 
 /** How far from a file's start other programs look for its header. They count all places from there. */

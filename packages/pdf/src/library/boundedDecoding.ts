@@ -1,5 +1,5 @@
 import { decodePDFRawStream, PDFContext, PDFRawStream, PDFXRefStreamParser } from "@cantoo/pdf-lib";
-import { MAX_DECODED_BYTES } from "../objects/stream-decoding";
+import { MAX_DECODED_BYTES } from "../objects/stream-decoding/inflate";
 
 interface Decoder {
   ensureBuffer(size: number): Uint8Array;

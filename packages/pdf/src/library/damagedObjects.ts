@@ -23,11 +23,14 @@ import {
   PDFParser,
   PDFRef,
 } from "@cantoo/pdf-lib";
+import { sameBytes } from "@quorvel/core/bytes";
 import { hexText } from "@quorvel/core/hexText";
-import type { PdfObjects } from "../objects/reader";
-import { holdsAt, indexOf, isRefValue, isRegular, latin1Bytes } from "../objects/syntax";
+import type { PdfObjects } from "../objects/reader/pdfObjects";
+import { holdsAt, indexOf } from "../objects/syntax/byteSearch";
+import { isRegular } from "../objects/syntax/pdfCharacters";
+import { isRefValue } from "../objects/syntax/pdfValue";
+import { latin1Bytes } from "../objects/syntax/text";
 import { pdfValueText } from "../security/document-security/pdfValueText";
-import { sameBytes } from "../security/standard-handler/bytes";
 import { readerOf, startsSomeObject } from "./wholeFileReading";
 
 /** What the library's parser keeps to itself. */

@@ -9,7 +9,7 @@ import {
   PDFPageTree,
   PDFRef,
 } from "@cantoo/pdf-lib";
-import { MAX_REFERRED_NUMBER } from "../objects/reader/references";
+import { MAX_REFERRED_NUMBER } from "../objects/reader/highestReference";
 
 /** An object can be a reference in its turn. */
 const MAX_HOPS = 10;

@@ -1,7 +1,7 @@
 import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { latin1Text } from "../objects/syntax";
-import { latin1Bytes, TestFile } from "../objects/testFiles";
+import { latin1Bytes, latin1Text } from "../objects/syntax/text";
+import { TestFile } from "../objects/testFiles";
 import { plainFile } from "../security/testFiles";
 import {
   loadPdfAsIs,

@@ -18,8 +18,8 @@ import {
   PDFRef,
 } from "@cantoo/pdf-lib";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { PdfObjects } from "../objects/reader";
-import { MAX_OBJECT_NUMBER } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { MAX_OBJECT_NUMBER } from "../objects/syntax/pdfValue";
 import { readableCopy, repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
 import { noteDamagedObjects, noteLosses, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";

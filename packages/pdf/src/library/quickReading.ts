@@ -4,7 +4,9 @@
  */
 import { PDFName, type PDFObject, PDFObjectParser, PDFParser, type PDFRef } from "@cantoo/pdf-lib";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { holdsAt, isDigit, isRegular, isWhitespace, latin1Text } from "../objects/syntax";
+import { holdsAt } from "../objects/syntax/byteSearch";
+import { isDigit, isRegular, isWhitespace } from "../objects/syntax/pdfCharacters";
+import { latin1Text } from "../objects/syntax/text";
 
 /** What the library's parser keeps to itself. */
 interface Parser {

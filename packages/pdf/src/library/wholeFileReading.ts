@@ -3,9 +3,12 @@
  * object's text tells too little: here it is told the rest.
  */
 import { type PDFDict, PDFName, PDFNumber, PDFParser, PDFRawStream, PDFRef } from "@cantoo/pdf-lib";
-import { PdfObjects } from "../objects/reader";
 import { streamData } from "../objects/reader/indirectObject";
-import { holdsAt, isDigit, isWhitespace, latin1Text, type WorkBudget } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import { holdsAt } from "../objects/syntax/byteSearch";
+import { isDigit, isWhitespace } from "../objects/syntax/pdfCharacters";
+import type { WorkBudget } from "../objects/syntax/pdfValue";
+import { latin1Text } from "../objects/syntax/text";
 
 /** What the library's parser keeps to itself. */
 interface Parser {

@@ -1,6 +1,6 @@
 /** The small stack language in which a PDF may write a function. It has no loops: no run takes more steps than a program is long. */
-import { degToRad, normaliseDegrees, radToDeg } from "@quorvel/core/geometry";
-import { latin1Text } from "./syntax";
+import { degToRad, normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { latin1Text } from "./syntax/text";
 
 const MAX_LENGTH = 5000;
 /** For each number or operator, with what stands between them: a small program in a huge stream isn't worth its reading. */

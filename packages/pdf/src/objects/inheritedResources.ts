@@ -1,5 +1,5 @@
-import type { PdfObjects } from "./reader";
-import type { PdfDict } from "./syntax";
+import type { PdfObjects } from "./reader/pdfObjects";
+import type { PdfDict } from "./syntax/pdfValue";
 
 const MAX_TREE_LEVELS = 32;
 

@@ -1,5 +1,4 @@
-import { latin1Text } from "./syntax";
-import { latin1Bytes } from "./syntax/text";
+import { latin1Bytes, latin1Text } from "./syntax/text";
 
 /** Writes a small PDF piece by piece, well formed or not. Texts are Latin-1, one byte a character. */
 export class TestFile {
@@ -57,8 +56,6 @@ export class TestFile {
     return latin1Bytes(this.text);
   }
 }
-
-export { latin1Bytes };
 
 function bigEndian(number: number): number[] {
   return [number >>> 24, (number >>> 16) & 255, (number >>> 8) & 255, number & 255];

@@ -1,5 +1,5 @@
-import { PdfObjects } from "../objects/reader";
-import type { PdfDict, PdfValue } from "../objects/syntax";
+import { PdfObjects } from "../objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "../objects/syntax/pdfValue";
 
 /** A plain file of the objects given, each in PDF syntax, with a classic cross-reference table. */
 export function plainFile(objects: Readonly<Record<number, string>>, trailer = "/Root 1 0 R /Info 5 0 R"): Uint8Array {

@@ -1,8 +1,9 @@
 import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
-import { setScriptFace } from "@quorvel/editing/content/objects/text-runs";
+import { setScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { listTextBlocks, type TextBlock } from "./text-blocks";
+import { listTextBlocks } from "./text-blocks/listTextBlocks";
+import type { TextBlock } from "./text-blocks/textBlock";
 
 /** A text in Courier of size 10: each character is 6 wide. */
 export function testText(x: number, y: number, text: string): string {

@@ -1,6 +1,7 @@
-import { listPageObjects } from "@quorvel/editing/content/objects/page-objects";
-import { contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
-import { savePdf } from "@quorvel/editing/pages/frame";
+import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import { decodedStreamBytes } from "@quorvel/editing/pages/content/streams/storedStreams";
+import { contentText } from "@quorvel/editing/pages/content/streams/streamTokens";
+import { savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { contentEntries } from "@quorvel/editing/pages/output/pageDrawing";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { loadPdfAsIs, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";

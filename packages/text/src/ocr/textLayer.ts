@@ -2,18 +2,15 @@
  * The text of a scan: words that were recognised, written invisibly over the picture, so that the page can be searched
  * and copied from while it looks as before.
  */
-import {
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectContainsPoint,
-  rectFromPoints,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { openPageObjects, type PageObject } from "@quorvel/editing/content/objects/page-objects";
+import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import type { PageObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import { isContentWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { contentBytes, contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
+import { decodedStreamBytes } from "@quorvel/editing/pages/content/streams/storedStreams";
+import { contentBytes, contentText } from "@quorvel/editing/pages/content/streams/streamTokens";
 import {
   contentEntries,
   contentNumber,

@@ -2,7 +2,8 @@ import { inPieces } from "@quorvel/core/atOnce";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
-import { type PageText, type PageTextOptions, pageTextSteps } from "./building";
+import { type PageTextOptions, pageTextSteps } from "./building/buildPageText";
+import type { PageText } from "./building/pageText";
 
 /** The part of an open drawing that texts are built from. */
 export interface TextDocument {

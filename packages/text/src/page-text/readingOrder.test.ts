@@ -1,5 +1,7 @@
 import { describe, expect, test } from "vitest";
-import { type BandedLine, groupParagraphs, orderLines } from "./readingOrder";
+import type { BandedLine } from "./reading-order/blocks";
+import { groupParagraphs } from "./reading-order/paragraphs";
+import { orderLines } from "./readingOrder";
 
 interface NamedLine extends BandedLine {
   readonly name: string;

@@ -2,9 +2,6 @@ import { type Arranging, arrange, cutAcross } from "./reading-order/arranging";
 import { type BandedLine, type Block, buildBlocks, VERTICAL_REACH } from "./reading-order/blocks";
 import { PageWorkBudget } from "./reading-order/workBudget";
 
-export type { BandedLine } from "./reading-order/blocks";
-export { groupParagraphs } from "./reading-order/paragraphs";
-
 /** Enough for thousands of lines; a busier page keeps its plain order. */
 const MAX_WORK = 2_000_000;
 

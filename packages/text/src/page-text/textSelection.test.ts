@@ -1,20 +1,15 @@
-import { type Point, type Quad, quadFromRect, rectFromQuad } from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { quadFromRect, rectFromQuad } from "@quorvel/core/geometry/quad";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
 import { describe, expect, test } from "vitest";
-import { buildPageText, type TextRange } from "./building";
+import { buildPageText } from "./building/buildPageText";
+import type { TextRange } from "./building/pageText";
 import { testLines, testRun } from "./testRuns";
-import {
-  adjustSelection,
-  extendSelection,
-  glyphAt,
-  isOverText,
-  rangeFromQuads,
-  rangeQuads,
-  selectByClicks,
-  textDirectionAt,
-  textOfRange,
-  textRangeBetween,
-} from "./textSelection";
+import { glyphAt, isOverText } from "./text-selection/hitTesting";
+import { adjustSelection, rangeFromQuads, textDirectionAt } from "./text-selection/quadRanges";
+import { rangeQuads } from "./text-selection/rangeQuads";
+import { extendSelection, selectByClicks, textRangeBetween } from "./text-selection/selecting";
+import { textOfRange } from "./textSelection";
 
 const HEBREW = "שלום";
 

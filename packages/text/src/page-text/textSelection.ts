@@ -1,21 +1,8 @@
-import type { PageText, TextRange } from "./building";
+import type { PageText, TextRange } from "./building/pageText";
 import { withoutPresentationForms } from "./presentationForms";
-import { limitRange } from "./text-selection/characters";
+import { limitRange } from "./text-selection/charactersOnPage";
 
 /** What connects points, rectangles and boxes on a page with the characters of its text. All places are page space. */
-export { caretAt, caretIndexAt } from "./text-selection/caret";
-export { glyphAt, isOverText, wordAt } from "./text-selection/hitTesting";
-export {
-  type AdjustedSelection,
-  adjustSelection,
-  pageHasRtl,
-  type RangeEnd,
-  rangeFromQuads,
-  type TextDirection,
-  textDirectionAt,
-} from "./text-selection/quadRanges";
-export { rangeQuads } from "./text-selection/rangeQuads";
-export { extendSelection, selectByClicks, textRangeBetween } from "./text-selection/selecting";
 
 /** What fonts give for characters of which they don't tell the meaning. Many programs paste no text beyond a zero. */
 const UNKNOWN = /[\0\uffff]/g;

@@ -1,6 +1,6 @@
 /** Which pixels are ink, and how they hang together. */
 import { type PixelMap, takeShape } from "./paper/pixelMaps";
-import { luminanceAt, type PixelBox, type ScanPixels } from "./pixels";
+import { luminanceAt, type PixelBox, type ScanPixels } from "./scanPixels";
 
 /** Pixels that touch each other, also at a corner. */
 export interface InkComponent {

@@ -1,6 +1,6 @@
 /** Small pictures of lettering for tests. */
 import { drawStrokeLetter } from "./letters/strokeLetters";
-import type { CoverageMask, PixelBox, ScanPixels, ScanWord } from "./pixels";
+import type { CoverageMask, PixelBox, ScanPixels, ScanWord } from "./scanPixels";
 
 /** A picture of text signs: `#` is ink and everything else paper, each sign so many pixels wide and high. */
 export function pictureOf(rows: readonly string[], scale = 1, { paper = 255, ink = 0 } = {}): ScanPixels {

@@ -1,5 +1,5 @@
-import type { Quad } from "@quorvel/core/geometry";
-import type { TextRange } from "../page-text/building/types";
+import type { Quad } from "@quorvel/core/geometry/geometry";
+import type { TextRange } from "../page-text/building/pageText";
 
 export interface SearchHit {
   readonly page: number;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { buildPageText } from "../page-text/building";
+import { buildPageText } from "../page-text/building/buildPageText";
 import { testLines } from "../page-text/testRuns";
-import { PageSearch } from "./textSearch";
+import { PageSearch } from "./text-search/pageSearch";
 
 const search = (text: string) => new PageSearch({ get: async (page) => buildPageText(page, testLines(text)) }, 1);
 

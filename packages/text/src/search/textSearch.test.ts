@@ -1,15 +1,14 @@
 import { describe, expect, test } from "vitest";
-import { buildPageText, type PageText } from "../page-text/building";
+import { buildPageText } from "../page-text/building/buildPageText";
+import type { PageText } from "../page-text/building/pageText";
 import { testLines } from "../page-text/testRuns";
-import {
-  compileSearch,
-  hitContext,
-  PageSearch,
-  type SearchHit,
-  type SearchOptions,
-  searchPage,
-  tagText,
-} from "./textSearch";
+import type { SearchHit } from "./searchHit";
+import { compileSearch } from "./text-search/compileSearch";
+import { hitContext } from "./text-search/hitContext";
+import { PageSearch } from "./text-search/pageSearch";
+import { tagText } from "./text-search/searchableText";
+import type { SearchOptions } from "./text-search/searchOptions";
+import { searchPage } from "./text-search/searchPage";
 
 const pageOf = (text: string, page = 0): PageText => buildPageText(page, testLines(text));
 

@@ -1,7 +1,9 @@
-import { dictEntry, entryOf, textEntry } from "@quorvel/editing/pages/frame";
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { TagsError, titleInInfo } from "./auto-tag";
-import { type MarkedStretch, type PageItem, visitPageContent } from "./page-content";
+import { titleInInfo } from "./auto-tag/autoTag";
+import { TagsError } from "./auto-tag/tagBlock";
+import { type MarkedStretch, type PageItem, visitPageContent } from "./pageContent";
 import { type ReadBlock, readStructureTree } from "./structureTree";
 
 /** Whether a document keeps one of the rules for people who can't see it. */

@@ -1,7 +1,11 @@
-import { type Rect, rectUnion } from "@quorvel/core/geometry";
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectUnion } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { applyCuts, pageParts, rewritePage } from "@quorvel/editing/pages/content/rewriting";
-import { dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "@quorvel/editing/pages/frame";
+import { pageParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
+import { applyCuts } from "@quorvel/editing/pages/content/rewriting/cuts";
+import { rewritePage } from "@quorvel/editing/pages/content/rewriting/rewriteContent";
+import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   PDFArray,
   PDFDict,
@@ -18,8 +22,8 @@ import {
   isContentId,
   type TagBlock,
   TagsError,
-  writeStructureTree,
-} from "./auto-tag";
+} from "./auto-tag/tagBlock";
+import { writeStructureTree } from "./auto-tag/writeStructureTree";
 import {
   joinedTexts,
   type MarkedStretch,
@@ -28,7 +32,7 @@ import {
   readPageContent,
   type TaggableText,
   visitPageContent,
-} from "./page-content";
+} from "./pageContent";
 
 /** An element of a structure tree with the content that is its own. */
 interface StructureNode {

@@ -1,8 +1,8 @@
-import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement";
-import { type MeasureOverlayOptions, measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
+import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement/lineFit";
+import { type MeasureOverlayOptions, measureOverlayItems } from "@quorvel/annotations/measuring/takeoff/measureOverlay";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Tool } from "./base/tool";
 

@@ -1,9 +1,9 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { isCommandModifier } from "@quorvel/core/geometry";
-import type { MeasureSettings } from "@quorvel/measure/scales";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "./base";
+import { isCommandModifier } from "@quorvel/core/geometry/colour";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "./base/drawingTool";
 import { labelledDraftItems } from "./labelledDraft";
 
 export interface MeasuringToolOptions extends DrawingToolOptions {

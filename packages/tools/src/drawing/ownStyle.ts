@@ -1,4 +1,4 @@
-import type { DrawStylePatch } from "./defaults";
+import type { DrawStylePatch } from "./defaults/drawStyle";
 
 /** A class's own style under the one that its options give; given fields without a value change nothing. */
 export function withOwnStyle(own: DrawStylePatch, given: DrawStylePatch = {}): DrawStylePatch {

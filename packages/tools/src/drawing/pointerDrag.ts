@@ -1,6 +1,6 @@
-import type { Point } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { pointerUnitsPerPixel } from "./defaults";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { pointerUnitsPerPixel } from "./defaults/pagePoints";
 
 /** Page units: what is drawn no larger than this along both axes was a click. */
 export const CLICK_SIZE = 2;

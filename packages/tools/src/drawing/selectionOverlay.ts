@@ -1,8 +1,10 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { moveRect, type PageRotation } from "@quorvel/core/geometry";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { moveRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
-import { type EditHandle, editHandles, type HandleContext } from "../editing/editHandles";
+import { editHandles } from "../editing/edit-handles/editHandles";
+import type { EditHandle, HandleContext } from "../editing/edit-handles/handleKinds";
 import { frameItem, handleItems, joinedOutlines, selectionOutline } from "../editing/editingOverlays";
 import { canEditMarkup } from "../selection/markupSelection";
 import type { MarkupShift, ToolContext } from "./base/tool";

@@ -1,8 +1,9 @@
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { makePageGeometry, makePageView, type Point, pageToView } from "@quorvel/core/geometry";
-import { ScaleRegistry } from "@quorvel/measure/scales";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry, makePageView, pageToView } from "@quorvel/core/geometry/page";
+import { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { MarkupHistory } from "../editing/markupHistory";
 import { MarkupSelection } from "../selection/markupSelection";
 import type { ToolContext, ToolEvents } from "./base/tool";

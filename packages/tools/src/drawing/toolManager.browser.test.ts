@@ -1,15 +1,17 @@
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { type Point, pageToView } from "@quorvel/core/geometry";
-import { ScaleRegistry } from "@quorvel/measure/scales";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
+import { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { testViewers } from "@quorvel/viewer/viewer/testViewer";
 import { afterAll, expect, test } from "vitest";
 import { cdp, page } from "vitest/browser";
 import { MarkupSelection } from "../selection/markupSelection";
-import { InkTool } from "./ink-select-pan";
-import { CloudPlusTool } from "./placement";
+import { InkTool } from "./ink-select-pan/inkTool";
+import { CloudPlusTool } from "./placement/cloudPlusTool";
 import { ToolManager } from "./toolManager";
-import { EllipseTool, LineTool } from "./two-point";
+import { EllipseTool } from "./two-point/boxTools";
+import { LineTool } from "./two-point/lineTools";
 
 const { viewerOn } = testViewers();
 

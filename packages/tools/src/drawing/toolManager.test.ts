@@ -1,14 +1,18 @@
-import { makePageView, type Point } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageView } from "@quorvel/core/geometry/page";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { describe, expect, test, vi } from "vitest";
 import { squareAt, storeOf } from "../testMarkups";
-import { InkTool, PanTool, SelectTool } from "./ink-select-pan";
-import { PolylineTool } from "./point-by-point";
+import { InkTool } from "./ink-select-pan/inkTool";
+import { PanTool } from "./ink-select-pan/panTool";
+import { SelectTool } from "./ink-select-pan/selectTool";
+import { PolylineTool } from "./point-by-point/polylineTools";
 import { keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "./testTools";
 import { ToolManager, type ToolManagerOptions } from "./toolManager";
-import { DistanceTool, RectangleTool } from "./two-point";
+import { RectangleTool } from "./two-point/boxTools";
+import { DistanceTool } from "./two-point/lineTools";
 
 const at = (x: number, y: number): Point => ({ x, y });
 

@@ -1,13 +1,16 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { Emitter } from "@quorvel/core/events/emitter";
-import type { PageRotation, Point } from "@quorvel/core/geometry";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { type EditHandle, type HandleKind, handleAt } from "../editing/editHandles";
-import { DrawingTool, type MarkupShift, type Tool, type ToolContext, type ToolEmitter, type ToolEvents } from "./base";
-import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults";
-import { InkTool, PanTool } from "./ink-select-pan";
-import { PathTool } from "./point-by-point";
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { handleAt } from "../editing/edit-handles/editHandles";
+import type { EditHandle, HandleKind } from "../editing/edit-handles/handleKinds";
+import { DrawingTool } from "./base/drawingTool";
+import type { MarkupShift, Tool, ToolContext, ToolEmitter, ToolEvents } from "./base/tool";
+import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults/toolOptions";
+import { InkTool } from "./ink-select-pan/inkTool";
+import { PanTool } from "./ink-select-pan/panTool";
+import { PathTool } from "./point-by-point/pathTool";
 import { axisDistance } from "./pointerDrag";
 import {
   handleContextFor,

@@ -1,17 +1,7 @@
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
-import {
-  keepRectInside,
-  type PageGeometry,
-  type PageRotation,
-  type PageView,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  rotatedSize,
-  transformRect,
-  viewToPageMatrix,
-} from "@quorvel/core/geometry";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import type { PageGeometry, PageRotation, PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { rotatedSize, viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { keepRectInside, rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 
 /** The box that covers the rectangle once it is turned upright in the view. */
 export function turnedBox(rect: Rect, rotation: PageRotation): Rect {

@@ -1,14 +1,15 @@
 import {
   bumpsAlong,
-  CLOSE_OP,
   cloudBulgeSize,
   distinctPoints,
   equalParts,
   outerSide,
-  type PathOp,
-} from "@quorvel/annotations/geometry/paths";
+} from "@quorvel/annotations/geometry/paths/clouds";
+import { CLOSE_OP } from "@quorvel/annotations/geometry/paths/path";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
 import { seededRandom } from "@quorvel/annotations/geometry/paths/randomSource";
-import { type Point, polylineLength } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { polylineLength } from "@quorvel/core/geometry/polygon";
 
 /** However small a border's bumps are meant to be. */
 const MAX_EQUAL_BUMPS = 4000;

@@ -1,12 +1,13 @@
-import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { type PathOp, pathBounds } from "@quorvel/annotations/geometry/paths";
-import type { Point } from "@quorvel/core/geometry";
+import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
 import { markupOf, squareAt } from "../testMarkups";
+import { draftCloudPath } from "./draftCloudPath";
 import {
   areaSelectionItems,
   closeMarker,
-  draftCloudPath,
   draftStroke,
   handleItems,
   selectionOutline,

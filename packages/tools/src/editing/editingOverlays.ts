@@ -1,34 +1,20 @@
 import { DEFAULT_DASHES } from "@quorvel/annotations/drawing/borderStyles";
+import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import { pathItem } from "@quorvel/annotations/drawing/drawing-lists/shapes";
-import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { isCloudy } from "@quorvel/annotations/geometry/bounds";
-import {
-  bulgedPolylinePath,
-  dashPath,
-  ellipsePath,
-  lineTo,
-  moveTo,
-  type PathOp,
-  pathFromPoints,
-} from "@quorvel/annotations/geometry/paths";
+import { isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { ellipsePath } from "@quorvel/annotations/geometry/paths/arcPaths";
+import { bulgedPolylinePath } from "@quorvel/annotations/geometry/paths/bulges";
+import { dashPath } from "@quorvel/annotations/geometry/paths/dashes";
+import { lineTo, moveTo, pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  BLACK,
-  type Colour,
-  inflateRect,
-  type Point,
-  RED,
-  type Rect,
-  rectCorners,
-  WHITE,
-  withAlpha,
-} from "@quorvel/core/geometry";
+import { BLACK, RED, WHITE, withAlpha } from "@quorvel/core/geometry/colour";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectCorners } from "@quorvel/core/geometry/rect";
 import { freeTextFrameQuad } from "../selection/freeTextFrame";
 import type { AreaMode } from "../selection/markupHitTest";
 import { draftCloudPath } from "./draftCloudPath";
-import type { EditHandle } from "./editHandles";
-
-export { draftCloudPath } from "./draftCloudPath";
+import type { EditHandle } from "./edit-handles/handleKinds";
 
 const HANDLE_BLUE: Colour = Object.freeze({ r: 0, g: 120, b: 215, a: 1 });
 const SNAP_ORANGE: Colour = Object.freeze({ r: 255, g: 140, b: 0, a: 1 });

@@ -1,8 +1,8 @@
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { sampleMarkups } from "@quorvel/annotations/pdf/testMarkups";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt, storeOf } from "../testMarkups";
 import { type HistoryOptions, type HistoryState, MarkupHistory } from "./markupHistory";

@@ -1,8 +1,9 @@
 import { type Annotation, monotonicClock } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { PendingChanges } from "./pendingChanges";
 import { applyChanges, type MarkupChange } from "./sharedChanges";
 

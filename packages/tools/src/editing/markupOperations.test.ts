@@ -1,9 +1,11 @@
-import { countNumbers } from "@quorvel/annotations/drawing/count-markers";
-import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/geometry/paths";
+import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import type { StoreChange } from "@quorvel/annotations/model/store";
-import { makePageGeometry, type Point, quadFromRect } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt, storeOf } from "../testMarkups";
 import {

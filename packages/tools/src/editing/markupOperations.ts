@@ -1,7 +1,8 @@
-import { compareCountOrder, isCountMarker } from "@quorvel/annotations/drawing/count-markers";
-import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
-import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
+import { annotationRect } from "@quorvel/annotations/geometry/bounds/markupBounds";
+import { moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import {
   type Annotation,
   idsInRow,
@@ -10,22 +11,16 @@ import {
   type PolylineMarkup,
   systemClock,
 } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { compareCountOrder } from "@quorvel/annotations/model/quantities/countSummary";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import {
-  inflateRect,
-  nearestOnSegment,
-  type PageGeometry,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectUnionAll,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import { withUserUnit } from "@quorvel/measure/scales";
+import type { PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
+import { inflateRect, rectCentre, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { withUserUnit } from "@quorvel/measure/scales/scale";
 import {
   canEditMarkup,
   groupChildren,
@@ -37,8 +32,6 @@ import {
   runStoreChange,
   withGroupParent,
 } from "../selection/markupSelection";
-
-export { measureLabelText } from "@quorvel/annotations/measuring/labels/captions";
 
 export interface EditOptions {
   /** May change everybody's markups. */

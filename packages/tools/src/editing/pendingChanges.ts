@@ -1,5 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { StoreChange } from "@quorvel/annotations/model/store";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { type MarkupChange, withChange } from "./sharedChanges";
 
 /** Changes on their way to a step, one for each markup however often it changed. */

@@ -7,10 +7,12 @@ import {
   TAKEOFF_KEYS,
 } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, systemClock } from "@quorvel/annotations/model/markupRecord";
-import { type MarkupPatch, takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { readXfdfElement } from "@quorvel/annotations/xfdf/documents";
-import { wholeSeconds, writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import { wholeSeconds } from "@quorvel/annotations/xfdf/elements/dates";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** What became of one markup: without a `before` it was added, without an `after` it was removed. */

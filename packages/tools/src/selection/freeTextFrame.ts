@@ -1,19 +1,19 @@
-import { boxCorners, cloudPath, pathBounds } from "@quorvel/annotations/geometry/paths";
+import { boxCorners, cloudPath } from "@quorvel/annotations/geometry/paths/clouds";
+import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
 import {
-  degToRad,
   inflateRect,
-  isTransparent,
-  type Quad,
-  type Rect,
   rectCentre,
   rectCorners,
   rectFromPoints,
   rectHeight,
   rectUnion,
   rectWidth,
-  rotatePoint,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 
 /** Screen pixels between a text box and its frame. */
 const FRAME_GAP = 4;

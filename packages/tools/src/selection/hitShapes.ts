@@ -1,15 +1,12 @@
-import { annotationOutline, ellipsePoints, isCloudy } from "@quorvel/annotations/geometry/bounds";
-import { arcOfThreePoints, arcPoints, boxCorners, bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { ellipsePoints, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
+import { arcOfThreePoints, arcPoints } from "@quorvel/annotations/geometry/paths/arcPaths";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation, ArcMarkup, NoteMarkup } from "@quorvel/annotations/model/markupRecord";
-import {
-  addPoints,
-  type PageRotation,
-  type Point,
-  type Rect,
-  rectCorners,
-  rectFromPoints,
-  scalePoint,
-} from "@quorvel/core/geometry";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
+import { rectCorners, rectFromPoints } from "@quorvel/core/geometry/rect";
 
 type Ring = readonly Point[];
 

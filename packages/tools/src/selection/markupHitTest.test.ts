@@ -1,15 +1,11 @@
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import { BLACK, type Point, quadFromRect, type Rect } from "@quorvel/core/geometry";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt } from "../testMarkups";
-import {
-  freeTextFrame,
-  freeTextFrameQuad,
-  type HitOptions,
-  hitMarkups,
-  markupHitTest,
-  markupsInArea,
-} from "./markupHitTest";
+import { freeTextFrame, freeTextFrameQuad } from "./freeTextFrame";
+import { type HitOptions, hitMarkups, markupHitTest, markupsInArea } from "./markupHitTest";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const box: Rect = { x1: 0, y1: 0, x2: 100, y2: 100 };

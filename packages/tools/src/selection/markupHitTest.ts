@@ -1,24 +1,12 @@
-import { boxCorners } from "@quorvel/annotations/geometry/paths";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  distanceToSegment,
-  isTransparent,
-  type PageRotation,
-  type Point,
-  pointInPolygon,
-  type Rect,
-  rectContainsPoint,
-  rectContainsRect,
-  rectCorners,
-  rectsIntersect,
-  segmentsIntersect,
-} from "@quorvel/core/geometry";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { distanceToSegment, pointInPolygon, segmentsIntersect } from "@quorvel/core/geometry/polygon";
+import { rectContainsPoint, rectContainsRect, rectCorners, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { freeTextFrameQuad } from "./freeTextFrame";
 import { type HitShapes, type HitStroke, hitBounds, hitShapes } from "./hitShapes";
 import { isSelectableMarkup } from "./markupSelection";
-
-export { freeTextFrame, freeTextFrameQuad } from "./freeTextFrame";
-export { type HitShapes, type HitView, hitBounds, hitShapes } from "./hitShapes";
 
 export interface HitOptions {
   /** Page units. */

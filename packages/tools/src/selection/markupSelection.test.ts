@@ -1,5 +1,6 @@
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { describe, expect, test } from "vitest";
 import { squareAt, storeOf } from "../testMarkups";
 import {

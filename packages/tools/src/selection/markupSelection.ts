@@ -1,7 +1,9 @@
 import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore, ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { isCommandModifier, type Modifiers } from "@quorvel/core/geometry";
+import { isCommandModifier } from "@quorvel/core/geometry/colour";
+import type { Modifiers } from "@quorvel/core/geometry/geometry";
 
 /**
  * A group is one head and its members, which point at the head with the reply type "group"; it is one level deep. Any

@@ -1,5 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { attributeOf, localName } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, localName } from "@quorvel/core/guardedXml";
 
 /**
  * False for markups that stay where they are: those that belong to the page's text, and those that another viewer has

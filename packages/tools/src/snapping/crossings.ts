@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { DistinctPoints, IntList } from "./distinctItems";
 import { type CollectedGeometry, roundHalfEven, SEGMENT_FLAGS } from "./geometryCollector";
 import type { PackedBoxIndex } from "./packedBoxIndex";

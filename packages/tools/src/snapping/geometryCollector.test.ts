@@ -1,5 +1,5 @@
-import { cubicAt } from "@quorvel/annotations/geometry/paths";
-import { pointDistance } from "@quorvel/core/geometry";
+import { cubicAt } from "@quorvel/annotations/geometry/paths/path";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { describe, expect, test } from "vitest";
 import {
   type CollectorOptions,

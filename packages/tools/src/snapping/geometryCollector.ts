@@ -1,8 +1,8 @@
-import { type Cubic, cubicAt } from "@quorvel/annotations/geometry/paths";
-import { IDENTITY_MATRIX, type Matrix, type Point, pointBetween, transformPoint } from "@quorvel/core/geometry";
+import { type Cubic, cubicAt } from "@quorvel/annotations/geometry/paths/path";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
+import { pointBetween } from "@quorvel/core/geometry/point";
 import { DistinctPoints, DistinctRows, hashPoint, IntList } from "./distinctItems";
-
-export { IntList };
 
 /** Coordinates are kept as whole hundredths of a page unit. */
 export const UNITS = 100;

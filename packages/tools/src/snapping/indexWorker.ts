@@ -1,4 +1,4 @@
-import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type CollectorOptions, GeometryCollector, GeometryLimitError } from "./geometryCollector";
 import { PageGeometryIndex } from "./pageGeometryIndex";

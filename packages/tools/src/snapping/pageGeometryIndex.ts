@@ -1,13 +1,7 @@
-import {
-  invertMatrix,
-  type Matrix,
-  normaliseRotation,
-  type Point,
-  pageToViewMatrix,
-  pointDistance,
-  SingularMatrixError,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, SingularMatrixError, transformPoint } from "@quorvel/core/geometry/matrix";
+import { normaliseRotation, pageToViewMatrix } from "@quorvel/core/geometry/page";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { type Crossings, findCrossings, type NearestCrossing, nearestCrossing } from "./crossings";
 import {
   type CollectedGeometry,

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { GeometryLimitError } from "./geometryCollector";
 import { type PageGeometryIndex, SNAP_MODES, type SnapKind, type SnapPriority } from "./pageGeometryIndex";
 

@@ -1,4 +1,4 @@
-import type { Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import type { PaintStyle, PathReceiver } from "./geometryCollector";
 

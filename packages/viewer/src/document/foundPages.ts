@@ -1,10 +1,5 @@
-import {
-  type LoadingTask,
-  loadRenderer,
-  type MainWorker,
-  type RendererDocument,
-  type RendererLibrary,
-} from "./renderer";
+import { loadRenderer } from "./renderer/loadRenderer";
+import type { LoadingTask, MainWorker, RendererDocument, RendererLibrary } from "./renderer/rendererLibrary";
 
 /** The kinds of the annotations on each page; null for a page that can't be read. */
 export type FoundPages = readonly (readonly string[] | null)[];

@@ -1,4 +1,4 @@
-import type { Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 
 /** A stretch of a page's text as the renderer found it. Text space runs along the text. */
 export interface TextRun {

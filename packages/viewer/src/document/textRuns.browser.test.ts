@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { loadRenderer } from "./renderer";
+import { loadRenderer } from "./renderer/loadRenderer";
 import { testDrawing } from "./testDrawings";
-import { TextFontMemory, textRuns } from "./textRuns";
+import { TextFontMemory } from "./text-runs/textFontMemory";
+import { textRuns } from "./textRuns";
 
 test("gives each character of a real page its own place", async () => {
   const library = await loadRenderer();

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import type { FontObject, RendererPage, RendererTextItem } from "./renderer/types";
+import type { FontObject, RendererPage, RendererTextItem } from "./renderer/rendererLibrary";
 import { metricsOfFont } from "./text-runs/fontMetrics";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
-import { TextFontMemory, textRuns } from "./textRuns";
+import { TextFontMemory } from "./text-runs/textFontMemory";
+import { textRuns } from "./textRuns";
 
 test.each<[FontObject, number | undefined, number | undefined]>([
   [{ bbox: [-100, -250, 1000, 900] }, 0.9, -0.25],

@@ -1,11 +1,9 @@
-import { IDENTITY_MATRIX, type Matrix } from "@quorvel/core/geometry";
-import type { RendererPage, RendererTextItem, TextContent } from "./renderer/types";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import type { RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
 import { metricsOf, withAdvances } from "./text-runs/advances";
 import type { TextFontMemory } from "./text-runs/textFontMemory";
 import { type FontMetrics, fontMetricsOf, type TextRun } from "./textRun";
-
-export { TextFontMemory } from "./text-runs/textFontMemory";
-export type { TextRun } from "./textRun";
 
 /** What text runs need of an open drawing. */
 export interface TextRunDocument {

@@ -1,14 +1,8 @@
-import {
-  type Matrix,
-  makePageGeometry,
-  makePageView,
-  type PageView,
-  type Rect,
-  transformRect,
-  viewSize,
-} from "@quorvel/core/geometry";
+import type { Matrix, PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry, makePageView, viewSize } from "@quorvel/core/geometry/page";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { CanvasContext } from "../painting";
+import type { CanvasContext } from "../painting/canvas";
 import { type OverlaySettings, PageOverlays, type PaintCull } from "./pageOverlays";
 
 const MARK: Rect = { x1: 100, y1: 100, x2: 200, y2: 150 };

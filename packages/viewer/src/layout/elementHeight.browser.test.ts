@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { maxElementHeight } from "./pageLayout";
+import { maxElementHeight } from "./elementHeight";
 
 test("finds the tallest element that this browser lays out", () => {
   const height = maxElementHeight(document);

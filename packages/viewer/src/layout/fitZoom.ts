@@ -1,4 +1,6 @@
-import { addRotations, clamp, type PageGeometry, pageSize, rotatedSize, type Size } from "@quorvel/core/geometry";
+import type { PageGeometry, Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { addRotations, pageSize, rotatedSize } from "@quorvel/core/geometry/page";
 
 export const MIN_ZOOM = 0.05;
 export const MAX_ZOOM = 100;

@@ -1,14 +1,10 @@
-import { makePageGeometry, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import {
-  clampZoom,
-  currentPageOf,
-  fitZoom,
-  type LayoutOptions,
-  layoutPages,
-  rowPages,
-  visibleRowRange,
-} from "./pageLayout";
+import { clampZoom, fitZoom } from "./fitZoom";
+import { currentPageOf, type LayoutOptions, layoutPages, visibleRowRange } from "./pageLayout";
+import { rowPages } from "./viewModes";
 
 const sheet = (index: number, width = 100, height = 200, rotation = 0) =>
   makePageGeometry(index, rectFromCoords(0, 0, width, height), { rotation });

@@ -1,20 +1,14 @@
+import type { PageGeometry, PageView, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { makePageView, viewSize, viewToPageMatrix } from "@quorvel/core/geometry/page";
 import {
-  makePageView,
-  type PageGeometry,
-  type PageView,
-  type Point,
-  type Rect,
   rectArea,
   rectContainsPoint,
   rectFromCoords,
   rectHeight,
   rectIntersection,
   rectWidth,
-  type Size,
   transformRect,
-  viewSize,
-  viewToPageMatrix,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { DEFAULT_MARGIN } from "./fitZoom";
 import {
   columnsOf,
@@ -25,17 +19,6 @@ import {
   rowOfPage,
   rowSlots,
   type Slot,
-  type ViewMode,
-} from "./viewModes";
-
-export { maxElementHeight } from "./elementHeight";
-export { clampZoom, fitZoom, MAX_ZOOM, MIN_ZOOM } from "./fitZoom";
-export {
-  columnsOf,
-  isContinuousMode,
-  isGridMode,
-  oneRowMode,
-  rowPages,
   type ViewMode,
 } from "./viewModes";
 

@@ -1,4 +1,5 @@
-import { type Rect, rectArea, rectHeight, rectIntersection, rectWidth, type Size } from "@quorvel/core/geometry";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 
 export const CORNER_ANCHORS = [
   "top-right",

@@ -1,20 +1,12 @@
-import { type Quad, quadFromRect, type Rect } from "@quorvel/core/geometry";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import type { LinkRecord, LinkTarget } from "@quorvel/core/links/linkRecord";
 import { describe, expect, test } from "vitest";
-import {
-  dropRepeatedPdfLinks,
-  findWebAddress,
-  type LinkRecord,
-  type LinkTarget,
-  linkAt,
-  linkTargetLabel,
-  marqueeZoom,
-  mergeLineBoxes,
-  namedPageTarget,
-  placeInCorner,
-  readPageLinks,
-  selectionZoomRect,
-  zoomStep,
-} from "./index";
+import { placeInCorner } from "./cornerPlacement";
+import { dropRepeatedPdfLinks, linkAt, linkTargetLabel, namedPageTarget } from "./linkTargets";
+import { readPageLinks } from "./pageLinks";
+import { findWebAddress, mergeLineBoxes } from "./textLinks";
+import { marqueeZoom, selectionZoomRect, zoomStep } from "./zooming";
 
 const box = (x1: number, y1: number, x2: number, y2: number): Rect => ({ x1, y1, x2, y2 });
 const link = (rect: Rect, changes: Partial<LinkRecord> = {}): LinkRecord => ({

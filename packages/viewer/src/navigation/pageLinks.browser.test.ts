@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { loadRenderer } from "../document/renderer";
+import { loadRenderer } from "../document/renderer/loadRenderer";
 import { testDrawing } from "../document/testDrawings";
-import { readPageLinks } from "./index";
+import { readPageLinks } from "./pageLinks";
 
 test("reads what the renderer tells of a page's links", async () => {
   const actions = [

@@ -1,4 +1,6 @@
-import { type Quad, quadsFromQuadPoints, rectFromArray } from "@quorvel/core/geometry";
+import type { Quad } from "@quorvel/core/geometry/geometry";
+import { quadsFromQuadPoints } from "@quorvel/core/geometry/quad";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import { checkLinkAddress, isRelativePdfPath } from "@quorvel/core/links/linkAddress";
 import { type LinkRecord, type LinkTarget, MAX_REMOTE_PAGE } from "@quorvel/core/links/linkRecord";
 

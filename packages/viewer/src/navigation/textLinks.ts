@@ -1,13 +1,6 @@
-import {
-  inflateRect,
-  type Quad,
-  type Rect,
-  rectCentre,
-  rectFromQuad,
-  rectHeight,
-  rectUnion,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectCentre, rectHeight, rectUnion, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** One box for each line of selected text, a little larger than its characters. */
 export function mergeLineBoxes(quads: readonly Quad[], pad = 0.5): Rect[] {

@@ -1,16 +1,15 @@
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import {
-  clamp,
   inflateRect,
-  type Point,
-  type Rect,
   rectFromTwoPoints,
   rectHeight,
   rectIntersection,
   rectUnionAll,
   rectWidth,
-} from "@quorvel/core/geometry";
-import { MAX_ZOOM, MIN_ZOOM } from "../layout/pageLayout";
-import type { ViewerPointer } from "../viewer/input/types";
+} from "@quorvel/core/geometry/rect";
+import { MAX_ZOOM, MIN_ZOOM } from "../layout/fitZoom";
+import type { ViewerPointer } from "../viewer/input/pointerAndKey";
 
 /** Below each zoom the step in use there. */
 const ZOOM_STEPS: readonly (readonly [below: number, step: number])[] = [

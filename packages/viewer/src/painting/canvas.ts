@@ -1,4 +1,6 @@
-import { degToRad, type Matrix, type Rect, rectCentre } from "@quorvel/core/geometry";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 
 export type CanvasContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
 

@@ -1,5 +1,6 @@
 import { drawnStandardFont } from "@quorvel/annotations/drawing/appearance-stream/standardFonts";
-import { cssFont, type FontSpec } from "@quorvel/fonts/measuring/text-width";
+import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import type { CanvasContext } from "./canvas";
 
 /** Letters first, so that CSS takes it for a name; blanks are no matter, since `cssFont` quotes names with them. */

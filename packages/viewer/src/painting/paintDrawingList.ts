@@ -1,8 +1,8 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
-import type { Matrix } from "@quorvel/core/geometry";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { type BackdropPainter, type CanvasContext, drawApart } from "./canvas";
+import { type PictureSource, paintImage } from "./paintImage";
 import { paintPath } from "./pathItem";
-import { type PictureSource, paintImage } from "./pictures";
 import { paintText } from "./textItem";
 
 /** Paints the items in order; the matrix leads from page space to the canvas's pixels. */

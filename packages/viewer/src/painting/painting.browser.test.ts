@@ -1,16 +1,12 @@
-import type { DrawingItem, PathItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { type Colour, type Matrix, quadFromRect, type Rect } from "@quorvel/core/geometry";
-import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
+import type { DrawingItem, PathItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
 import { describe, expect, test, vi } from "vitest";
-import {
-  canvasTextMeasurer,
-  DataImageCache,
-  drawPagePicture,
-  fontLoadsAsked,
-  type PictureSource,
-  paintDrawingList,
-  quadsDrawingList,
-} from "./index";
+import { paintDrawingList } from "./paintDrawingList";
+import { DataImageCache, drawPagePicture, type PictureSource } from "./paintImage";
+import { quadsDrawingList } from "./quads";
+import { canvasTextMeasurer, fontLoadsAsked } from "./textMeasurer";
 
 const BLACK: Colour = { r: 0, g: 0, b: 0, a: 1 };
 const RED: Colour = { r: 255, g: 0, b: 0, a: 1 };

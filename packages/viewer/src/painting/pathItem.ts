@@ -1,14 +1,12 @@
-import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists";
-import { hatchLines, type PathOp, pathBounds } from "@quorvel/annotations/geometry/paths";
-import {
-  clamp,
-  cssColour,
-  inflateRect,
-  isTransparent,
-  type Matrix,
-  matrixScale,
-  transformRect,
-} from "@quorvel/core/geometry";
+import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { hatchLines } from "@quorvel/annotations/geometry/paths/hatchLines";
+import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
+import { cssColour, isTransparent } from "@quorvel/core/geometry/colour";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { matrixScale } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { inflateRect, transformRect } from "@quorvel/core/geometry/rect";
 import { type BackdropPainter, type CanvasContext, drawApart, paintBackdrop } from "./canvas";
 
 export function paintPath(

@@ -1,6 +1,6 @@
-import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
-import type { Colour, Quad } from "@quorvel/core/geometry";
+import type { PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
+import type { Colour, Quad } from "@quorvel/core/geometry/geometry";
 
 /** For a path of thousands of shapes browsers take a hundred times as long as for as many in short ones. */
 const MAX_SHAPES = 400;

@@ -1,7 +1,7 @@
-import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
+import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { lineAlign } from "@quorvel/annotations/drawing/free-text-layout/justify";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import type { Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import type { CanvasContext } from "./canvas";
 
 /** Where a text is drawn: in device pixels, with the origin at the centre of its box and y running down it. */

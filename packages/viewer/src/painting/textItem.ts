@@ -1,15 +1,12 @@
-import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists";
-import { FREE_TEXT_LINE_HEIGHT, justifySpacing, lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
-import { baseDirectionOf } from "@quorvel/annotations/rich-text/styledRuns";
-import {
-  clamp,
-  cssColour,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { justifySpacing, lineAlign } from "@quorvel/annotations/drawing/free-text-layout/justify";
+import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
+import { baseDirectionOf } from "@quorvel/annotations/rich-text/styled/wordOrder";
+import { cssColour } from "@quorvel/core/geometry/colour";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { boxFrame, type CanvasContext } from "./canvas";
 import { canvasFont, placeLettersAsSaved } from "./canvasFont";
 import { decorate, lineStart, type PaintedLine, type TextFrame } from "./textFrame";

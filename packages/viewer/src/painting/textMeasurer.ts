@@ -1,4 +1,5 @@
-import { standardTextWidth, type TextMeasurer } from "@quorvel/fonts/measuring/text-width";
+import type { TextMeasurer } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
 import { canvasFont, placeLettersAsSaved } from "./canvasFont";
 
 let loadsAsked = 0;

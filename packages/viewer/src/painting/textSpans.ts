@@ -1,9 +1,12 @@
-import { visualSpanRuns } from "@quorvel/annotations/drawing/appearance-stream";
-import type { TextSpan } from "@quorvel/annotations/drawing/drawing-lists";
-import { justifySpacing } from "@quorvel/annotations/drawing/free-text-layout";
+import { visualSpanRuns } from "@quorvel/annotations/drawing/appearance-stream/bidiPieces";
+import type { TextSpan } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { justifySpacing } from "@quorvel/annotations/drawing/free-text-layout/justify";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import { baseDirectionOf, mergeFontStyle } from "@quorvel/annotations/rich-text/styledRuns";
-import { clamp, cssColour, type Matrix } from "@quorvel/core/geometry";
+import { mergeFontStyle } from "@quorvel/annotations/rich-text/styled/runStyle";
+import { baseDirectionOf } from "@quorvel/annotations/rich-text/styled/wordOrder";
+import { cssColour } from "@quorvel/core/geometry/colour";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { drawApart } from "./canvas";
 import { canvasFont } from "./canvasFont";
 import { decorate, lineStart, type PaintedLine, type TextFrame } from "./textFrame";

@@ -1,5 +1,5 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { OperatorList } from "../document/renderer/types";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { OperatorList } from "../document/renderer/rendererLibrary";
 import { pageDistance } from "./picture-cache/pageDistance";
 
 const MIB = 1_048_576;

@@ -1,9 +1,9 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AbortError } from "../document/abortError";
-import type { RenderProgressOptions } from "../document/page-render";
+import type { RenderProgressOptions } from "../document/page-render/drawnDocument";
 import { PageRenderer, type PageRendererOptions } from "./pageRenderer";
-import type { RenderRequest, RenderResult } from "./planning";
+import type { RenderRequest, RenderResult } from "./planning/renderRequest";
 
 /** A render that the test finishes. */
 interface Drawing {

@@ -1,9 +1,11 @@
 import { Emitter } from "@quorvel/core/events/emitter";
-import type { RenderProgressOptions } from "../document/page-render";
-import type { PdfDocument } from "../document/pdf-document";
-import { PARTIAL_EVERY_MS } from "./coarse-pass";
-import { freePixels, PictureCache } from "./picture-cache";
-import { coverageFraction, covers, type RenderRequest, type RenderResult, regionKey, requestKey } from "./planning";
+import type { RenderProgressOptions } from "../document/page-render/drawnDocument";
+import type { PdfDocument } from "../document/pdf-document/pdfDocument";
+import { PARTIAL_EVERY_MS } from "./coarse-pass/partialCopies";
+import { freePixels } from "./picture-cache/freeCanvas";
+import { PictureCache } from "./picture-cache/pictureCache";
+import { coverageFraction, covers, regionKey, requestKey } from "./planning/comparing";
+import type { RenderRequest, RenderResult } from "./planning/renderRequest";
 
 export interface PageRendererEvents {
   rendered: RenderResult;

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, vi } from "vitest";
-import { openPdfWithRenderer } from "../document/opening";
-import type { PdfDocument } from "../document/pdf-document";
+import { openPdfWithRenderer } from "../document/opening/openPdfWithRenderer";
+import type { PdfDocument } from "../document/pdf-document/pdfDocument";
 import { testDrawing } from "../document/testDrawings";
-import { PdfViewer, type ViewerEvents, type ViewerOptions } from "./pdf-viewer";
+import { PdfViewer } from "./pdf-viewer/pdfViewer";
+import type { ViewerEvents, ViewerOptions } from "./pdf-viewer/viewerOptions";
 
 export const A4 = { width: 595, height: 842 };
 const INK = "0.2 0.4 0.6 rg 50 50 300 400 re f";

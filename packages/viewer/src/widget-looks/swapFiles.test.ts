@@ -1,21 +1,15 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { DEFAULT_CAPTION_FONT } from "./icon-looks";
-import {
-  appendSwapUpdate,
-  buildSwapFile,
-  findStartXref,
-  SWAP_FILE_LIMITS,
-  type SwapFileLimits,
-  scanPdfValue,
-  trailerSecurityText,
-} from "./swapFiles";
+import { DEFAULT_CAPTION_FONT } from "./icon-looks/captionLayout";
+import { appendSwapUpdate } from "./swap-files/appendSwapUpdate";
+import { buildSwapFile } from "./swap-files/buildSwapFile";
+import { findStartXref, scanPdfValue, trailerSecurityText } from "./swap-files/lastSection";
+import { SWAP_FILE_LIMITS, type SwapFileLimits } from "./swap-files/objectGatherer";
 import { buttonDrawing, GREEN_FORM, ICON, YELLOW_FORM } from "./testButtons";
-import type { AppearanceSwap, IconLook } from "./types";
+import type { AppearanceSwap, IconLook } from "./widgetLook";
 
 const ICON_LOOK: IconLook = {
   caption: "Go",

@@ -1,10 +1,10 @@
+import { sameBytes } from "@quorvel/core/bytes";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { loadPdfAsIs, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { encryptFile, updateEncryptedFile } from ".";
+import { encryptFile, updateEncryptedFile } from "./fileWork";
 
 test("a big protected file is encrypted beside the page, which goes on", { timeout: 60_000 }, async () => {
   const document = await loadPdfAsIs(testForm({ price: { entries: "/FT /Tx" } }));

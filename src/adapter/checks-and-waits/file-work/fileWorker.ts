@@ -1,5 +1,5 @@
-import { DocumentSecurity } from "@quorvel/pdf/security/document-security";
-import type { FileWorkReply, FileWorkRequest } from "./index";
+import { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import type { FileWorkReply, FileWorkRequest } from "./fileWork";
 import { runFileWork } from "./runFileWork";
 
 addEventListener("message", async ({ data: { work, security } }: MessageEvent<FileWorkRequest>) => {

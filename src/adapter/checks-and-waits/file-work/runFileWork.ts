@@ -2,12 +2,10 @@ import type {
   EncryptedRevisions,
   SignatureStatus,
 } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
-import {
-  type DocumentSecurity,
-  decryptWithHandler,
-  encryptCopy,
-  encryptedUpdate,
-} from "@quorvel/pdf/security/document-security";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
+import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
+import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 
 /** Work on whole files that takes seconds for a big one. */
 export type FileWork =

@@ -1,9 +1,10 @@
-import { frontDrawing, onFrontChange, type Turn } from "@app/state/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import type { Turn } from "@app/state/drawing/turns";
 import type { OpenOptions } from "@app/state/engine-access/operations/lifecycle";
 import { MOST_BEHIND_MS } from "@app/state/newDrawing";
-import { viewerStore } from "@app/state/viewer-store";
-import type { Size } from "@quorvel/core/geometry";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
 import { SHEET_MARGIN } from "./firstSheet";
 import type { ShownFile } from "./shownFile";

@@ -1,8 +1,9 @@
-import { type AppState, appStore } from "@app/state/app-store";
+import type { AppState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
-import { measureStore } from "@app/state/panel-stores";
-import { elementsInText, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { elementsInText, type XmlElement } from "@quorvel/core/guardedXml";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";

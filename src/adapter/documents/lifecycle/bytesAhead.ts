@@ -1,6 +1,6 @@
 import type { SheetElements } from "@app/state/keptSheet";
-import { tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { tailStartxref } from "@quorvel/pdf/files/byte-ranges/startxref";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { endFirstSheet, showFirstSheet } from "./firstSheet";
 import { openShownFile, type ShownFile } from "./shownFile";
 

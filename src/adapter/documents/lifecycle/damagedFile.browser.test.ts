@@ -1,9 +1,9 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
-import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
+import { joinBytes } from "@quorvel/core/bytes";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { pagesFound } from "@quorvel/viewer/document/foundPages";
 import { expect, test } from "vitest";
 import { readableBytes } from "./fileBytes";

@@ -1,12 +1,12 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
-import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
+import { joinBytes } from "@quorvel/core/bytes";
 import { withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
-import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
+import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 
 const TRIAL_KIND = "Square";

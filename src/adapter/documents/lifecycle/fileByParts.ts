@@ -1,8 +1,10 @@
-import { scanFile } from "@app/state/app-store";
+import { scanFile } from "@app/state/app-store/fileReading";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
+import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { TooManyPagesError } from "@quorvel/pdf/files/pageLimit";
-import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { MARKUP_FILE_LIMITS } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
 import { tellsTooManyPages, withReachablePages } from "@quorvel/pdf/files/reachablePages";
 
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */

@@ -1,8 +1,8 @@
 import { answerPassword, passwordPrompt } from "@app/state/engine-access/passwordPrompt";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { refValue } from "@quorvel/pdf/objects/syntax";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { refValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
 import { looksReadable } from "./bytesAhead";

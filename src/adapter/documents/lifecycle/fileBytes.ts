@@ -1,11 +1,11 @@
-import { readFileBytes } from "@app/state/app-store";
+import { readFileBytes } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { openProtectedBytes } from "../protectedOpening";
 import { damagedText } from "./shownFile";
 

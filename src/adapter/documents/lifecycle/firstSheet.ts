@@ -1,10 +1,10 @@
 import "@app/widgets/look";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { startAccessibility } from "@app/state/interface-options";
+import { startAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { endKeptSheet, PLACE_KEY, type SheetElements } from "@app/state/keptSheet";
-import { startTheme } from "@app/state/theme";
-import type { Size } from "@quorvel/core/geometry";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { startTheme } from "@app/state/theme/themeStore";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { makeScrollElement, showScrollBars } from "@quorvel/viewer/viewer/pdf-viewer/elements";
 

@@ -1,4 +1,4 @@
-import { onDrawingChange } from "@app/state/drawing";
+import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { type GeoMeasures, publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import type { Adapter } from "../../engine/adapter";

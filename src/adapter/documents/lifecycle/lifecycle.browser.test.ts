@@ -1,13 +1,18 @@
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { type GeoMeasure, type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
-import { type BlobLike, countingSource } from "@quorvel/pdf/files/byteRangeSources";
-import { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
+import type { GeoMeasure } from "@quorvel/measure/geo/regions/geoMeasure";
+import { countingSource } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeAdapter } from "../../engine";
 import type { Adapter } from "../../engine/adapter";
+import { makeAdapter } from "../../engine/makeAdapter";
 import { startEngine } from "../../engine/startUp";
 
 vi.mock("@app/state/newDrawing", async (importOriginal) => {

@@ -1,5 +1,6 @@
-import { type AppState, appStore } from "@app/state/app-store";
-import { measureStore } from "@app/state/panel-stores";
+import type { AppState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { expect, test, vi } from "vitest";
 import { samplePlan, TestScreen } from "../../engine/testScreen";
 

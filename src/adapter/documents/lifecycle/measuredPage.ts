@@ -1,7 +1,7 @@
-import type { ComingScales } from "@app/state/app-store";
+import type { ComingScales } from "@app/state/app-store/appState";
 import { type PdfViewport, viewportsFromPdf } from "@quorvel/annotations/model/quantities/pdfViewports";
 import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { viewportRow } from "../../markups/rows/scaleTexts";
 

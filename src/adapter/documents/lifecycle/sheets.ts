@@ -1,8 +1,9 @@
-import type { SheetRecord } from "@app/state/app-store";
+import type { SheetRecord } from "@app/state/app-store/appState";
 import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
-import { type PageGeometry, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 
 /** The pages as the interface lists them. Their own labels come later. */
 export function sheetRecords(backend: PdfDocument): SheetRecord[] {

@@ -1,13 +1,14 @@
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { Adapter } from "../../engine/adapter";
 import { beforeLeaving, drawFirst, leaveFor } from "./arriving";
+import { assertWanted, bringToFront, leaveFront } from "./bringToFront";
 import { dropFirstBytes, openAhead } from "./bytesAhead";
 import { type ReadableBytes, readableBytes } from "./fileBytes";
-import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropFile, takePreview } from "./previews";
 import { openShownFile, type ShownFile } from "./shownFile";
 import { ShownStill, stillFor } from "./stills";

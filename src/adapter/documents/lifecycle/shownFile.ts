@@ -1,9 +1,12 @@
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
-import type { BlobLike, MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
+import type { MemoryRangeSource } from "@quorvel/pdf/files/byte-ranges/memoryRangeSource";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { TooManyPagesError } from "@quorvel/pdf/files/pageLimit";
-import { cmapBaseUrl, openPdfWithRenderer, PasswordCancelledError } from "@quorvel/viewer/document/opening";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
+import { openPdfWithRenderer } from "@quorvel/viewer/document/opening/openPdfWithRenderer";
+import { PasswordCancelledError } from "@quorvel/viewer/document/opening/passwordPrompt";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer/loadRenderer";
 import { SteadyFile } from "./steadyFile";
 
 /** Smaller ones go to the renderer whole: of thousands of markups it would ask the busy page for part after part. */

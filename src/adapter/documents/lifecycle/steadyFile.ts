@@ -1,5 +1,5 @@
 import { wait } from "@quorvel/core/events/wait";
-import type { BlobLike, BlobSlice } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike, BlobSlice } from "@quorvel/pdf/files/byte-ranges/ranges";
 
 /** A connection may break off for a moment. */
 const TRIES = 4;

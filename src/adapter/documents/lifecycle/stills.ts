@@ -1,9 +1,11 @@
 import type { Drawing } from "@app/state/drawing/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { LONGEST_COVER_MS, snapshotView } from "@app/widgets/view-aids/viewCover";
-import { rectHeight, rectUnionAll, rectWidth, type Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { isContinuousMode } from "@quorvel/viewer/layout/viewModes";
-import type { FitKind, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import type { FitKind } from "@quorvel/viewer/viewer/pdf-viewer/viewerOptions";
 import { SHEET_MARGIN } from "./firstSheet";
 
 /** What the window showed of a drawing when it was left. */

@@ -1,6 +1,6 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
-import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
 import { attachPinchZoom } from "../../viewer-support/pinchZoom";
 import { SHEET_MARGIN } from "./firstSheet";

@@ -1,4 +1,4 @@
-import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { beforeEach, expect, test, vi } from "vitest";
 import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import { OWN_LOOK_LIMITS, OwnLookCache, type OwnLookSources, scaleStep } from "./ownLookPictures";

@@ -1,19 +1,13 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, StampMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
-import {
-  clamp,
-  invertMatrix,
-  type Matrix,
-  multiplyMatrices,
-  rectArea,
-  rectHeight,
-  rectsEqual,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectArea, rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { MarkupAppearance } from "@quorvel/viewer/document/widgets";
-import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight";
+import type { MarkupAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
+import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight/markupSource";
 import { boxFrame } from "@quorvel/viewer/painting/canvas";
 import { looksAlike, ownLookStillValid, stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { OwnLookPictures } from "../../engine/ownLookPictures";

@@ -1,4 +1,5 @@
-import { type LabelRange, numberingOf } from "@quorvel/editing/pages/sequence/pageLabels";
+import type { LabelRange } from "@quorvel/editing/pages/sequence/labelTexts";
+import { numberingOf } from "@quorvel/editing/pages/sequence/pageLabels";
 import { loadPdfAsIs, PDFArray, PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 
 const LIMITS = { nodes: 512, ranges: 4096, depth: 8, kids: 256, queue: 2048, prefix: 64 } as const;

@@ -1,18 +1,21 @@
-import { measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
+import { measureOverlayItems } from "@quorvel/annotations/measuring/takeoff/measureOverlay";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
-import type { SearchOptions } from "@quorvel/text/search/textSearch";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
+import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
+import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import { awaitFirstPaint } from "../../checks-and-waits/awaitFirstPaint";
 import { OwnLookCache } from "./ownLookPictures";
 import { readRangeMarkups } from "./rangeMarkups";
-import { searchPreviewPages } from "./searchPreviewPages";
+
+const MAX_PAGES = 400;
 
 /** What the lister needs of the preview, and whom it tells. */
 export interface PreviewHost {
@@ -183,4 +186,23 @@ export function drawAppearances(
     isHidden: isLayerHidden,
   }));
   return backend.markupAppearances(page, annotations, scale);
+}
+
+/** Searches the pages that were seen so far, while `alive` says that somebody waits for it. */
+export async function searchPreviewPages(
+  texts: Pick<PageTextCache, "get">,
+  pages: readonly PageIndex[],
+  query: string,
+  options: SearchOptions,
+  alive: () => boolean,
+  batchSize = 20,
+): Promise<SearchHit[]> {
+  const hits: SearchHit[] = [];
+  for (const [index, page] of pages.slice(0, MAX_PAGES).entries()) {
+    if (index > 0 && index % batchSize === 0) await yieldToLoop();
+    if (!alive()) break;
+    const onePage = new PageSearch({ get: () => texts.get(page) }, 1, { batchSize: 1 });
+    await onePage.start(query, options, (hit) => hits.push({ ...hit, page })).done;
+  }
+  return hits;
 }

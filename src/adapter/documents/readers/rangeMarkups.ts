@@ -1,11 +1,11 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import { loadTextFonts } from "./textMeasuring";
 
@@ -29,7 +29,7 @@ export async function readRangeMarkups(
     const file = await reader.markupFile({ from, to }, { catalogKeys: [OTHER_XFDF_KEY] });
     if (!file) return null;
     const { fetched, complete } = file;
-    const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading");
+    const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading/readPdfAnnotations");
     const read = await readPdfAnnotations(file.bytes);
     if (!read.xfdf) return { annotations: [], appearances: [], fetched, complete };
     const isAskedFor = ({ page }: { readonly page: PageIndex }) =>

@@ -1,14 +1,14 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeAdapter } from "../../engine";
 import type { Adapter } from "../../engine/adapter";
+import { makeAdapter } from "../../engine/makeAdapter";
 import { startEngine } from "../../engine/startUp";
 import { readPageLabelRanges } from "./pageLabelRanges";
-import { searchPreviewPages } from "./searchPreviewPages";
+import { searchPreviewPages } from "./previewMarkupLister";
 import { loadTextFonts, strictCanvasMeasurer } from "./textMeasuring";
 import { widgetLayerMemberships } from "./widgetLayers";
 

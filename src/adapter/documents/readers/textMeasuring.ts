@@ -1,4 +1,6 @@
-import { cssFont, type FontSpec, type TextMeasurer } from "@quorvel/fonts/measuring/text-width";
+import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import type { TextMeasurer } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 
 const MAX_FONT_WAIT_MS = 3000;
 

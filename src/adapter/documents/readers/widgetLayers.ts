@@ -1,10 +1,10 @@
+import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
 import {
   layerIdOf,
   layerReadBudget,
-  type OptionalContentMembership,
   readOptionalContent,
-} from "@quorvel/annotations/pdf/optionalContent";
-import { pageAnnotations } from "@quorvel/annotations/pdf/reading";
+} from "@quorvel/annotations/pdf/optional-content/readMembership";
+import { pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 export const ANNOT_LAYER_LIMITS = { annotsPerPage: 10_000, annotsPerFile: 100_000 } as const;

@@ -1,11 +1,11 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
-import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
-import { markupsAsUpdate, openHeldFile } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { markupsAsUpdate, markupUpdateByRange, openHeldFile } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { joinBytes, sameBytes } from "@quorvel/core/bytes";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { type BlobLike, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
-import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
 import { hasClaims, updateWithTrueClaims } from "./claims";

@@ -1,7 +1,7 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
 import { unannotated } from "./written";
 
 /** What a drawing's file brought along, as the drawing took it over. A save leaves alone what is still the same. */

@@ -1,11 +1,13 @@
 /** A drawing may be saved as a file that no longer keeps to a standard which it claims: then it has to claim it no more. */
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { joinBytes } from "@quorvel/core/bytes";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
-import { type BlobLike, bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { keepsClaims } from "../../checks-and-waits/file-work";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { keepsClaims } from "../../checks-and-waits/file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
 
 /** A larger file isn't read whole for a check: after a change nobody can tell whether it is right. */

@@ -1,5 +1,5 @@
 import type { SavingOperations } from "@app/state/engine-access/operations/saving";
-import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
+import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work/fileWork";
 import type { Adapter } from "../../engine/adapter";
 import { fileWithTrueClaims } from "./writers";
 

@@ -4,9 +4,9 @@ import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/
 import { reviewHooks } from "@app/state/reviewFolder";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
-import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions";
-import type { Viewport } from "@quorvel/annotations/model/quantities";
-import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
+import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions/viewportEntries";
+import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
 import { ownLookStillValid } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";

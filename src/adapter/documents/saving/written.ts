@@ -1,11 +1,11 @@
-import { markupsKept } from "@app/model/measuring/rules";
+import { markupsKept } from "@app/model/measuring/rules/leftOutMarkups";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /** What of a picture goes into the file. */
 export interface Written {

@@ -1,14 +1,28 @@
-import { cleanColumnValues } from "@app/model/columns/columnStore";
-import { labelUnitsFor, parseWidthOrDepth, toMetres } from "@app/model/measuring/quantity-units";
-import { runRefText } from "@app/model/measuring/rules";
-import { customStamps, dateLocale, fillDynamicStamp, stampById, unsignedSealKey } from "@app/model/stamps";
-import { appStore, showToast } from "@app/state/app-store";
-import { measureStore, pendingToolColumnValues } from "@app/state/panel-stores";
+import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
+import { labelUnitsFor } from "@app/model/measuring/quantity-units/labelUnits";
+import { parseWidthOrDepth } from "@app/model/measuring/quantity-units/typedNumbers";
+import { toMetres } from "@app/model/measuring/quantity-units/volumes";
+import { runRefText } from "@app/model/measuring/rules/runRef";
+import { stampById } from "@app/model/stamps/builtInStamps";
+import { customStamps } from "@app/model/stamps/customStamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { fillDynamicStamp } from "@app/model/stamps/dynamicStamp";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { pendingToolColumnValues } from "@app/state/panel-stores/columnDefs";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
-import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS, MEASURING_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
+import {
+  DYNAMIC_STAMP_KEY,
+  MARKUP_DATA_KEYS,
+  MEASURING_KEYS,
+  RISE_KEY,
+  unsignedSealKey,
+} from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { type MarkupPatch, takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { Tool } from "@quorvel/tools/drawing/base";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
 import type { Adapter } from "../../engine/adapter";
 import { isNoScale, noScaleSettings } from "../../measuring/page-scales/noScale";
 import { defaultSubjectFor } from "../../models/subjects";

@@ -1,18 +1,21 @@
 import { cloudMargin } from "@quorvel/annotations/drawing/borderStyles";
+import { fitCalloutToBox } from "@quorvel/annotations/drawing/free-text-layout/callout";
 import {
-  FREE_TEXT_LINE_HEIGHT,
-  fitCalloutToBox,
   fitFreeTextWidth,
   freeTextBoxFor,
-  freeTextLines,
+  growFreeTextHeight,
+} from "@quorvel/annotations/drawing/free-text-layout/fitting";
+import { freeTextLines } from "@quorvel/annotations/drawing/free-text-layout/freeTextLines";
+import {
+  FREE_TEXT_LINE_HEIGHT,
   freeTextPadding,
   freeTextSize,
-  growFreeTextHeight,
-  roomToEdge,
-} from "@quorvel/annotations/drawing/free-text-layout";
+} from "@quorvel/annotations/drawing/free-text-layout/size";
+import { roomToEdge } from "@quorvel/annotations/drawing/free-text-layout/textBox";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations";
-import { inflateRect, type Rect, rectHeight, rectsEqual, rectWidth, type Size } from "@quorvel/core/geometry";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** A box that stops following its text has reached the width that there was room for. */
 export interface FittedBox {

@@ -1,4 +1,4 @@
-import type { ComingScales } from "@app/state/app-store";
+import type { ComingScales } from "@app/state/app-store/appState";
 import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { elementsBehindMarkups } from "@quorvel/annotations/xfdf/documents";

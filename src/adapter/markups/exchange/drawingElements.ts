@@ -1,13 +1,14 @@
-import { appStore, type MarkupLayer } from "@app/state/app-store";
+import { isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
+import { MATCHLINE_LIMITS, parseMatchlines } from "@app/model/measuring/rules/matchlines";
+import type { MarkupLayer } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { currentColumnDefs, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
-import { isEmptyColumnStore } from "../../../model/columns/columnStore";
-import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { layersToKeep, readLayerStates } from "./layerStates";
 

@@ -1,13 +1,15 @@
-import { appStore } from "@app/state/app-store";
-import { inTurn, isUnsaved } from "@app/state/drawing";
-import { currentColumnDefs, measureStore, setColumnDefs } from "@app/state/panel-stores";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { inTurn } from "@app/state/drawing/turns";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeAdapter } from "../../engine";
 import type { Adapter } from "../../engine/adapter";
+import { makeAdapter } from "../../engine/makeAdapter";
 import { startEngine } from "../../engine/startUp";
 
 const box = { x1: 10, y1: 10, x2: 60, y2: 40 };

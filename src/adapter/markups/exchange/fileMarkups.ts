@@ -1,12 +1,13 @@
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import type { FoundLook } from "@app/state/drawing/drawing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
+import { awaitFirstPaint } from "../../checks-and-waits/awaitFirstPaint";
 import { carryOwnLookFingerprint, stampOwnLook } from "../../checks-and-waits/ownLook";
 import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
@@ -30,7 +31,7 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
       try {
         if (state.viewer) await awaitFirstPaint(state.viewer);
         if (!isInFront()) return 0;
-        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading");
+        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading/readPdfAnnotations");
         const read = await readPdfAnnotations(await adapter.markupSource(open));
         const userUnitOf = (page: number) => userUnit(open, page);
         const contents = read.tree && (await readXfdfTree(read.tree, { userUnitOf }, slicePause()));

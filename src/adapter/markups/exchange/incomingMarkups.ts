@@ -1,9 +1,10 @@
-import { autoFitFreeText } from "@quorvel/annotations/drawing/free-text-layout";
+import { autoFitFreeText } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { loadTextFonts, pageTextMeasurer, reformatted } from "../../documents/readers";
+import { reformatted } from "../../documents/readers/readerOperations";
+import { loadTextFonts, pageTextMeasurer } from "../../documents/readers/textMeasuring";
 import type { Adapter } from "../../engine/adapter";
 
 /** The page answers input while thousands of markups come in. */

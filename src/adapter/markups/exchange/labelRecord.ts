@@ -5,11 +5,12 @@ import {
   labelPrecisionOf,
   labelUnitsOf,
 } from "@app/model/measuring/measurementLabels";
-import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
-import { type MeasureSettings, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
+import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
+import { type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
 
 /** What other programs are told of a markup's measure, in the units and precision of its label. */
 export function labelRecord(markup: Annotation, target: "xfdf" | "pdf"): RectilinearMeasure | null {

@@ -1,4 +1,5 @@
-import { appStore, type MarkupLayer } from "@app/state/app-store";
+import type { MarkupLayer } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Adapter } from "../../engine/adapter";

@@ -2,8 +2,9 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations";
-import { drawAppearances, type MarkupWithAppearance, OwnLookCache } from "../../documents/readers";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { type MarkupWithAppearance, OwnLookCache } from "../../documents/readers/ownLookPictures";
+import { drawAppearances } from "../../documents/readers/previewMarkupLister";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerExchangeOperations } from "../../engine/innerOperations";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -41,7 +42,7 @@ export function lookOperations(adapter: Adapter): LookOperations {
     async reattachOwnLooks(open) {
       try {
         await adapter.settleBackgroundWork();
-        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading");
+        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading/readPdfAnnotations");
         const { appearances, optional } = await readPdfAnnotations(await adapter.markupSource(open));
         if (state.doc !== open) return;
         const { looks, store } = open.drawing;

@@ -1,22 +1,27 @@
-import { showToast } from "@app/state/app-store";
+import { readColumnStoreText, writeColumnStoreText } from "@app/model/custom-columns/columnStore";
+import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
+import { byOwnId, joinColumnStores } from "@app/model/custom-columns/joinColumns";
+import { type HideMode, markupsKept } from "@app/model/measuring/rules/leftOutMarkups";
+import { showToast } from "@app/state/app-store/toasts";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { columnValuesKey, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
-import { type HideMode, markupsKept } from "../../../model/measuring/rules";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
-import { besideOwnColumns } from "./comingColumns";
 import {
   addElements,
+  COLUMNS,
   drawingElements,
   incompleteMark,
   isIncomplete,
   layersIn,
+  plainText,
   putDrawingElements,
 } from "./drawingElements";
 import { userUnit } from "./fileMarkups";
@@ -147,4 +152,28 @@ function finish(
 /** A markup that says the same stays the same record, and keeps what the drawing knows of it. */
 function sameRecord(before: Annotation | undefined, after: Annotation): Annotation {
   return before && writeXfdf([before]) === writeXfdf([after]) ? before : after;
+}
+
+interface Coming {
+  readonly markups: readonly Annotation[];
+  readonly elements: readonly XmlElement[];
+}
+
+/** Somebody's markups bring their columns along: those come beside the drawing's own, whose values would be lost. */
+function besideOwnColumns({ markups, elements }: Coming): Coming {
+  const text = elements.find(({ name }) => name === COLUMNS);
+  const others = elements.filter((element) => element !== text);
+  const theirs = text && readColumnStoreText(plainText(text));
+  if (!theirs) return { markups, elements: others };
+  const { store, ownIds } = joinColumnStores(currentColumnDefs(), theirs);
+  const joined = writeColumnStoreText(store);
+  return {
+    markups: ownIds.size === 0 ? markups : markups.map((markup) => withOwnIds(markup, ownIds)),
+    elements: joined ? [...others, makeElement(COLUMNS, [], [joined])] : others,
+  };
+}
+
+function withOwnIds(markup: Annotation, ownIds: ReadonlyMap<string, string>): Annotation {
+  const values = cleanColumnValues(markup.data[columnValuesKey]);
+  return values ? { ...markup, data: { ...markup.data, [columnValuesKey]: byOwnId(values, ownIds) } } : markup;
 }

@@ -1,6 +1,7 @@
-import { isCloudy, toolNameOf } from "@quorvel/annotations/geometry/bounds";
+import { isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
 import type { Annotation, MarkupKind } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { assumedToolName, textEditToolFor } from "../../models/subjects";
 

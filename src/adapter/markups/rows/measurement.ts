@@ -1,15 +1,23 @@
 import type { MarkupMeasurement, MeasurementKind } from "@app/model/markupRow";
 import { labelUnitsOf } from "@app/model/measuring/measurementLabels";
-import { type Thickness, volumeFromMeasure, volumeUnitFor, widthAndDepthOf } from "@app/model/measuring/quantity-units";
-import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import {
+  type Thickness,
+  volumeFromMeasure,
+  volumeUnitFor,
+  widthAndDepthOf,
+} from "@app/model/measuring/quantity-units/volumes";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupKind, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations";
-import { cubicUnitLabel, hasDerivedLabel, markupQuantity } from "@quorvel/annotations/model/quantities";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/quantities/countSummary";
+import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
+import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
+import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
-import { type MeasureGeometry, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import {
   type AreaUnit,
   convertArea,
@@ -18,7 +26,7 @@ import {
   isLandAreaUnit,
   type LengthUnit,
   unitLabel,
-} from "@quorvel/measure/units";
+} from "@quorvel/measure/units/units";
 import { groupMembers } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { countTotalInFamily } from "../../measuring/labels/countTotals";

@@ -1,10 +1,10 @@
 import type { MarkupReaction, MarkupReply, MarkupRow } from "@app/model/markupRow";
-import { withRunTotals } from "@app/model/measuring/rules";
-import type { StatusSet } from "@app/model/review-statuses";
-import { appStore } from "@app/state/app-store";
+import { withRunTotals } from "@app/model/measuring/rules/measuredRuns";
+import type { StatusSet } from "@app/model/review-statuses/statusSets";
+import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { isReaction } from "@quorvel/annotations/model/moves-and-reactions";
-import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
+import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
+import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs/parseRuns";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -14,7 +14,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { hubStore } from "../../models/hubStore";
 import { isStruckForReplacement } from "./markupKind";
-import { type Belongings, isoTime, markupRow } from "./markupRow";
+import { type Belongings, isoTime, markupRow } from "./rowOfMarkup";
 import { publishScaleRatios } from "./scaleTexts";
 
 /** Of one markup; more are left out. */

@@ -1,11 +1,11 @@
-import { appStore } from "@app/state/app-store";
-import { isUnsaved } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { addReaction } from "@quorvel/annotations/model/moves-and-reactions";
-import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations";
-import { makeScale } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
+import { addReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
+import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { makeScale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { expect, test, vi } from "vitest";
 import { hubStore } from "../../models/hubStore";
 import { testDrawing } from "../testDrawing";

@@ -1,10 +1,12 @@
-import { distinctRatios, ratioText } from "@app/model/measuring/quantity-units";
-import { appStore } from "@app/state/app-store";
-import type { ViewportRow } from "@app/state/panel-stores";
+import { distinctRatios, ratioText } from "@app/model/measuring/quantity-units/scaleRatios";
+import { appStore } from "@app/state/app-store/appStore";
+import type { ViewportRow } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import { isSameList } from "@quorvel/core/isSameList";
-import { type DrawingScale, type Scale, scaleText } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import { scaleText } from "@quorvel/measure/scales/scaleText";
 
 /** "1:100" where both sides share a unit, and the scale's own text elsewhere. */
 export function shownScaleText(scale: Scale): string {

@@ -1,11 +1,12 @@
-import { noteChange } from "@app/state/drawing";
-import { countNumbers, countStyleOf, isCountMarker } from "@quorvel/annotations/drawing/count-markers";
-import { recentreCaption } from "@quorvel/annotations/measuring/labels/captions";
+import { noteChange } from "@app/state/drawing/changes";
+import { recentreCaption } from "@quorvel/annotations/drawing/captions/captionAnchoring";
 import { alignLabelWith } from "@quorvel/annotations/measuring/labels/movedLabels";
+import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { StoreChange } from "@quorvel/annotations/model/store";
-import { pointsEqual } from "@quorvel/core/geometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import { pointsEqual } from "@quorvel/core/geometry/point";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";

@@ -1,17 +1,19 @@
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import {
   borderForDash,
-  canBeCloudy,
   cloudyBorder,
   colourFromHex,
   dashPatternName,
   isDashedBorder,
 } from "@quorvel/annotations/drawing/borderStyles";
-import { isCloudy, toolNameOf } from "@quorvel/annotations/geometry/bounds";
-import { type HatchPatch, setHatch } from "@quorvel/annotations/model/data-records";
+import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
+import { type HatchPatch, setHatch } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations";
-import { clamp, isTransparent, type Rect, TRANSPARENT, withAlpha } from "@quorvel/core/geometry";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { isTransparent, TRANSPARENT, withAlpha } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { refitFreeText } from "../creation/freeTextBoxes";
 import { isOfCloudPlus } from "./styleOfMarkup";

@@ -1,10 +1,12 @@
 import type { MarkupStyleProps } from "@app/model/markupRow";
-import { canBeCloudy, dashPatternName } from "@quorvel/annotations/drawing/borderStyles";
-import { isCloudy } from "@quorvel/annotations/geometry/bounds";
-import { countStyleOf, hatchSettingsOf, isCountMarker } from "@quorvel/annotations/model/data-records";
+import { dashPatternName } from "@quorvel/annotations/drawing/borderStyles";
+import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { hatchSettingsOf } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { type Colour, isTransparent, toHexColour } from "@quorvel/core/geometry";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { isTransparent, toHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import { groupChildren } from "@quorvel/tools/selection/markupSelection";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { isStruckForReplacement, kindOfType } from "../rows/markupKind";

@@ -1,10 +1,7 @@
-import {
-  distanceToSegment,
-  type Point,
-  pointDistance,
-  polygonSignedArea,
-  rectFromPoints,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment, polygonSignedArea } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { type Ring, segmentsOfRing, type WallSegment } from "./rings";
 import { lineInk, measureFrom, STRAY, THINNEST_WALL, type Walls } from "./wallLines";
 import { THICKEST_WALL } from "./wallOutline";

@@ -1,12 +1,8 @@
 import { monotonicClock } from "@quorvel/annotations/model/markupRecord";
-import {
-  clamp,
-  crossProduct,
-  type Point,
-  polygonArea,
-  polygonSignedArea,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { crossProduct, subtractPoints } from "@quorvel/core/geometry/point";
+import { polygonArea, polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import { crossing, gapBridges, projection } from "./gapBridges";
 import { LineGraph, MAX_PLACE, type Split } from "./lineGraph";
 import { LineGrid, PLACES_PER_UNIT, TOUCH_DISTANCE, type WholeLines, wholeLinesOf } from "./lineGrid";

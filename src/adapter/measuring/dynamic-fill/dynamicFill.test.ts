@@ -1,7 +1,7 @@
-import type { Point } from "@quorvel/core/geometry";
-import { polygonArea } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { makeScale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { pointerAt, toolSurroundings } from "@quorvel/tools/drawing/testTools";
 import { squareAt, storeOf } from "@quorvel/tools/testMarkups";
 import { expect, test, vi } from "vitest";

@@ -1,14 +1,18 @@
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { checkCutout, ringsToNumbers, TAKEOFF_KEYS, takeoffKindOf } from "@quorvel/annotations/model/operations";
-import { type Point, polygonArea, type Rect, rectArea, rectCentre } from "@quorvel/core/geometry";
+import { checkCutout } from "@quorvel/annotations/model/operations/cutouts";
+import { ringsToNumbers, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { rectArea, rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { worldPerPoint } from "@quorvel/measure/scales";
-import { convertLength } from "@quorvel/measure/units";
-import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base";
-import { type AreaToolOptions, LabelledAreaTool } from "@quorvel/tools/drawing/measured-path";
-import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { worldPerPoint } from "@quorvel/measure/scales/scale";
+import { convertLength } from "@quorvel/measure/units/units";
+import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base/tool";
+import type { AreaToolOptions } from "@quorvel/tools/drawing/measured-path/areaTools";
+import { LabelledAreaTool } from "@quorvel/tools/drawing/measured-path/labelledTools";
+import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point/takeoffData";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { fillInWorker } from "./fillInWorker";
 import type { Filling } from "./filling";
 import {

@@ -1,4 +1,6 @@
-import { type Point, polygonArea, scalePoint } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { scalePoint } from "@quorvel/core/geometry/point";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { expect, test } from "vitest";
 import { findFilling } from "./filling";
 import type { WallSegment } from "./rings";

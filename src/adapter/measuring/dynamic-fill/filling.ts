@@ -1,10 +1,12 @@
-import { type Point, pointDistance, polygonArea, scalePoint } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance, scalePoint } from "@quorvel/core/geometry/point";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
-import { withoutLetters } from "./letters";
 import { countNotches } from "./notches";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
 import { isTooLarge, isTooSmall, largestRoomIn } from "./roomSizes";
+import { withoutLetters } from "./withoutLetters";
 
 export type Filling = FoundRing & {
   readonly islands?: readonly Ring[];

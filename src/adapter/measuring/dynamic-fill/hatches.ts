@@ -1,4 +1,6 @@
-import { type Point, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { WallSegment } from "./rings";
 import { countEnds, finderOf, lineInk, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
 

@@ -1,4 +1,6 @@
-import { distanceToSegment, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { Swing } from "./openings";
 import type { Ring, WallSegment } from "./rings";
 import { finderOf, isBeside, lineInk, type Measured, measureFrom, type Walls } from "./wallLines";

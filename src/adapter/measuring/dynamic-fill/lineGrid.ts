@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { WallSegment } from "./rings";
 
 export const PLACES_PER_UNIT = 100;

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 
 /** Finds the items near one of them: all that are no further off than that, and some more. */

@@ -1,4 +1,5 @@
-import { crossProduct, dotProduct, pointDistance, polygonSignedArea, subtractPoints } from "@quorvel/core/geometry";
+import { crossProduct, dotProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import type { Ring } from "./rings";
 import { measureFrom, STRAY } from "./wallLines";
 

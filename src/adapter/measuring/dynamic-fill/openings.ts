@@ -1,4 +1,7 @@
-import { clamp, midpoint, type Point, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { midpoint, pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { nearItems } from "./nearItems";
 import type { WallSegment } from "./rings";
 import { countEnds, type Measured, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";

@@ -1,20 +1,12 @@
-import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
-import { boxCorners, bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  degToRad,
-  distanceToSegment,
-  midpoint,
-  type Point,
-  pointDistance,
-  polygonArea,
-  polygonSignedArea,
-  rectCentre,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  rotatePoint,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { midpoint, pointDistance, rotatePoint } from "@quorvel/core/geometry/point";
+import { distanceToSegment, polygonArea, polygonSignedArea } from "@quorvel/core/geometry/polygon";
+import { rectCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** At least three points; the last joins the first. */
 export type Ring = readonly Point[];

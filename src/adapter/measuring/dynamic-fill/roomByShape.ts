@@ -1,4 +1,7 @@
-import { midpoint, type Point, pointDistance, polygonArea, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint, pointDistance } from "@quorvel/core/geometry/point";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { findClosedOutline } from "./closedOutline";
 import { hatchesAmong } from "./hatches";
 import type { Room, RoomSearch } from "./roomSearch";

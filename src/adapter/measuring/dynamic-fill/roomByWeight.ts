@@ -1,11 +1,7 @@
-import {
-  distanceToSegment,
-  midpoint,
-  type Point,
-  pointDistance,
-  polygonArea,
-  rectFromPoints,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint, pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment, polygonArea } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { inksUnder, placesOn } from "./alongOutline";
 import { hatchesAmong } from "./hatches";
 import { leavesAmong, withoutLeaves } from "./leaves";

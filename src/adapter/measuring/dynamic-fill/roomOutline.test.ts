@@ -1,4 +1,6 @@
-import { type Point, polygonArea, rotatePoint } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { expect, test } from "vitest";
 import type { WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";

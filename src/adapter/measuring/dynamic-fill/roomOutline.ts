@@ -1,5 +1,6 @@
 import { monotonicClock } from "@quorvel/annotations/model/markupRecord";
-import { type Point, polygonArea } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { backedShare } from "./alongOutline";
 import { countNotches, DEEPEST_FIXTURE, withoutRoundFixtures } from "./notches";
 import { isParted, type Ring, type WallSegment } from "./rings";

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { FoundOutline } from "./closedOutline";
 import type { WallSegment } from "./rings";
 import type { Walls } from "./wallLines";

@@ -1,4 +1,5 @@
-import { polygonArea, rectArea, rectFromPoints } from "@quorvel/core/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { rectArea, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { Ring, WallSegment } from "./rings";
 import type { RoomSearch } from "./roomSearch";
 import { boxOf } from "./wallLines";

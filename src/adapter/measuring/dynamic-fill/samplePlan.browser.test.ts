@@ -1,5 +1,5 @@
-import { appStore } from "@app/state/app-store";
-import { customScale } from "@quorvel/measure/scales";
+import { appStore } from "@app/state/app-store/appStore";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { samplePlan, TestScreen } from "../../engine/testScreen";
 

@@ -1,4 +1,6 @@
-import { midpoint, type Point, pointDistance, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint, pointDistance } from "@quorvel/core/geometry/point";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { graphAmong } from "./closedOutline";
 import { Groups } from "./groups";

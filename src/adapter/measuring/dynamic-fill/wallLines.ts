@@ -1,11 +1,7 @@
-import {
-  distanceToSegment,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectFromPoints,
-  segmentsIntersect,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment, segmentsIntersect } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { Groups } from "./groups";
 import { LineGrid, PLACES_PER_UNIT, wholeLinesOf } from "./lineGrid";

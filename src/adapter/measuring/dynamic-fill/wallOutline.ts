@@ -1,4 +1,4 @@
-import { rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
+import { rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { findClosedOutline } from "./closedOutline";
 import { isOpening, type Opening, possibleOpenings } from "./openings";
 import type { WallSegment } from "./rings";

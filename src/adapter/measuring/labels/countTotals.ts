@@ -1,5 +1,5 @@
 import type { CountTotal } from "@quorvel/annotations/model/quantities/countSummary";
-import { type AreaUnit, isLandAreaUnit, type LengthUnit } from "@quorvel/measure/units";
+import { type AreaUnit, isLandAreaUnit, type LengthUnit } from "@quorvel/measure/units/units";
 
 /** The unit in which counted lengths and areas are summed up beside a scale with this world unit. */
 export function countUnitFamily(unit: LengthUnit | null | undefined): "m" | "ft" | "mi" {

@@ -5,18 +5,20 @@ import {
   labelVolumeText,
   quantityText,
 } from "@app/model/measuring/measurementLabels";
-import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
-import { hasDerivedLabel, refreshDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
+import { refreshDerivedLabel } from "@quorvel/annotations/drawing/captions/labelText";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
-import { type MeasureGeometry, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import { type Scale, withUserUnit } from "@quorvel/measure/scales";
+import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
+import { type Scale, withUserUnit } from "@quorvel/measure/scales/scale";
 import type { Adapter } from "../../engine/adapter";
-import { groundScaleOf } from "../page-scales";
 import { GROUND_SCALE, hasGroundMap } from "../page-scales/groundMaps";
 import { isNoScale } from "../page-scales/noScale";
+import { groundScaleOf } from "../page-scales/pageScaleOperations";
 import { dropFollowsPageScale, isMeasuredMarkup, isSameScale, withoutData } from "../page-scales/rescaling";
 
 const { units: UNITS, precision: PRECISION, closedPerimeter, noScale } = MARKUP_DATA_KEYS;

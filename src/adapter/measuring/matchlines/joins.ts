@@ -4,10 +4,12 @@ import {
   MATCHLINE_LIMITS,
   type Matchline,
   type MatchlineJoin,
-} from "@app/model/measuring/rules";
-import type { ContinueOffer } from "@app/state/panel-stores";
+} from "@app/model/measuring/rules/matchlines";
+import type { ContinueOffer } from "@app/state/panel-stores/measureStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { distanceToSegment, midpoint, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint } from "@quorvel/core/geometry/point";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export function newJoinId(): string {

@@ -1,13 +1,16 @@
-import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules";
+import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
-import { type Colour, clamp, midpoint, type Rect, roundTo, WHITE } from "@quorvel/core/geometry";
+import { WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import { midpoint } from "@quorvel/core/geometry/point";
+import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { attributeOf } from "@quorvel/core/xml/guardedXml";
 import { joinTargetOf, matchlineSide } from "./joins";
 
 const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };

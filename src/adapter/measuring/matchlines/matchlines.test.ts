@@ -1,12 +1,12 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import type { MatchlineJoin } from "@app/model/measuring/rules";
-import { appStore } from "@app/state/app-store";
-import { measureStore } from "@app/state/panel-stores";
+import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
+import { appStore } from "@app/state/app-store/appStore";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { afterEach, expect, test } from "vitest";
 import { lengthAt, measuringDrawing, scaleOf } from "../testMeasuring";
-import { addJoin } from ".";
+import { addJoin } from "./joins";
 import { markerLabelBox } from "./markers";
 
 const upright = (x: number) =>

@@ -1,5 +1,6 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { collectRuns, newRunId, type RunRef, readRunRef, runOfTotalText } from "@app/model/measuring/rules";
+import { collectRuns, runOfTotalText } from "@app/model/measuring/rules/measuredRuns";
+import { newRunId, type RunRef, readRunRef } from "@app/model/measuring/rules/runRef";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";

@@ -1,5 +1,5 @@
-import { formatRunValue } from "@app/model/measuring/rules";
-import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff";
+import { formatRunValue } from "@app/model/measuring/rules/measuredRuns";
+import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
 
 /** A run over several sheets, as lists of quantities have it. */
 export interface RunTexts {

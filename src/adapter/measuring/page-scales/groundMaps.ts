@@ -1,11 +1,14 @@
-import { bulgedPolygonPath, bulgedPolylinePath, flattenPath } from "@quorvel/annotations/geometry/paths";
+import { bulgedPolygonPath, bulgedPolylinePath } from "@quorvel/annotations/geometry/paths/bulges";
+import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
 import { subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
-import { type Point, polygonArea, polylineLength } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea, polylineLength } from "@quorvel/core/geometry/polygon";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { GeoRegion, geodesicArea, geodesicLength, regionAt } from "@quorvel/measure/geo/regions";
-import type { MeasureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import { isPositive, makeScale, type Scale } from "@quorvel/measure/scales";
-import { convertLength } from "@quorvel/measure/units";
+import { geodesicArea, geodesicLength } from "@quorvel/measure/geo/regions/geodesic";
+import { GeoRegion, regionAt } from "@quorvel/measure/geo/regions/geoRegion";
+import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
+import { isPositive, makeScale, type Scale } from "@quorvel/measure/scales/scale";
+import { convertLength } from "@quorvel/measure/units/units";
 
 /** What a page with a map measures at until it is known where. */
 export const GROUND_SCALE: Scale = makeScale(1, "mm", 1, "m");

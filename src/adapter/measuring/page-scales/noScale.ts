@@ -1,9 +1,9 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
-import { carriesQuantityLabel } from "@app/model/measuring/quantity-units";
+import { carriesQuantityLabel } from "@app/model/measuring/quantity-units/measureTools";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
-import { type MeasureSettings, makeScale, type Scale, scaleKey } from "@quorvel/measure/scales";
+import { type MeasureSettings, makeScale, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
 
 /** What measurements read at on a page without a scale: as long as they are on paper. */
 export const NO_SCALE: Scale = makeScale(1, "mm", 1, "mm");

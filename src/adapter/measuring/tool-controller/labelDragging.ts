@@ -1,12 +1,17 @@
 import { labelAtPoint, labelOffsetPatch, snapLabelToEnd } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { hasLabelOffset, type PlacedLabel, SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import { hasLabelOffset } from "@quorvel/annotations/measuring/labels/placement/requestExtras";
+import { SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement/sizes";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { addPoints, isCommandModifier, type Point, rectCentre, subtractPoints } from "@quorvel/core/geometry";
+import { isCommandModifier } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, subtractPoints } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { mayEditByAuthor, reachableMarkups } from "@quorvel/tools/selection/markupSelection";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { LABEL_MOVE } from "../../markups/rows/storeChanges";
-import type { PageLabels } from "./pageLabels";
+import type { PageLabels } from "./measureLabels";
 import type { TakeoffHost } from "./takeoffHost";
 
 /** Screen pixels. */

@@ -1,37 +1,33 @@
-import type { MeasuringToolKind } from "@app/model/tool-registry";
-import { appStore, showToast } from "@app/state/app-store";
-import { measureStore } from "@app/state/panel-stores";
-import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
-import { unitSystemOf } from "@quorvel/annotations/model/operations";
-import { rectFromPoints } from "@quorvel/core/geometry";
-import type { LengthUnit } from "@quorvel/measure/units";
-import type { Tool } from "@quorvel/tools/drawing/base";
+import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
+import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { LengthUnit } from "@quorvel/measure/units/units";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import { ClosedPerimeterTool, VolumeTool } from "@quorvel/tools/drawing/measured-path/areaTools";
 import {
-  ClosedPerimeterTool,
   LabelledAreaTool,
   LabelledDistanceTool,
   LabelledEllipseAreaTool,
   LabelledPerimeterTool,
   LabelledRectangleAreaTool,
-  SlopeTool,
-  VolumeTool,
-  WallTool,
-} from "@quorvel/tools/drawing/measured-path";
-import { StyledCountTool } from "@quorvel/tools/drawing/placement";
-import {
-  AngleTool,
-  ArcTool,
-  CutoutTool,
-  type CutoutToolOptions,
-  DiameterTool,
-  isStraightArc,
-  RadiusTool,
-} from "@quorvel/tools/drawing/point-by-point";
-import { ViewportTool, WallOpeningTool, type WallOpeningToolOptions } from "@quorvel/tools/drawing/two-point";
+} from "@quorvel/tools/drawing/measured-path/labelledTools";
+import { SlopeTool, WallTool } from "@quorvel/tools/drawing/measured-path/runTools";
+import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
+import { ArcTool, isStraightArc } from "@quorvel/tools/drawing/point-by-point/arcTool";
+import { DiameterTool, RadiusTool } from "@quorvel/tools/drawing/point-by-point/circleMeasureTools";
+import { CutoutTool, type CutoutToolOptions } from "@quorvel/tools/drawing/point-by-point/cutoutTool";
+import { AngleTool } from "@quorvel/tools/drawing/point-by-point/polylineTools";
+import { ViewportTool } from "@quorvel/tools/drawing/two-point/boxTools";
+import { WallOpeningTool, type WallOpeningToolOptions } from "@quorvel/tools/drawing/two-point/wallOpeningTool";
 import type { MeasuringToolParts } from "../../engine/takeoffController";
 import { CUTOUT_MESSAGES } from "../../tools/drawing-tools/toolLists";
 import { savedToolMode } from "../../tools/toolSets";
-import { DynamicFillTool, type FillProblem } from "../dynamic-fill";
+import { DynamicFillTool } from "../dynamic-fill/dynamicFillTool";
+import type { FillProblem } from "../dynamic-fill/rings";
 import { countUnitFamily } from "../labels/countTotals";
 import type { TakeoffHost } from "./takeoffHost";
 

@@ -1,10 +1,10 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { PageGeometry, PageRotation, Point, Rect } from "@quorvel/core/geometry";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { PageGeometry, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 /** What the measuring of one open drawing works with. */
 export interface TakeoffHost {

@@ -1,31 +1,30 @@
-import type { MeasuringToolKind } from "@app/model/tool-registry";
+import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
-import { measureStore } from "@app/state/panel-stores";
-import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { lineLabelCorners } from "@quorvel/annotations/measuring/labels/movedLabels";
-import {
-  applyLabelFit,
-  labelFitKey,
-  type PlacedLabel,
-  SHEET_LABEL_SIZES,
-} from "@quorvel/annotations/measuring/labels/placement";
-import { ViewportSet } from "@quorvel/annotations/measuring/quantities";
-import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import { applyLabelFit, labelFitKey } from "@quorvel/annotations/measuring/labels/placement/lineFit";
+import { SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement/sizes";
+import { quantityRows } from "@quorvel/annotations/measuring/takeoff/quantityRows";
+import { summariseQuantities } from "@quorvel/annotations/measuring/takeoff/quantitySummaries";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations";
+import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
 import { countSummary } from "@quorvel/annotations/model/quantities/countSummary";
-import { type Point, type Quad, type Rect, rectCentre, rectCorners } from "@quorvel/core/geometry";
+import { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectCorners } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Scale } from "@quorvel/measure/scales";
-import type { LengthUnit } from "@quorvel/measure/units";
-import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import type { LengthUnit } from "@quorvel/measure/units/units";
+import { setDraftLabelHook } from "@quorvel/tools/drawing/labelledDraft";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
 import { shownScaleText, viewportRow } from "../../markups/rows/scaleTexts";
 import { LabelDragging } from "./labelDragging";
+import { PageLabels } from "./measureLabels";
 import { makeMeasuringTool } from "./measuringTools";
-import { PageLabels } from "./pageLabels";
 import type { TakeoffHost } from "./takeoffHost";
 
 function isRadiusOrDiameter(markup: Annotation): boolean {

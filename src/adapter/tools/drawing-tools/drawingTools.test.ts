@@ -1,5 +1,5 @@
-import { defaultToolStyle, type ToolStyle } from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
+import { defaultToolStyle, type ToolStyle } from "@app/model/saved-tools/toolStyle";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { expect, test } from "vitest";
 import { engineStyleOf } from "./engineStyle";
 import { parseBorderWidth, parseLineWidth, parseOpacityPercent, textBorderFields } from "./styleFields";

@@ -1,9 +1,14 @@
-import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools";
-import { engineTools, isMeasuringTool, type ToolKind } from "@app/model/tool-registry";
+import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools/toolStyle";
+import { engineTools, isMeasuringTool, type ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import type { MarkupBorder } from "@quorvel/annotations/model/markupRecord";
-import { TRANSPARENT } from "@quorvel/core/geometry";
-import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import {
+  applyStyle,
+  type DrawStyle,
+  type DrawStylePatch,
+  defaultDrawStyle,
+} from "@quorvel/tools/drawing/defaults/drawStyle";
 import { MEASURED_FILL_OPACITY } from "../../markups/styles/styleEdits";
 import { borderColourOf, textBorderWidth } from "./styleFields";
 import { engineTextStyle } from "./textLook";

@@ -1,20 +1,24 @@
-import { customStamps, stampById, stampSize } from "@app/model/stamps";
-import { isMeasuringTool, type MeasuringToolKind, type ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { toolMakerHooks } from "@app/state/engine-access";
-import type { Tool } from "@quorvel/tools/drawing/base";
-import { InkTool, PanTool, SelectTool } from "@quorvel/tools/drawing/ink-select-pan";
-import {
-  CloudPlusTool,
-  FreeTextTool,
-  InsertTextTool,
-  NoteTool,
-  ReplaceTextTool,
-  StampTool,
-  TextMarkupTool,
-} from "@quorvel/tools/drawing/placement";
-import { ArcTool, CalloutTool, PolygonTool, PolylineTool } from "@quorvel/tools/drawing/point-by-point";
-import { CalibrationTool, EllipseTool, LineTool, RectangleTool } from "@quorvel/tools/drawing/two-point";
+import { stampById } from "@app/model/stamps/builtInStamps";
+import { customStamps } from "@app/model/stamps/customStamps";
+import { stampSize } from "@app/model/stamps/dynamicStamp";
+import { isMeasuringTool, type MeasuringToolKind, type ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { toolMakerHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
+import { PanTool } from "@quorvel/tools/drawing/ink-select-pan/panTool";
+import { SelectTool } from "@quorvel/tools/drawing/ink-select-pan/selectTool";
+import { CloudPlusTool } from "@quorvel/tools/drawing/placement/cloudPlusTool";
+import { FreeTextTool } from "@quorvel/tools/drawing/placement/freeTextTool";
+import { NoteTool } from "@quorvel/tools/drawing/placement/iconTools";
+import { StampTool } from "@quorvel/tools/drawing/placement/stampTool";
+import { InsertTextTool, ReplaceTextTool, TextMarkupTool } from "@quorvel/tools/drawing/placement/textMarkupTools";
+import { ArcTool } from "@quorvel/tools/drawing/point-by-point/arcTool";
+import { CalloutTool } from "@quorvel/tools/drawing/point-by-point/calloutTool";
+import { PolygonTool } from "@quorvel/tools/drawing/point-by-point/polygonTool";
+import { PolylineTool } from "@quorvel/tools/drawing/point-by-point/polylineTools";
+import { EllipseTool, RectangleTool } from "@quorvel/tools/drawing/two-point/boxTools";
+import { CalibrationTool, LineTool } from "@quorvel/tools/drawing/two-point/lineTools";
 import type { Adapter } from "../../engine/adapter";
 import { makeEraserTool } from "../eraser-and-placing/eraserTool";
 import { engineTextStyle } from "./textLook";

@@ -1,5 +1,5 @@
-import type { ToolStyle } from "@app/model/saved-tools";
-import { clamp, roundTo } from "@quorvel/core/geometry";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 
 /** What the number fields of the style panels read and write. A text that is no number gives null. */
 

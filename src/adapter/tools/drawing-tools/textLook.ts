@@ -1,4 +1,4 @@
-import type { ToolStyle } from "@app/model/saved-tools";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
 import type { FreeTextMarkup, MarkupFont, TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
 
 export const textDecorations = ["bold", "italic", "underline", "strikeout"] as const;

@@ -1,6 +1,6 @@
-import { engineTools, isMeasuringTool, type ToolKind, toolRegistry } from "@app/model/tool-registry";
+import { engineTools, isMeasuringTool, type ToolKind, toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import type { MarkupType } from "@quorvel/annotations/model/markupRecord";
-import type { CutoutResult } from "@quorvel/tools/drawing/point-by-point";
+import type { CutoutResult } from "@quorvel/tools/drawing/point-by-point/cutoutTool";
 
 const snapping: ReadonlySet<string> = new Set(
   toolRegistry.filter(({ group }) => group === "measure").map(({ id }) => id),

@@ -1,9 +1,10 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { Tool, ToolContext } from "@quorvel/tools/drawing/base";
-import { defaultDrawStyle, pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { Tool, ToolContext } from "@quorvel/tools/drawing/base/tool";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults/pagePoints";
 import { deleteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
 import {
@@ -12,7 +13,7 @@ import {
   isCommentReply,
   withGroupParent,
 } from "@quorvel/tools/selection/markupSelection";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 const REACH_PIXELS = 5;
 

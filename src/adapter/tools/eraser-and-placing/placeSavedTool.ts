@@ -1,11 +1,12 @@
-import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { DrawingTool } from "@quorvel/tools/drawing/base";
+import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import { placeCopies } from "@quorvel/tools/editing/markupOperations";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { ghostLook, rescaleMarkups } from "./templates";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { ghostLook, rescaleMarkups } from "./rescaleMarkups";
 
 export const PLACING_TOOL = "placeSaved";
 

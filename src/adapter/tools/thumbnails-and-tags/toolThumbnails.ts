@@ -1,15 +1,13 @@
-import {
-  type CountMarker,
-  countMarkerDrawing,
-  countStyleOf,
-  isCountMarker,
-} from "@quorvel/annotations/drawing/count-markers";
-import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import { countMarkerDrawing } from "@quorvel/annotations/drawing/count-markers/countMarkerDrawing";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import { type CountMarker, countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { type Colour, type Matrix, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
-import { isPositive } from "@quorvel/measure/scales";
-import { paintDrawingList } from "@quorvel/viewer/painting";
+import type { Colour, Matrix } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { isPositive } from "@quorvel/measure/scales/scale";
+import { paintDrawingList } from "@quorvel/viewer/painting/paintDrawingList";
 
 /** In pixels of a screen with one for each CSS pixel. */
 const MIN_STROKE = 1.5;

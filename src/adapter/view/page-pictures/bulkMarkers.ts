@@ -1,13 +1,13 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
-import { measureStore } from "@app/state/panel-stores";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
-import { cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers";
+import { cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
-import { StyledCountTool } from "@quorvel/tools/drawing/placement";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
 

@@ -1,9 +1,11 @@
 import type { GreyPicture } from "@app/state/engine-access/operations/pagePictures";
-import { luminance, rectWidth, rotatedSize } from "@quorvel/core/geometry";
+import { luminance } from "@quorvel/core/geometry/colour";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
-import type { RenderResult } from "@quorvel/viewer/rendering/planning";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { freePixels } from "@quorvel/viewer/rendering/picture-cache/freeCanvas";
+import type { RenderResult } from "@quorvel/viewer/rendering/planning/renderRequest";
 import type { OpenDrawing } from "../../engine/openDrawing";
 
 const MAX_PIXEL_RATIO = 2;

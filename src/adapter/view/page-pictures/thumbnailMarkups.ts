@@ -1,19 +1,15 @@
-import { type DrawingItem, markupDrawingList, type PathItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement";
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import type { DrawingItem, PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement/lineFit";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import {
-  type Colour,
-  type Matrix,
-  makePageView,
-  multiplyMatrices,
-  pageSize,
-  pageToViewMatrix,
-  rotatedSize,
-} from "@quorvel/core/geometry";
+import type { Colour, Matrix } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { makePageView, pageSize, pageToViewMatrix, rotatedSize } from "@quorvel/core/geometry/page";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { drawPagePicture, type PictureSource, paintDrawingList } from "@quorvel/viewer/painting";
+import { paintDrawingList } from "@quorvel/viewer/painting/paintDrawingList";
+import { drawPagePicture, type PictureSource } from "@quorvel/viewer/painting/paintImage";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";

@@ -1,4 +1,4 @@
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
 /** With more markups nothing is turned together. */

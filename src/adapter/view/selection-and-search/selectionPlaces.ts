@@ -1,18 +1,16 @@
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
 import { textEditState } from "@app/state/textEditing";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { pathBounds } from "@quorvel/annotations/geometry/paths";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
 import { countStyleOf, isCountMarker, notePosition } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import {
   inflateRect,
-  type Matrix,
-  type Point,
-  pointDistance,
-  type Rect,
   rectCentre,
   rectFromCoords,
   rectHeight,
@@ -20,7 +18,7 @@ import {
   rectUnionAll,
   rectWidth,
   transformRect,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { MOST_WITH_HANDLES } from "@quorvel/tools/drawing/selectionOverlay";
@@ -28,7 +26,7 @@ import { groupHead, isShownMarkup } from "@quorvel/tools/selection/markupSelecti
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
 import { isNoScale } from "../../measuring/page-scales/noScale";
-import { isTextMarkupWithQuads } from "../../models/textMarkups";
+import { isTextMarkupWithQuads } from "../../models/textUnderMarkups";
 import { isMixedSelection } from "./mixedSelection";
 
 type PlaceOperations = Pick<

@@ -1,10 +1,12 @@
-import { appStore, type SearchChoices, type TextHit } from "@app/state/app-store";
+import type { SearchChoices, TextHit } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
 import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
-import { type Colour, type Quad, rectFromPoints } from "@quorvel/core/geometry";
+import type { Colour, Quad } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
-import { PageSearch } from "@quorvel/text/search/textSearch";
+import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { OpenPreview } from "../../engine/openPreview";

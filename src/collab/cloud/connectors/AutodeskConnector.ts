@@ -2,7 +2,7 @@ import { pathSegment } from "../../pathSegment";
 import { AUTODESK_API } from "../serviceAddresses";
 import { urlBase64 } from "../urlBase64";
 import { type CloudConnector, type CloudEntry, HttpError } from "./cloudConnector";
-import { inOrder } from "./entries";
+import { inOrder } from "./cloudEntries";
 import type { Http } from "./http";
 import { recordIn, ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

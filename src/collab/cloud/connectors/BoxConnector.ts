@@ -1,7 +1,7 @@
 import { pathSegment } from "../../pathSegment";
 import { BOX_API, BOX_UPLOAD } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { freeFileName, inOrder, pdfBlob } from "./entries";
+import { freeFileName, inOrder, pdfBlob } from "./cloudEntries";
 import type { Http } from "./http";
 import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

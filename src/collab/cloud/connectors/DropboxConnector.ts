@@ -1,6 +1,6 @@
 import { DROPBOX_API, DROPBOX_CONTENT } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { inOrder, plainFileName } from "./entries";
+import { inOrder, plainFileName } from "./cloudEntries";
 import type { Http } from "./http";
 import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

@@ -1,7 +1,7 @@
 import { pathSegment } from "../../pathSegment";
 import { EGNYTE_API_PATH, egnyteAddress } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { freeFileName, inOrder, plainFileName } from "./entries";
+import { freeFileName, inOrder, plainFileName } from "./cloudEntries";
 import type { Http } from "./http";
 import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

@@ -1,7 +1,7 @@
 import { pathSegment } from "../../pathSegment";
 import { GRAPH_API } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { inOrder, plainFileName } from "./entries";
+import { inOrder, plainFileName } from "./cloudEntries";
 import type { Http } from "./http";
 import { recordIn, ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

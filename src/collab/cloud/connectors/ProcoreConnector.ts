@@ -1,7 +1,7 @@
 import { pathSegment } from "../../pathSegment";
 import { PROCORE_API } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { inOrder, pdfBlob } from "./entries";
+import { inOrder, pdfBlob } from "./cloudEntries";
 import type { Http } from "./http";
 import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
 

@@ -2,7 +2,8 @@ import type { CloudAccount } from "@app/model/hub/accounts";
 import { localStore } from "../../library/store/opened";
 import { oneAtATime } from "../../oneAtATime";
 import { serviceState } from "../serviceCatalogue";
-import { isOAuthTokens, type OAuthTokens, oauthEndpoints, refreshOAuthToken } from "../sign-in";
+import { oauthEndpoints } from "../sign-in/oauthEndpoints";
+import { isOAuthTokens, type OAuthTokens, refreshOAuthToken } from "../sign-in/oauthTokens";
 import { bearerHttp, type Http } from "./http";
 
 /** How the requests of an account reach its service. Tokens are read when one is sent, and kept nowhere else. */
@@ -28,7 +29,7 @@ export async function httpOf(account: CloudAccount): Promise<Http> {
 function testServiceOf({ id, service }: CloudAccount): Promise<Http> {
   const found = testServices.get(id);
   if (found) return found;
-  const made = import("../test-services").then(({ makeTestService }) => makeTestService(service));
+  const made = import("../test-services/makeTestService").then(({ makeTestService }) => makeTestService(service));
   testServices.set(id, made);
   made.catch(() => testServices.delete(id));
   return made;

@@ -1,6 +1,6 @@
 import type { CloudServiceId } from "@app/model/hub/accounts";
 import { afterEach, expect, test, vi } from "vitest";
-import { makeTestService } from "../test-services";
+import { makeTestService } from "../test-services/makeTestService";
 import { AutodeskConnector } from "./AutodeskConnector";
 import { BoxConnector } from "./BoxConnector";
 import type { CloudConnector } from "./cloudConnector";

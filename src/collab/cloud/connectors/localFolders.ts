@@ -1,5 +1,5 @@
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { freeFileName, inOrder, plainFileName } from "./entries";
+import { freeFileName, inOrder, plainFileName } from "./cloudEntries";
 
 /** Folders of this computer. Ids are paths within the folder that the person chose. */
 

@@ -1,9 +1,9 @@
 import type { CloudServiceId } from "@app/model/hub/accounts";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { digest } from "@quorvel/forms/digital/keys/provider";
+import { digest } from "@quorvel/forms/digital/keys/provider/digests";
 import { urlBase64 } from "../urlBase64";
 import { type OAuthEndpoints, oauthEndpoints, type ServiceValues } from "./oauthEndpoints";
-import { exchangeOAuthCode, type OAuthTokens } from "./tokens";
+import { exchangeOAuthCode, type OAuthTokens } from "./oauthTokens";
 
 /** What the page `oauth` tells the window that opened it. */
 interface ReturnedAnswer {

@@ -1,4 +1,4 @@
-import { freeFileName } from "../connectors/entries";
+import { freeFileName } from "../connectors/cloudEntries";
 
 export interface TestNode {
   readonly id: string;

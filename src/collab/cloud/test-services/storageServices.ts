@@ -1,4 +1,4 @@
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import type { HttpAnswer, HttpRequest } from "../connectors/http";
 import {
   BOX_API,

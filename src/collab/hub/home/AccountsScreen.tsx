@@ -1,6 +1,7 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { disconnectAccount } from "../../cloud/connectors";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { disconnectAccount } from "../../cloud/connectors/connectAccount";
 import { type ServiceMode, type ServiceState, serviceState, serviceStates } from "../../cloud/serviceCatalogue";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";

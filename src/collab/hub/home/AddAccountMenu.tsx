@@ -1,8 +1,8 @@
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudServiceId } from "@app/model/hub/accounts";
-import { showToast } from "@app/state/app-store";
-import { MenuButton } from "@app/widgets/menu";
-import { connectAccount } from "../../cloud/connectors";
+import { showToast } from "@app/state/app-store/toasts";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
+import { connectAccount } from "../../cloud/connectors/connectAccount";
 import { serviceStates } from "../../cloud/serviceCatalogue";
 import { tellFailure } from "../../tellFailure";
 

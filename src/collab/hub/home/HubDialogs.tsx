@@ -1,7 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import type { ComponentType } from "react";
 import { projectDialogs } from "../../projects/screen/dialogs";
-import { libraryDialogs } from "../library-screen/dialogs";
+import { libraryDialogs } from "../library-screen/dialogs/libraryDialogs";
 import type { HubDialogViews } from "../shared/dialogViews";
 import { useSessionViews } from "./sessionViews";
 

@@ -1,23 +1,26 @@
 import "../shared/hub.css";
-import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { hubStore, navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import { type HubRoute, showsDrawing } from "@app/model/hub/routes";
-import { isTextEntryTarget } from "@app/model/shortcuts";
-import { showToast } from "@app/state/app-store";
+import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import { Empty } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
-import { refreshSharedProjects } from "../../library/shared-spaces";
-import { openLibrary } from "../../library/store";
-import { ProjectsScreen } from "../../projects/screen";
-import { AccountBrowser, LibraryScreen } from "../library-screen";
+import { refreshSharedProjects } from "../../library/shared-spaces/sharedProjects";
+import { openLibrary } from "../../library/store/openLibrary";
+import { ProjectsScreen } from "../../projects/screen/ProjectsScreen";
+import { AccountBrowser } from "../library-screen/AccountBrowser";
+import { LibraryScreen } from "../library-screen/LibraryScreen";
 import { type HubSectionView, hubSections, sectionOf } from "../sections";
 import { AccountsScreen } from "./AccountsScreen";
 import { HomeScreen } from "./HomeScreen";
-import { useJoinLink } from "./joinLinks";
 import { SettingsScreen } from "./SettingsScreen";
 import { useSessionViews } from "./sessionViews";
+
+const FIRST_SESSION = "Add your name and e-mail address first; then open the link again.";
+const FIRST_PROJECT = "Add your name and e-mail address, or sign in, first; then open the link again.";
 
 /** The home area around the drawing: what people keep, and whom they work with. */
 export function HubRoot() {
@@ -135,4 +138,24 @@ function RouteScreen({ route }: { readonly route: HubRoute }) {
     default:
       return <HomeScreen />;
   }
+}
+
+type JoinRoute = Extract<HubRoute, { readonly view: "join" }>;
+
+function useJoinLink(route: HubRoute, isReady: boolean): void {
+  useEffect(() => {
+    if (isReady && route.view === "join") offerToJoin(route);
+  }, [route, isReady]);
+}
+
+/** Any page can lead here, and those who are joined see who the person is: the link only fills in the code. */
+function offerToJoin({ kind, code }: JoinRoute): void {
+  const isSession = kind === "session";
+  if (!hubStore.get().profile.email) {
+    showToast(isSession ? FIRST_SESSION : FIRST_PROJECT, "error");
+    navigateHub({ view: "settings" });
+    return;
+  }
+  navigateHub({ view: isSession ? "sessions" : "projects" });
+  openHubDialog(isSession ? "join-session" : "join-project", code);
 }

@@ -6,12 +6,13 @@ import {
   saveStatusSet,
   statusSetId,
   validateStatusSet,
-} from "@app/model/review-statuses";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { Field } from "@app/widgets/field";
+} from "@app/model/review-statuses/statusSets";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Field } from "@app/widgets/field/Field";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
-import { saveStatusModels } from "../../library/store";
+import { saveStatusModels } from "../../library/store/libraryLists";
 import { tellFailure } from "../../tellFailure";
 import { HubSection } from "../shared/Screen";
 

@@ -1,4 +1,4 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { useEffect, useState } from "react";
 
 type SessionViews = typeof import("../../session/view");

@@ -1,10 +1,11 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { MenuButton } from "@app/widgets/menu";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
 import { type Dispatch, memo, type SetStateAction, useCallback, useEffect, useState } from "react";
 import { type Envelope, envelopeStatusText, envelopes } from "../../cloud/eSignature";
-import type { LibraryItem, SortKey } from "../../library/store";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import type { SortKey } from "../../library/store/librarySorting";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { checkoutOf } from "../../projects/projectModel";
 import { whenText } from "../../whenText";

@@ -1,8 +1,8 @@
 import "./recentDrawings.css";
 import { useRecentFiles } from "@app/state/recentFiles";
-import { onFirstClick } from "@app/widgets/button";
-import { Icon } from "@app/widgets/icon";
-import { openFromLibrary } from "../../library/store";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Icon } from "@app/widgets/Icon";
+import { openFromLibrary } from "../../library/store/openingDrawings";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { useRecentItems } from "../shared/useRecentItems";

@@ -1,17 +1,14 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { presentBytes } from "@app/drawings/exporting";
+import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import type { Project } from "@app/model/hub/project";
 import { isPdfFile } from "@app/model/pdfFiles";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import {
-  type LibraryItem,
-  library,
-  markedUpFile,
-  readItemBlob,
-  replaceWithVersion,
-  updateProject,
-  writeItemBlob,
-} from "../../library/store";
+import { sameBytes } from "@quorvel/core/bytes";
+import { readItemBlob, writeItemBlob } from "../../library/store/itemFiles";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import { updateProject } from "../../library/store/libraryLists";
+import { markedUpFile } from "../../library/store/markedUpFile";
+import { replaceWithVersion } from "../../library/store/newVersions";
+import { library } from "../../library/store/opened";
 import { checkInFile, revisionHistory } from "../../projects/projectModel";
 
 /** Ends a check-out with a new revision: of the file as it is, with its markups, or of another version. Gives its number. */

@@ -1,17 +1,21 @@
 import { hubStore, navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import type { Project } from "@app/model/hub/project";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { reachesServers } from "@app/state/reachesServers";
-import type { MenuItem, MenuRow } from "@app/widgets/menu";
+import type { MenuItem, MenuRow } from "@app/widgets/menu/Menu";
 import { type Envelope, envelopeStatusText, refreshEnvelope, sendForSignature } from "../../cloud/eSignature";
-import { downloadItem, type LibraryItem, library, openFromLibrary, updateProject } from "../../library/store";
+import { downloadItem } from "../../library/store/itemFiles";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import { updateProject } from "../../library/store/libraryLists";
+import { library } from "../../library/store/opened";
+import { openFromLibrary } from "../../library/store/openingDrawings";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { can, checkOutFile, checkoutOf, undoCheckout } from "../../projects/projectModel";
 import { drawingOfLibrary } from "../../session/view/startingSession";
 import { tellFailure } from "../../tellFailure";
-import { openLibraryDialog } from "./dialogs";
 import { storageAccounts } from "./dialogs/accountDialogs";
+import { openLibraryDialog } from "./dialogs/libraryDialogs";
 import type { LibraryRow } from "./readFolder";
 
 /** An action on an item, as a row of its menu. */

@@ -1,6 +1,6 @@
 import "./folders.css";
-import { onFirstClick } from "@app/widgets/button";
-import { Icon } from "@app/widgets/icon";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Icon } from "@app/widgets/Icon";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";

@@ -1,5 +1,5 @@
 import "./folders.css";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 
 export interface PathStep {
   readonly key: string;

@@ -1,6 +1,9 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { type KeptFileMeta, listKeptFiles } from "@app/drawings/drafts";
-import { type LibraryItem, library, openLibrary } from "../../library/store";
+import type { KeptFileMeta } from "@app/drawings/drafts/draftRecords";
+import { listKeptFiles } from "@app/drawings/drafts/keptFiles";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import { library } from "../../library/store/opened";
+import { openLibrary } from "../../library/store/openLibrary";
 import { type FolderContents, type FolderQuery, readFolder } from "../library-screen/readFolder";
 
 /** My documents, as they open. */

@@ -1,6 +1,7 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";

@@ -1,6 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useEffect, useState } from "react";
-import { type LibraryItem, library } from "../../library/store";
+import type { LibraryItem } from "../../library/store/libraryItems";
+import { library } from "../../library/store/opened";
 import { listsAtOpening } from "./homeLists";
 
 /** The files of the library that were opened last. Undefined until they are read, and null when that failed. */

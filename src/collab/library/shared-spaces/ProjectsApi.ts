@@ -5,14 +5,14 @@ import { pathSegment } from "../../pathSegment";
 import { isProject } from "../../projects/projectRecords";
 import {
   askServer,
-  authHeaders,
   readAnswer,
   readJsonAnswer,
   type ServerAnswer,
   ServerRefusalError,
   ServerUnreachableError,
   serverBase,
-} from "../../server-sign-in";
+} from "../../server-sign-in/serverRequests";
+import { authHeaders } from "../../server-sign-in/signIns";
 import { isLibraryItem, type LibraryItem } from "../store/libraryItems";
 
 /** What a project's code leads to. People who aren't in the project yet may be told little of it. */

@@ -1,7 +1,8 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { currentSignIn, ServerRefusalError } from "../../server-sign-in";
+import { ServerRefusalError } from "../../server-sign-in/serverRequests";
+import { currentSignIn } from "../../server-sign-in/signIns";
 import { ProjectsApi } from "./ProjectsApi";
 
 const SEEN_KEY = "quorvel-hub.shared-seen";

@@ -1,7 +1,7 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createProject, inviteMembers } from "../../projects/projectModel";
-import { ServerUnreachableError } from "../../server-sign-in";
+import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
 import { register, signOut } from "../../server-sign-in/signingIn";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";

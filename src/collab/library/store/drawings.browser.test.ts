@@ -1,22 +1,30 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
 import { hubStore } from "@app/adapter/models/hubStore";
-import { discardDraft, installSaveWatch } from "@app/drawings/save-state";
-import { activate, close, installTabs } from "@app/drawings/tabs";
-import { type AppState, appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
-import { libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
+import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import type { AppState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { setProfile, setSessionServer } from "../../hubSettings";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { addSharedProject, projectsApi } from "../shared-spaces";
-import { library, openFromLibrary, openLibrary, PERSONAL, recordOrigin, saveBack, saveToLibrary } from ".";
-import { type LibraryItem, markupsKey } from "./libraryItems";
+import { addSharedProject, projectsApi } from "../shared-spaces/sharedProjects";
+import { type LibraryItem, markupsKey, PERSONAL } from "./libraryItems";
+import { library } from "./opened";
+import { openFromLibrary } from "./openingDrawings";
+import { openLibrary } from "./openLibrary";
+import { recordOrigin } from "./origins";
 import { withSaves } from "./savesBefore";
+import { saveBack, saveToLibrary } from "./savingDrawings";
 
 let screen: TestScreen;
 let plan: Uint8Array;
@@ -117,7 +125,7 @@ test("a library that won't last leaves the drawing unsaved, and takes no new one
 });
 
 test("a new drawing becomes a file of the library", async () => {
-  const { openBytes } = await import("@app/drawings/opening");
+  const { openBytes } = await import("@app/drawings/opening/openBytes");
   await add("a");
   const drawing = (await openBytes(plan, "plan.pdf"))!;
   expect(hubStore.get().open).toBeNull();

@@ -1,7 +1,10 @@
 import { comingScales } from "@app/adapter/markups/exchange/comingScales";
-import type { ComingScales } from "@app/state/app-store";
-import { type Drawing, frontDrawing, noteChange, onFrontChange } from "@app/state/drawing";
-import { currentAdapter, draftHooks, reportEngineFailure } from "@app/state/engine-access";
+import type { ComingScales } from "@app/state/app-store/appState";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
 /** The markups that the library keeps beside a file, until the open drawing has them. */

@@ -1,7 +1,7 @@
 import { checkItemName, sameName, uniqueItemName } from "../../namesAndJoinCodes";
 import { type LibraryBackend, LibraryError, type LibraryItem, markupsKey } from "./libraryItems";
+import { type SortKey, searchItems, sortItems } from "./librarySorting";
 import { textFor, withNextText } from "./markupsText";
-import { type SortKey, searchItems, sortItems } from "./sorting";
 
 export interface LibraryOptions {
   readonly newId: () => string;

@@ -1,4 +1,5 @@
-import type { Drawing, SavePicture } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { LibraryItem } from "./libraryItems";
 import { originOf, recordOrigin } from "./origins";
 

@@ -1,5 +1,5 @@
 import { incompleteMark, isIncomplete } from "@app/adapter/markups/exchange/drawingElements";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { LibraryItem } from "./libraryItems";
 import { library } from "./opened";

@@ -1,27 +1,27 @@
 import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { libraryHooks } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
 import { oneAtATime } from "../../oneAtATime";
-import { onSignInChange } from "../../server-sign-in";
+import { onSignInChange } from "../../server-sign-in/signIns";
+import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
+import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
 import {
   isShared,
   mayHaveSharedProjects,
   projectsApi,
   refreshSharedProjects,
   sharedProjectIds,
-} from "../shared-spaces";
-import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
-import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
+} from "../shared-spaces/sharedProjects";
 import { IndexedDbBackend } from "./indexedDbBackend";
 import { areAwaited, layMarkups, scalesAwaited } from "./keptMarkups";
 import { type InOrder, Library } from "./library";
 import { libraryFileOf } from "./libraryFiles";
 import type { LocalBackend } from "./libraryItems";
-import { readLists } from "./lists";
+import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
 import { setOpenedLibrary } from "./opened";
 import { originOf } from "./origins";

@@ -1,10 +1,10 @@
 import { navigateHub } from "@app/adapter/models/hubStore";
-import { openBytes } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
-import type { Drawing } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { connectorOf } from "../../cloud/connectors";
+import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { awaitMarkups, dropAwaitedMarkups } from "./keptMarkups";
 import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import type { LibraryItem } from "./libraryItems";

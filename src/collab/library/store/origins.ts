@@ -1,7 +1,8 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { refreshSaveTarget } from "@app/drawings/save-state";
+import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
 import type { DrawingOrigin } from "@app/model/hub/accounts";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 
 /** Where open drawings came from. A drawing that has closed takes its record along. */
 const origins = new WeakMap<Drawing, DrawingOrigin>();

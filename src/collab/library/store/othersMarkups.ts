@@ -1,8 +1,9 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
-import { isSameBeside } from "@app/drawings/drafts";
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { isSameBeside } from "@app/drawings/drafts/pageWays";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";

@@ -1,5 +1,6 @@
-import { type Drawing, isUnsaved, noteChange } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { forgetSaved, libraryFileOf } from "./libraryFiles";
 import { library } from "./opened";
 import { newestBefore } from "./savesBefore";

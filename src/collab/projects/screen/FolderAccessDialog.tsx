@@ -1,9 +1,9 @@
 import "./projects.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { shortenName } from "@app/model/wording";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
 import { FOLDER_ACCESS_CHOICES, setFolderAccess } from "../projectModel";
 import { useProjectChanges } from "./MembersDialog";

@@ -3,14 +3,16 @@ import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter
 import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { copyText } from "@app/state/copyText";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
-import { isShared } from "../../library/shared-spaces";
-import { updateProject } from "../../library/store";
+import { isShared } from "../../library/shared-spaces/sharedProjects";
+import { updateProject } from "../../library/store/libraryLists";
 import { formatJoinCode, normaliseEmail, splitEmailList } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import {

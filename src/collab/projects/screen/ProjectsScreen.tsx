@@ -1,12 +1,12 @@
 import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table";
+import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
 import { useEffect } from "react";
 import { Blank } from "../../hub/shared/Blank";
 import { Screen } from "../../hub/shared/Screen";
-import { isShared, refreshSharedProjects } from "../../library/shared-spaces";
+import { isShared, refreshSharedProjects } from "../../library/shared-spaces/sharedProjects";
 import { formatJoinCode } from "../../namesAndJoinCodes";
 import { whenText } from "../../whenText";
 import { hasMember, memberOf, ROLES } from "../projectModel";

@@ -1,12 +1,14 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
 import { copyText } from "@app/state/copyText";
-import { Button } from "@app/widgets/button";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useState } from "react";
-import { fetchSenderKey } from "../../signing-requests/client";
+import { fetchSenderKey } from "../../signing-requests/client/signingRequests";
 
 interface KeyReceivers {
   /** The id of the live session. */

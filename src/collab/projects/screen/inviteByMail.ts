@@ -1,6 +1,6 @@
-import { showToast } from "@app/state/app-store";
-import { projectsApi } from "../../library/shared-spaces";
-import type { ServerAnswer } from "../../server-sign-in";
+import { showToast } from "@app/state/app-store/toasts";
+import { projectsApi } from "../../library/shared-spaces/sharedProjects";
+import type { ServerAnswer } from "../../server-sign-in/serverRequests";
 
 /** What became of e-mails that the session server was asked to send. */
 interface MailedInvitations {

@@ -1,9 +1,9 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { addSharedProject, projectsApi } from "../../library/shared-spaces";
-import { updateProject } from "../../library/store";
+import { addSharedProject, projectsApi } from "../../library/shared-spaces/sharedProjects";
+import { updateProject } from "../../library/store/libraryLists";
 import { neededJoinCode } from "../../namesAndJoinCodes";
-import { ServerUnreachableError } from "../../server-sign-in";
+import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
 import { joinProject } from "../projectModel";
 
 /** Makes the person a member of the project with this code, or link. Fails with a sentence. */

@@ -1,13 +1,13 @@
 import { hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { ConfirmDialog, PromptDialog } from "../../hub/shared/prompts";
-import { addSharedProject, isShared, projectsApi } from "../../library/shared-spaces";
-import { deleteProject, saveProjects, updateProject } from "../../library/store";
+import { addSharedProject, isShared, projectsApi } from "../../library/shared-spaces/sharedProjects";
+import { deleteProject, saveProjects, updateProject } from "../../library/store/libraryLists";
 import { itemNameProblem } from "../../namesAndJoinCodes";
-import { ServerUnreachableError } from "../../server-sign-in";
+import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
 import { createProject, renameProject } from "../projectModel";
 import { joinProjectByCode } from "./joinProjectByCode";
 

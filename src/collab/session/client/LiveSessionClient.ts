@@ -1,37 +1,33 @@
-import { openBytes } from "@app/drawings/opening";
-import { draftKeyForOpening, refreshSaveTarget } from "@app/drawings/save-state";
-import { activate } from "@app/drawings/tabs";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { draftKeyForOpening } from "@app/drawings/save-state/draftPlaces";
+import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
+import { activate } from "@app/drawings/tabs/drawingTabs";
 import { shortenName } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { tellOfComing } from "@app/state/comingDrawing";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import {
-  currentAdapter,
-  hiddenMarkupHooks,
-  liveSessionHooks,
-  setSessionNotice,
-  setSessionPermissions,
-} from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { hiddenMarkupHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
-import { onSignOut } from "../../server-sign-in";
+import { onSignOut } from "../../server-sign-in/signIns";
 import { ConfirmedCopies } from "../ConfirmedCopies";
-import { type DownloadProgress, downloadSessionZip, revitViewports, saveReport } from "../download";
+import { type DownloadProgress, downloadSessionZip } from "../download/downloadSessionZip";
+import { saveReport } from "../download/reports";
+import { revitViewports } from "../download/revitViewports";
 import { beginVisit, outbox } from "../outbox";
-import {
-  endingText,
-  type OwnerMessage,
-  type PermissionId,
-  type ReadMark,
-  type ReportFormat,
-  type ServerMessage,
-  type SessionDocument,
-  type SessionMarkup,
-  type SessionServerApi,
-} from "../protocol";
-import { type KeptChange, LiveSessionState, type RemoteChange } from "../shared-markups";
+import type { ReportFormat, SessionServerApi } from "../protocol/SessionServerApi";
+import type { OwnerMessage, ReadMark, ServerMessage } from "../protocol/sessionMessages";
+import type { PermissionId, SessionDocument, SessionMarkup } from "../protocol/sessionRecords";
+import { endingText } from "../protocol/sessionTexts";
+import { LiveSessionState } from "../shared-markups/LiveSessionState";
+import type { RemoteChange } from "../shared-markups/RemoteNews";
+import type { KeptChange } from "../shared-markups/unansweredChange";
 import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
 import { MarkupAlerts } from "./markupAlerts";
 import { ReadRevisions } from "./readMarks";

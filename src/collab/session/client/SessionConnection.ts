@@ -1,6 +1,7 @@
 import { wait } from "@quorvel/core/events/wait";
-import { socketAddress } from "../../server-sign-in";
-import { type ClientMessage, readServerMessage, type ServerMessage } from "../protocol";
+import { socketAddress } from "../../server-sign-in/signIns";
+import { readServerMessage } from "../protocol/readMessage";
+import type { ClientMessage, ServerMessage } from "../protocol/sessionMessages";
 
 /** In milliseconds: the pause before the first, second, third and every later attempt since the last connection. */
 const PAUSES = [1000, 2000, 5000, 10_000] as const;

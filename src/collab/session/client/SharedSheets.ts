@@ -1,22 +1,24 @@
-import { pageWay } from "@app/drawings/drafts";
-import { type Drawing, frontDrawing, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
-import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
+import { pageWay } from "@app/drawings/drafts/pageWays";
+import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { SharedStacking } from "../../SharedStacking";
-import type { SessionMarkup } from "../protocol";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 import {
   applyRemoteMarkups,
-  collectLocalMarkups,
-  type LiveSessionState,
-  payloadOf,
   REMOTE_CHANGE,
-  type RemoteChange,
   readAhead,
   reviewsIn,
   type SheetsOfSession,
-  statusOpsSince,
-} from "../shared-markups";
+} from "../shared-markups/applyRemoteMarkups";
+import type { LiveSessionState } from "../shared-markups/LiveSessionState";
+import { collectLocalMarkups, payloadOf } from "../shared-markups/localMarkups";
+import type { RemoteChange } from "../shared-markups/RemoteNews";
+import { statusOpsSince } from "../shared-markups/statusChanges";
 
 const SLICE_MS = 12;
 

@@ -1,4 +1,4 @@
-import type { LiveSaving } from "@app/state/engine-access";
+import type { LiveSaving } from "@app/state/engine-access/hooks/commandHooks";
 import { useStore } from "@app/state/useStore";
 import { currentLiveClient, liveSavingOf, liveStore } from "./liveStore";
 

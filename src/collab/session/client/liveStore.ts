@@ -1,8 +1,8 @@
-import type { LiveSaving } from "@app/state/engine-access";
+import type { LiveSaving } from "@app/state/engine-access/hooks/commandHooks";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { Attendee } from "../protocol";
-import type { SessionFacts } from "../shared-markups";
+import type { Attendee } from "../protocol/sessionRecords";
+import type { SessionFacts } from "../shared-markups/sessionFacts";
 import type { LiveSessionClient } from "./LiveSessionClient";
 
 /** What the page shows of the live session that the person is in. */

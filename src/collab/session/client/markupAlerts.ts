@@ -1,4 +1,4 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export interface NewMarkup {

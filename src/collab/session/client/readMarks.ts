@@ -1,4 +1,5 @@
-import type { ReadMark, ReadMarks, SessionMarkup } from "../protocol";
+import type { ReadMark, ReadMarks } from "../protocol/sessionMessages";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 
 /** Up to which revision the person has read each markup of a session. Marks only move forward. */
 export class ReadRevisions {

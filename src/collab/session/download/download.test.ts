@@ -1,7 +1,7 @@
-import { scaleText } from "@quorvel/measure/scales";
+import { scaleText } from "@quorvel/measure/scales/scaleText";
 import { expect, test } from "vitest";
-import { revitViewports } from ".";
-import { archiveName, distinctNames } from "./archiveNames";
+import { archiveName, distinctNames } from "./downloadSessionZip";
+import { revitViewports } from "./revitViewports";
 
 test.each([
   ["../a:b/c.", "a_b/c"],

@@ -1,11 +1,12 @@
-import { keepFile } from "@app/drawings/exporting";
-import { sessionRefuses } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { keepFile } from "@app/drawings/exporting/downloads";
+import { uniqueName } from "@app/model/uniqueName";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { fitsZip, writeZip, type ZippedFile } from "@quorvel/core/zip/storedZip";
 import { originOf } from "../../library/store/origins";
-import type { SessionContents, SessionDocument, SessionServerApi } from "../protocol";
-import { archiveName, distinctNames } from "./archiveNames";
+import type { SessionServerApi } from "../protocol/SessionServerApi";
+import type { SessionContents, SessionDocument } from "../protocol/sessionRecords";
 import { drawingWithMarkups, type NameOf, recordsOf } from "./sessionDrawing";
 
 export interface DownloadProgress {
@@ -71,4 +72,22 @@ async function filesOf(
     const beside = records.length > 0 ? [{ name: `${stem} (markups).xfdf`, bytes: xfdf }] : [];
     return [{ name: fileName, bytes: file }, ...beside];
   }
+}
+
+/** A name that every system takes: a path of plain names, parted by slashes. */
+export function archiveName(name: string): string {
+  const pieces = name.replaceAll("\\", "/").split("/");
+  const kept = pieces.filter((piece) => !["", ".", ".."].includes(piece)).map(cleanPiece);
+  return kept.join("/") || "file";
+}
+
+function cleanPiece(piece: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+  return piece.replace(/[<>:"|?*\u0000-\u001f]/g, "_").replace(/[. ]+$/, "") || "_";
+}
+
+/** The names as they are, but for those that stand before already, whatever their case: these get a number. */
+export function distinctNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => uniqueName(name, taken));
 }

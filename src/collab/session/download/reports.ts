@@ -1,5 +1,5 @@
-import { downloadBlob } from "@app/drawings/exporting";
-import type { ReportFormat, SessionServerApi } from "../protocol";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import type { ReportFormat, SessionServerApi } from "../protocol/SessionServerApi";
 
 const REPORTS: Readonly<Record<ReportFormat, { readonly ending: string; readonly type: string }>> = {
   html: { ending: "report.html", type: "text/html" },

@@ -1,8 +1,9 @@
 import { cleanViewportName, type Viewport } from "@quorvel/annotations/model/quantities/viewports";
-import { type Rect, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { makeScale, type Scale } from "@quorvel/measure/scales";
+import { makeScale, type Scale } from "@quorvel/measure/scales/scale";
 
 const LIMITS = { pages: 500, viewports: 200, ratio: 1_000_000 } as const;
 /** Of a sheet, unless its page says otherwise: 72 points an inch. */

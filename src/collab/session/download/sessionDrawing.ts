@@ -3,7 +3,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
 import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import { SharedStacking } from "../../SharedStacking";
-import type { SessionMarkup } from "../protocol";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 import { withSessionData } from "../shared-markups/applyRemoteMarkups";
 
 /** By an attendee's id. */
@@ -38,7 +38,7 @@ export async function drawingWithMarkups(
 ): Promise<Uint8Array> {
   const deleted = markups.filter((markup) => markup.deleted).map(({ id }) => id);
   const heldIds = new Set([...deleted, ...records.map(({ id }) => id)]);
-  const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing");
+  const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing/pdfWithMarkups");
   return pdfWithMarkups(file, records, {
     heldIds,
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),

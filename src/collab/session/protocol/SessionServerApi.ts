@@ -1,8 +1,9 @@
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { pathSegment } from "../../pathSegment";
-import { askServer, authHeaders, currentSignIn, readAnswer, readJsonAnswer, serverBase } from "../../server-sign-in";
+import { askServer, readAnswer, readJsonAnswer, serverBase } from "../../server-sign-in/serverRequests";
+import { authHeaders, currentSignIn } from "../../server-sign-in/signIns";
 import { readContents, readDocument, readList, readSessionRow } from "./readRecords";
-import type { SessionContents, SessionDocument, SessionRow } from "./records";
+import type { SessionContents, SessionDocument, SessionRow } from "./sessionRecords";
 
 /** Who somebody is in a session. */
 export interface SessionPerson {

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { readServerMessage, SessionServerApi } from ".";
+import { readServerMessage } from "./readMessage";
+import { SessionServerApi } from "./SessionServerApi";
 
 const ANN = { email: "ann@site.example", name: "Ann" };
 const PDF = new TextEncoder().encode("%PDF-1.7 and every byte after it: \u00ff");

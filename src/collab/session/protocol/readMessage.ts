@@ -1,6 +1,5 @@
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { ReadMarks, ServerMessage } from "./messages";
 import {
   readActivity,
   readAttendee,
@@ -13,6 +12,7 @@ import {
   readSnapshot,
   readText,
 } from "./readRecords";
+import type { ReadMarks, ServerMessage } from "./sessionMessages";
 
 /** Null for what is no message, for one that can't be read, and for those that this page doesn't know. */
 export function readServerMessage(frame: unknown): ServerMessage | null {

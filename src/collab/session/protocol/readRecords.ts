@@ -13,7 +13,7 @@ import type {
   SessionRow,
   SessionSnapshot,
   SessionStatus,
-} from "./records";
+} from "./sessionRecords";
 
 /**
  * What a session server sends holds the work of others, so nothing of it is certain. A record whose id can't be read is

@@ -2,19 +2,16 @@ import { countText } from "@app/model/wording";
 import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { randomBelow } from "../../namesAndJoinCodes";
-import {
-  type AckMessage,
-  type Attendee,
-  type ClientMessage,
-  type MarkupMessage,
-  type PermissionId,
-  type RefusedMessage,
-  refusalText,
-  type ServerMessage,
-  type SessionMarkup,
-  type SessionSnapshot,
-  type StatusOp,
-} from "../protocol";
+import type {
+  AckMessage,
+  ClientMessage,
+  MarkupMessage,
+  RefusedMessage,
+  ServerMessage,
+  StatusOp,
+} from "../protocol/sessionMessages";
+import type { Attendee, PermissionId, SessionMarkup, SessionSnapshot } from "../protocol/sessionRecords";
+import { refusalText } from "../protocol/sessionTexts";
 import { type RemoteChange, RemoteNews } from "./RemoteNews";
 import {
   type AppliedMarkup,

@@ -1,4 +1,4 @@
-import type { SessionMarkup } from "../protocol";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 
 /** What has to change in one drawing. */
 export interface RemoteChange {

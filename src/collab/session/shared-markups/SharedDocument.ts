@@ -1,6 +1,7 @@
 import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { PutOp, SessionMarkup } from "../protocol";
+import type { PutOp } from "../protocol/sessionMessages";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 import type { MarkupOp, UnansweredChange } from "./unansweredChange";
 
 /** A markup of the drawing as it is sent. */

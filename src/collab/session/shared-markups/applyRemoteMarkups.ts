@@ -1,12 +1,13 @@
-import { reviewStatusId, reviewStatusSet, STATUS_LIMITS } from "@app/model/review-statuses";
+import { reviewStatusId } from "@app/model/review-statuses/statusPills";
+import { reviewStatusSet, STATUS_LIMITS } from "@app/model/review-statuses/statusSets";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { MARKUP_LIMITS } from "@quorvel/annotations/model/reviewData";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { SessionMarkup, SessionStatus } from "../protocol";
+import type { SessionMarkup, SessionStatus } from "../protocol/sessionRecords";
 import { payloadOf, withoutSessionData } from "./localMarkups";
 import type { RemoteChange, RemoteMarkup } from "./RemoteNews";
 import type { AppliedMarkup } from "./SharedDocument";

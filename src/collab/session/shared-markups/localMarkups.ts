@@ -1,4 +1,4 @@
-import { leftOutIds } from "@app/model/measuring/rules";
+import { leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";

@@ -1,4 +1,5 @@
-import type { ServerMessage, SessionSnapshot } from "../protocol";
+import type { ServerMessage } from "../protocol/sessionMessages";
+import type { SessionSnapshot } from "../protocol/sessionRecords";
 
 /** A session without its markups, which are kept by themselves. */
 export type SessionFacts = Omit<SessionSnapshot, "markups">;

@@ -1,4 +1,4 @@
-import { reviewStatusSet } from "@app/model/review-statuses";
+import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { readStatusHistory } from "@quorvel/annotations/model/reviewData";

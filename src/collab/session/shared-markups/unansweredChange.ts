@@ -1,4 +1,5 @@
-import type { DeleteOp, PutOp, SessionMarkup, SessionOp } from "../protocol";
+import type { DeleteOp, PutOp, SessionOp } from "../protocol/sessionMessages";
+import type { SessionMarkup } from "../protocol/sessionRecords";
 
 export type MarkupOp = PutOp | DeleteOp;
 

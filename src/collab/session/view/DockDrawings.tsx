@@ -1,12 +1,13 @@
 import { FileButton } from "@app/widgets/button/FileButton";
-import { Icon } from "@app/widgets/icon";
-import { Section } from "@app/widgets/panel";
+import { Icon } from "@app/widgets/Icon";
+import { Section } from "@app/widgets/Panel";
 import { Pill } from "@app/widgets/status";
 import { useState } from "react";
 import { showFailure, tellFailure } from "../../tellFailure";
-import type { LiveSessionClient, LiveView } from "../client";
-import type { RevitSheet } from "../protocol";
-import type { SessionFacts } from "../shared-markups";
+import type { LiveSessionClient } from "../client/LiveSessionClient";
+import type { LiveView } from "../client/liveStore";
+import type { RevitSheet } from "../protocol/sessionRecords";
+import type { SessionFacts } from "../shared-markups/sessionFacts";
 import { drawingOfFile } from "./startingSession";
 
 export interface DockPartProps {

@@ -1,14 +1,15 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
-import { goTo } from "@app/state/engine-access";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { Section } from "@app/widgets/panel";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Section } from "@app/widgets/Panel";
 import { Avatar } from "@app/widgets/status";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
-import type { Attendee } from "../protocol";
-import type { SessionFacts } from "../shared-markups";
+import type { Attendee } from "../protocol/sessionRecords";
+import type { SessionFacts } from "../shared-markups/sessionFacts";
 import type { DockPartProps } from "./DockDrawings";
 import { openSessionDialog } from "./sessionDialogs";
 

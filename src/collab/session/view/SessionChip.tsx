@@ -2,7 +2,7 @@ import "./sessions.css";
 import { hubStore, useHubStore } from "@app/adapter/models/hubStore";
 import { Avatar, StatusDot } from "@app/widgets/status";
 import { formatJoinCode } from "../../namesAndJoinCodes";
-import { useLiveView } from "../client";
+import { useLiveView } from "../client/liveStore";
 
 const MOST_AVATARS = 4;
 

@@ -1,22 +1,28 @@
 import "./sessions.css";
 import { hubStore, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
-import { MenuButton, type MenuRow } from "@app/widgets/menu";
-import { Section } from "@app/widgets/panel";
+import { appStore } from "@app/state/app-store/appStore";
+import { isNarrowWindow } from "@app/state/floatingSurfaces";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
+import type { MenuRow } from "@app/widgets/menu/Menu";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
+import { Section } from "@app/widgets/Panel";
 import { useEffect, useState } from "react";
 import { formatJoinCode } from "../../namesAndJoinCodes";
 import { sessionInvitees } from "../../projects/projectModel";
 import { tellFailure } from "../../tellFailure";
 import { clockText } from "../../whenText";
-import { currentLiveClient, type LiveSessionClient, type LiveView, useLiveView } from "../client";
-import { endingText, type ReportFormat } from "../protocol";
-import type { SessionFacts } from "../shared-markups";
+import type { LiveSessionClient } from "../client/LiveSessionClient";
+import { currentLiveClient, type LiveView, useLiveView } from "../client/liveStore";
+import type { ReportFormat } from "../protocol/SessionServerApi";
+import { endingText } from "../protocol/sessionTexts";
+import type { SessionFacts } from "../shared-markups/sessionFacts";
 import { activityText } from "./activityText";
 import { DockDrawings } from "./DockDrawings";
 import { DockPeople } from "./DockPeople";
-import { takeDockSide } from "./dockSide";
 import { openSessionDialog } from "./sessionDialogs";
 import { copySessionLink, tellDownload } from "./taking";
 
@@ -185,4 +191,21 @@ function ActivityList({ session }: { readonly session: SessionFacts }) {
       </ul>
     </Section>
   );
+}
+
+/** Whether a panel stands where the session's does, or a narrow window has no room for both. */
+function isPlaceTaken(): boolean {
+  const { left, right, notesWide } = appStore.get().panels;
+  const areNotesLeft = right === "notes" && !notesWide && viewerStore.get().settings.commentsLeft;
+  const isAtLeft = left !== null || areNotesLeft;
+  return (right !== null && !areNotesLeft) || (isAtLeft && isNarrowWindow());
+}
+
+/** The session's panel takes the place of those that stand there, until one of them is opened again. */
+function takeDockSide(): () => void {
+  if (isPlaceTaken()) showRightPanel(null);
+  if (isPlaceTaken()) showLeftPanel(null);
+  return appStore.subscribe(() => {
+    if (isPlaceTaken()) hubStore.set({ sessionPanel: false });
+  });
 }

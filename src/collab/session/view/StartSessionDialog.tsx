@@ -1,19 +1,22 @@
 import "./sessions.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { isPdfFile } from "@app/model/pdfFiles";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Field } from "@app/widgets/field";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { checkItemName, formatJoinCode, sameName, splitEmailList } from "../../namesAndJoinCodes";
-import { joinSession, sessionServer } from "./joining";
+import { joinSession, sessionServer } from "./joinSession";
 import {
   drawingInFront,
   drawingOfFile,

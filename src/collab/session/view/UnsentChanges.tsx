@@ -1,14 +1,14 @@
 import { countText, shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
+import { showToast } from "@app/state/app-store/toasts";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
 import { useCallback, useEffect, useState } from "react";
 import { showFailure, tellFailure } from "../../tellFailure";
-import { useLiveView } from "../client";
+import { useLiveView } from "../client/liveStore";
 import { outbox } from "../outbox";
-import type { SessionRow } from "../protocol";
+import type { SessionRow } from "../protocol/sessionRecords";
 import { discardChanges, openWithChanges, type UnsentWork } from "../unsentChanges";
-import { joinSession, sessionServer } from "./joining";
+import { joinSession, sessionServer } from "./joinSession";
 
 interface CountedWork extends UnsentWork {
   readonly count: number;

@@ -1,5 +1,5 @@
-import type { Activity } from "../protocol";
-import type { SessionFacts } from "../shared-markups";
+import type { Activity } from "../protocol/sessionRecords";
+import type { SessionFacts } from "../shared-markups/sessionFacts";
 
 type Words = (names: { readonly person: string; readonly drawing: string; readonly detail: string }) => string;
 

@@ -1,13 +1,14 @@
 import { closeHubDialog } from "@app/adapter/models/hubStore";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
 import { useState } from "react";
 import { dialogOpener, type HubDialogViews } from "../../hub/shared/dialogViews";
 import { PromptDialog } from "../../hub/shared/prompts";
 import { itemNameProblem } from "../../namesAndJoinCodes";
-import { currentLiveClient, liveStore } from "../client";
-import { PERMISSIONS } from "../protocol";
-import { joinByCode } from "./joining";
+import { currentLiveClient, liveStore } from "../client/liveStore";
+import { PERMISSIONS } from "../protocol/readRecords";
+import { joinByCode } from "./joinSession";
 import { readInvited, StartSessionDialog } from "./StartSessionDialog";
 
 /** The dialogs of live sessions. */

@@ -1,10 +1,15 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { copyOfOpenPdf, presentBytes } from "@app/drawings/exporting";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionAllows } from "@app/state/engine-access";
-import { library, markedUpFile, openLibrary } from "../../library/store";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { LibraryItem } from "../../library/store/libraryItems";
-import type { NewSession, SessionRow, SessionServerApi } from "../protocol";
+import { markedUpFile } from "../../library/store/markedUpFile";
+import { library } from "../../library/store/opened";
+import { openLibrary } from "../../library/store/openLibrary";
+import type { NewSession, SessionServerApi } from "../protocol/SessionServerApi";
+import type { SessionRow } from "../protocol/sessionRecords";
 
 /** A drawing that a session is to be started with. */
 export interface SessionDrawing {

@@ -1,8 +1,8 @@
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { copyText } from "@app/state/copyText";
 import { joinLink } from "../../projects/projectModel";
-import type { DownloadProgress } from "../download";
+import type { DownloadProgress } from "../download/downloadSessionZip";
 
 /** Tells how a download of all drawings goes. It gives how many there were. */
 export async function tellDownload(

@@ -1,5 +1,5 @@
 import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { groupBy } from "@quorvel/core/groupBy";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { SharedStacking } from "../../SharedStacking";

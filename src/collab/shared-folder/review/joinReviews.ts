@@ -1,9 +1,9 @@
-import { readStatusRecords } from "@app/model/review-statuses";
+import { readStatusRecords } from "@app/model/review-statuses/statusRecords";
 import { HEIGHT_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { readStatusHistory } from "@quorvel/annotations/model/reviewData";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
-import { serializeXml } from "@quorvel/core/xml/guardedXml";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { serializeXml } from "@quorvel/core/guardedXml";
 import { markupIn } from "../markupText";
 
 const { status, history, statuses } = MARKUP_DATA_KEYS;

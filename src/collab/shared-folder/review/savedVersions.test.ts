@@ -1,5 +1,5 @@
-import { makeDrawing, newPageIds } from "@app/state/drawing";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { expect, test } from "vitest";
 import { readSavedMarks, withSavedMarks } from "./savedVersions";
 

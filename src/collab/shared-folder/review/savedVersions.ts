@@ -1,8 +1,8 @@
 import { isSignedFileBytes } from "@app/adapter/checks-and-waits/signedOriginals";
-import type { Drawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /**
  * A saved drawing tells which versions of the shared markups it holds. Whoever changes one of them without taking part had

@@ -1,6 +1,6 @@
 import { type Refusal, refuse } from "@app/model/refusal";
 import { XFDF_ELEMENTS } from "@quorvel/annotations/xfdf/reader/vocabulary";
-import { escapeXmlValue, localName } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue, localName } from "@quorvel/core/guardedXml";
 import { attributeIn, elementOf, unescaped, withAttributes } from "../markupText";
 import type { ReviewerLayer } from "../mergeLayers";
 import type { SharedVersion } from "./versions";

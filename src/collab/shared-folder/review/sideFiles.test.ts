@@ -1,6 +1,6 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
-import { serializeXml } from "@quorvel/core/xml/guardedXml";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { serializeXml } from "@quorvel/core/guardedXml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isSideCopyOf, isSideFileOf, sideFileName } from "./sideFileNames";
 import { MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";

@@ -1,9 +1,9 @@
 import { putMarkups } from "@app/drawings/save-state/layingOver";
-import { makeDrawing, newPageIds } from "@app/state/drawing";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
-import { serializeXml } from "@quorvel/core/xml/guardedXml";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { serializeXml } from "@quorvel/core/guardedXml";
 import { vi } from "vitest";
 import { markupIn } from "../markupText";
 import type { SharedFolder } from "./folders";

@@ -1,18 +1,20 @@
-import { openBytes } from "@app/drawings/opening";
-import { activate, installTabs } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
 import { takeLock } from "@app/state/browserLocks";
 import { storeText } from "@app/state/browserStorage";
-import { frontDrawing, inTurn, noteChange } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { noteChange } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shortHash } from "../shortHash";
-import { workTogether } from ".";
 import { browserFolder } from "./folders";
 import { square, TestReviewer } from "./testReviewers";
+import { workTogether } from "./workTogether";
 
 const PLAN = "Level 2.pdf";
 const PDF = new TextEncoder().encode("%PDF-1.7");

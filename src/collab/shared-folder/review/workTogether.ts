@@ -1,6 +1,7 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { hasAuthorName, requireAuthorName } from "@app/state/authorName";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { messageOf } from "@quorvel/core/messageOf";
 import { FolderReview } from "./FolderReview";

@@ -1,16 +1,24 @@
-import { makePageGeometry, rectFromCoords, rectsIntersect } from "@quorvel/core/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { rectFromCoords, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { register, signOut } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { carryPlace, layOutPlaces, readTypedPlace, signaturePlaceText } from "./places";
 import { placeInList, readRecipientList, recipientProblem, signersOf } from "./recipients";
-import { canAskAgain, type SentRequest } from "./records";
-import { askAgain, cancelRequest, fetchSignedCopy, listRequests, type SignerToAsk, sendRequest } from "./requests";
+import { canAskAgain, type SentRequest } from "./requestRecords";
 import { RequestWatch } from "./requestWatch";
 import { keepSenderKey } from "./senderKeys";
+import { carryPlace, layOutPlaces, readTypedPlace, signaturePlaceText } from "./signaturePlaces";
 import { declineLink, fetchLinkedPdf, openLink, signLink } from "./signerLink";
+import {
+  askAgain,
+  cancelRequest,
+  fetchSignedCopy,
+  listRequests,
+  type SignerToAsk,
+  sendRequest,
+} from "./signingRequests";
 
 const SERVER = "http://sessions.example";
 const SENDER = { server: SERVER, email: "ann@site.example" };

@@ -1,12 +1,17 @@
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { close } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { currentSignIn, onSignOut, socketAddress } from "../../server-sign-in";
-import { tellCompleted } from "./completed";
-import { readRequest, readRequests, type SentRequest } from "./records";
-import { listRequests } from "./requests";
+import { currentSignIn, onSignOut, socketAddress } from "../../server-sign-in/signIns";
+import { readRequest, readRequests, type SentRequest } from "./requestRecords";
 import { type Sender, senderKeyOf } from "./senderKeys";
+import { fetchSignedCopy, listRequests } from "./signingRequests";
 
 /** In milliseconds. */
 const SOON = 3000;
@@ -158,4 +163,20 @@ export const requestWatch = new RequestWatch((sender, request) => void tellCompl
 
 export function useSentRequests(): readonly SentRequest[] {
   return useStore(requestWatch.store, ({ requests }) => requests);
+}
+
+/** Tells that everyone has signed, and shows the signed copy in place of the drawing, unless that would lose work. */
+async function tellCompleted(sender: Sender, { id, title }: SentRequest): Promise<void> {
+  const news = `Everyone has signed ${title}.`;
+  const drawing = frontDrawing();
+  if (!drawing || drawing.name !== title || appStore.get().doc.phase !== "ready") return showToast(news);
+  if (isUnsaved(drawing)) {
+    return showToast(`${news} Save your markups, then open the signed copy from Signatures.`);
+  }
+  const copy = await fetchSignedCopy(sender, id).catch(() => null);
+  // The person may have gone on while it came.
+  const isUntouched = frontDrawing() === drawing && !isUnsaved(drawing);
+  const isShown = copy !== null && isUntouched && (await openBytes(copy, title)) !== null;
+  if (isShown && !isUnsaved(drawing)) await close(drawing.id);
+  showToast(isShown ? `${news} The signed copy is open.` : `${news} Open the signed copy from Signatures.`);
 }

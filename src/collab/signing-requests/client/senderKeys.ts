@@ -2,7 +2,7 @@ import { storedText, storeText } from "@app/state/browserStorage";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseEmail } from "../../namesAndJoinCodes";
-import { serverBase } from "../../server-sign-in";
+import { serverBase } from "../../server-sign-in/serverRequests";
 
 /** Who sends drawings to be signed, and through which session server. */
 export interface Sender {

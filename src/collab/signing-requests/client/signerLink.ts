@@ -1,7 +1,7 @@
-import { rectFromArray } from "@quorvel/core/geometry";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { askServer, readAnswer } from "../../server-sign-in";
-import { pdfIn, type SignaturePlace } from "./requests";
+import { askServer, readAnswer } from "../../server-sign-in/serverRequests";
+import { pdfIn, type SignaturePlace } from "./signingRequests";
 
 /** What somebody sees who was sent a link to sign. */
 export interface LinkedDrawing {

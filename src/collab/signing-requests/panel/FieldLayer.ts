@@ -1,9 +1,11 @@
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { type PageView, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { place } from "@quorvel/forms/fields/layer";
-import type { PdfViewer, ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { isTooSmall } from "../client/places";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { place } from "@quorvel/forms/fields/layer/fileLooks";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import { isTooSmall } from "../client/signaturePlaces";
 import { changeFile, changeSigner, pageOfField, requestForm } from "./requestForm";
 
 interface LayerPage {

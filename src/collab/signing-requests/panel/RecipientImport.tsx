@@ -1,6 +1,7 @@
 import { decodeCsv } from "@app/measure/csvText";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { useState } from "react";
 import {
   type ListedSigner,

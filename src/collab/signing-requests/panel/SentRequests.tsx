@@ -1,29 +1,19 @@
-import { downloadBlob, drawingBaseName } from "@app/drawings/exporting";
-import { PDF_TYPE } from "@app/drawings/exporting/downloads";
-import { openBytes } from "@app/drawings/opening";
+import { downloadBlob, drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { openBytes } from "@app/drawings/opening/openBytes";
 import { dateTimeText } from "@app/forms/signatures-panel/signatureTexts";
-import { showToast } from "@app/state/app-store";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
+import { showToast } from "@app/state/app-store/toasts";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
 import { Notice } from "@app/widgets/notices";
-import { Section } from "@app/widgets/panel";
+import { Section } from "@app/widgets/Panel";
 import { Pill } from "@app/widgets/status";
 import { useEffect, useState } from "react";
 import { isEmailAddress } from "../../namesAndJoinCodes";
-import {
-  type AskedSigner,
-  askAgain,
-  canAskAgain,
-  cancelRequest,
-  fetchSignedCopy,
-  keepSenderKey,
-  listRequests,
-  requestWatch,
-  type SentRequest,
-  signerStatusText,
-  useSentRequests,
-} from "../client";
+import { type AskedSigner, canAskAgain, type SentRequest, signerStatusText } from "../client/requestRecords";
+import { requestWatch, useSentRequests } from "../client/requestWatch";
+import { keepSenderKey } from "../client/senderKeys";
+import { askAgain, cancelRequest, fetchSignedCopy, listRequests } from "../client/signingRequests";
 import { reasonOf, useSender } from "./requestForm";
 
 /** What became of the requests that the person has sent. */

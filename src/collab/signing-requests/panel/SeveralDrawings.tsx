@@ -1,12 +1,13 @@
-import { hiddenLeftOutText } from "@app/drawings/exporting";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { frontDrawing } from "@app/state/drawing/front";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { Field } from "@app/widgets/field";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
-import { readTypedPlace, signaturePlaceText, type TypedPlace } from "../client/places";
+import { readTypedPlace, signaturePlaceText, type TypedPlace } from "../client/signaturePlaces";
 import { changeFile, type FileRow, MAX_REQUESTS, newRowId, reasonOf, requestForm, useRequestForm } from "./requestForm";
 import { addOpenDrawing, copyFirstPlace, countSheets } from "./sending";
 

@@ -1,7 +1,8 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { frontDrawing } from "@app/state/drawing/front";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { MAX_NAME, MAX_ROLE } from "../client/recipients";
 import {
   changeSigner,

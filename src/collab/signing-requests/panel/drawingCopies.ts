@@ -1,9 +1,12 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { allMarkupsHidden, hideModeOfView, presentBytes } from "@app/drawings/exporting";
+import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
+import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
-import { makePageGeometry, type PageGeometry } from "@quorvel/core/geometry";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { askInForm, type DrawingCopy, type FileRow } from "./requestForm";
 
 const PROTECTED =

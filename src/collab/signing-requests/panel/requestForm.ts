@@ -1,12 +1,13 @@
 import { hubStore, useHubStore } from "@app/adapter/models/hubStore";
-import type { Drawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { currentSignIn, useSignIn } from "../../server-sign-in";
-import type { Sender, SignaturePlace } from "../client";
+import { currentSignIn, useSignIn } from "../../server-sign-in/signIns";
 import type { ListedSigner, RejectedRow } from "../client/recipients";
+import type { Sender } from "../client/senderKeys";
+import type { SignaturePlace } from "../client/signingRequests";
 
 export const MAX_SIGNERS = 10;
 export const MAX_REQUESTS = 25;

@@ -8,7 +8,7 @@ import { keepSignIn } from "../../server-sign-in/signIns";
 import { register } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { requestWatch } from "../client";
+import { requestWatch } from "../client/requestWatch";
 import { RequestSignaturesPanel } from "./RequestSignaturesPanel";
 import { currentSender, emptySigner, requestForm } from "./requestForm";
 

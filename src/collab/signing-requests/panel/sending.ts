@@ -1,10 +1,12 @@
-import { hiddenLeftOutText } from "@app/drawings/exporting";
-import { showToast } from "@app/state/app-store";
-import type { PageGeometry } from "@quorvel/core/geometry";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { showToast } from "@app/state/app-store/toasts";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { isEmailAddress } from "../../namesAndJoinCodes";
-import { layOutPlaces, requestWatch, type Sender, type SignerToAsk, sendRequest } from "../client";
-import { carryPlace } from "../client/places";
 import { recipientProblem, signersOf } from "../client/recipients";
+import { requestWatch } from "../client/requestWatch";
+import type { Sender } from "../client/senderKeys";
+import { carryPlace, layOutPlaces } from "../client/signaturePlaces";
+import { type SignerToAsk, sendRequest } from "../client/signingRequests";
 import { bytesOfFile, copyOfFront, copySheets } from "./drawingCopies";
 import {
   changeFile,

@@ -1,16 +1,10 @@
-import {
-  clamp,
-  makePageView,
-  type PageGeometry,
-  pageToViewMatrix,
-  rectHeight,
-  rectWidth,
-  transformRect,
-  viewSize,
-} from "@quorvel/core/geometry";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { makePageView, pageToViewMatrix, viewSize } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { type RefObject, useEffect, useRef, useState } from "react";
-import type { SignaturePlace } from "../client";
+import type { SignaturePlace } from "../client/signingRequests";
 
 /** In pixels. */
 const WIDE_WINDOW = 900;

@@ -1,6 +1,6 @@
 import "./remoteSigning.css";
-import { Button } from "@app/widgets/button";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { Button } from "@app/widgets/button/Button";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { useEffect, useRef, useState } from "react";
 import { sessionServerOfSite } from "../../siteServer";
 import { fetchLinkedPdf, type LinkedDrawing, openLink, type SignerLink } from "../client/signerLink";
@@ -69,7 +69,7 @@ export function RemoteSigningPage({ token, server }: RemoteSigningPageProps) {
 async function openPdf(bytes: Uint8Array, signal: AbortSignal): Promise<PdfDocument> {
   const [{ cmapBaseUrl, openPdfWithRenderer }, { RENDERER_WORKER_SCRIPT }] = await Promise.all([
     import("@quorvel/viewer/document/opening"),
-    import("@quorvel/viewer/document/renderer"),
+    import("@quorvel/viewer/document/renderer/loadRenderer"),
   ]);
   return openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl(), rendererSrc: RENDERER_WORKER_SCRIPT, signal });
 }

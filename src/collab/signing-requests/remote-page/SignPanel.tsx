@@ -1,10 +1,10 @@
+import { loadSignatureFace, SIGNATURE_FACES } from "@app/forms/picture-signatures/drawnSignatures";
 import { InkPad, type Strokes } from "@app/forms/picture-signatures/InkPad";
-import { loadSignatureFace, SIGNATURE_FACES } from "@app/forms/picture-signatures/pictures";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { Field } from "@app/widgets/field";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import { Tabs } from "@app/widgets/tabs";
+import { Tabs } from "@app/widgets/Tabs";
 import { useEffect, useRef, useState } from "react";
 import { declineLink, type SignatureKind, type SignerLink, signLink } from "../client/signerLink";
 import { drawName, INK, PAD, pictureOfStrokes, readSignaturePicture } from "./signaturePictures";

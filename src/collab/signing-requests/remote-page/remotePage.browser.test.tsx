@@ -1,12 +1,12 @@
 import "@app/widgets/look";
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { sendRequest } from "../client";
+import { sendRequest } from "../client/signingRequests";
 import { RemoteSigningPage } from "./RemoteSigningPage";
 
 const SERVER = "http://sessions.example";

@@ -1,8 +1,8 @@
-import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/pictures";
+import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/drawnSignatures";
 import { drawStrokes } from "@app/forms/picture-signatures/SignaturePreview";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
+import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 export const PAD = { width: 360, height: 120 } as const;
 export const INK = "#1d3557";

@@ -1,17 +1,24 @@
-import { showToast } from "@app/state/app-store";
-import type { Colour, Point, Rect } from "@quorvel/core/geometry";
-import { addPoints, rectCentre } from "@quorvel/core/geometry";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { addPoints } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type OrderStep, reorderPageObject } from "@quorvel/editing/content/objects/drawingOrder";
-import { deletePageObjects, movePageObjects, recolourPageObjects } from "@quorvel/editing/content/objects/object-edits";
-import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
-import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import {
+  deletePageObjects,
+  movePageObjects,
+  recolourPageObjects,
+} from "@quorvel/editing/content/objects/object-edits/changeObjects";
+import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { normaliseLink } from "@quorvel/editing/content/objects/text-runs/typedLinks";
 import { resizePicture } from "@quorvel/editing/content/pictures/pagePictures";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { moveTextBlock } from "@quorvel/text/editing/blockEdits";
-import { findTextObject, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { moveTextBlock } from "@quorvel/text/editing/blockEdits/blockEdits";
+import { findTextObject } from "@quorvel/text/editing/text-blocks/listTextBlocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { objectAnchor, runContentCommand } from "../contentCommands";
-import { type ChosenPaths, type ContentObject, pageEditStore } from "../redaction-marks/store";
+import { type ChosenPaths, type ContentObject, pageEditStore } from "../redaction-marks/pageEditStore";
 import { isScannedText } from "./scannedText";
 import { blockChange, changeText, deletion } from "./textChanges";
 

@@ -1,8 +1,8 @@
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { expect, test } from "vitest";
 import { snipExportScale } from "../picture-and-snip/areaPictures";
 import { pictureFileName, uprightPicture } from "../picture-and-snip/pictureFiles";
-import { pageEditStore } from "../redaction-marks/store";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { openTextEditor } from "./textEditor";
 import { latinFaceFile } from "./textFaces";
 import { cjkRegionForLanguage, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";

@@ -1,13 +1,9 @@
 /** What the text field asks about the text it edits. */
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  blockDirection,
-  type Direction,
-  hasRightToLeftChars,
-  logicalBlockText,
-} from "@quorvel/text/editing/right-to-left";
-import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
-import { type FaceOffer, listTextFaces } from "@quorvel/text/editing/textFaces";
+import { blockDirection, type Direction, hasRightToLeftChars } from "@quorvel/text/editing/right-to-left/editDirection";
+import { logicalBlockText } from "@quorvel/text/editing/right-to-left/logicalText";
+import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { type FaceOffer, listTextFaces } from "@quorvel/text/editing/textFaces/faceOffers";
 import { openContentHandle } from "../contentHandle";
 import { isScannedText } from "./scannedText";
 

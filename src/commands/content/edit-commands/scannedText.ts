@@ -1,4 +1,4 @@
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { isScanTextBlock } from "@quorvel/text/scan/word-edits/scanWords";
 
 /** Invisible words over the picture of a scan. */

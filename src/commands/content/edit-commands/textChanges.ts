@@ -1,9 +1,12 @@
-import { rectCentre } from "@quorvel/core/geometry";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { deleteTextBlock, editTextBlock, isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits";
-import { type BlockEdit, checkTextBlockFit, listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
-import type { WrittenText } from "@quorvel/text/editing/textWriter";
+import { deleteTextBlock, editTextBlock } from "@quorvel/text/editing/blockEdits/blockEdits";
+import { isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits/refusal";
+import { checkTextBlockFit } from "@quorvel/text/editing/text-blocks/blockFit";
+import { listTextBlocks } from "@quorvel/text/editing/text-blocks/listTextBlocks";
+import type { BlockEdit, TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import type { WrittenText } from "@quorvel/text/editing/textWriter/textWriter";
 import {
   announceFaceSubstitution,
   objectAnchor,
@@ -95,7 +98,7 @@ function scanChange(label: string, block: TextBlock, { text, style, width }: Blo
       return isDone ? null : "On a scan only the font, size and colour of a text can be changed, and bold and italic.";
     },
     async write(document) {
-      const { editScanText } = await import("../scan-words");
+      const { editScanText } = await import("../scan-words/editScanText");
       const now = blockAsItIs(document, block);
       await editScanText(document, now, text ?? now.text, isRestyled ? { ...now.style, ...style } : null);
       return null;

@@ -1,13 +1,18 @@
-import { commonTextFont, withFontFamily } from "@app/model/saved-tools";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
-import { goTo, type TypedPageText } from "@app/state/engine-access";
-import { type Rect, rectsEqual } from "@quorvel/core/geometry";
+import { commonTextFont, withFontFamily } from "@app/model/saved-tools/toolStyle";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { openContentHandle, pageObjectsFor } from "../contentHandle";
-import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/store";
+import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
 import { canEditText } from "./scannedText";
 
 /** The family of the text tools that new texts followed last. */

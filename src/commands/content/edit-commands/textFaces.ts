@@ -1,13 +1,10 @@
-import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
-import {
-  type ScriptName,
-  setLatinFace,
-  setScriptFace,
-  type TextStyle,
-} from "@quorvel/editing/content/objects/text-runs";
+import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { type ScriptName, setLatinFace, setScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { hasRightToLeftChars, rtlFaceNeeded } from "@quorvel/text/editing/right-to-left";
-import { greekFaceNeeded, latinFaceNeeded } from "@quorvel/text/editing/textFaces";
+import { rtlFaceNeeded } from "@quorvel/text/editing/right-to-left/addRightToLeftText";
+import { hasRightToLeftChars } from "@quorvel/text/editing/right-to-left/editDirection";
+import { greekFaceNeeded, latinFaceNeeded } from "@quorvel/text/editing/textFaces/faceOffers";
 
 const SCRIPT_FILES: Readonly<Record<ScriptName, string>> = {
   greek: "Carlito-400.ttf",

@@ -1,10 +1,12 @@
 /** The columns of vertical text. Lengths are in page units. */
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
-import { blockWrapWidth } from "@quorvel/text/editing/text-blocks";
-import { canSetVertical, layoutVerticalText, VERTICAL_TEXT_LIMIT } from "@quorvel/text/editing/vertical-text";
-import type { TextEditorState } from "../redaction-marks/store";
-import { NEW_TEXT_SIZE } from "../tools/boxes";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
+import { blockWrapWidth } from "@quorvel/text/editing/text-blocks/textBlock";
+import { layoutVerticalText } from "@quorvel/text/editing/vertical-text/layoutVerticalText";
+import { canSetVertical, VERTICAL_TEXT_LIMIT } from "@quorvel/text/editing/vertical-text/verticalCharacters";
+import type { TextEditorState } from "../redaction-marks/pageEditStore";
+import { NEW_TEXT_SIZE } from "../tools/draggedBoxes";
 
 /** About as wide as a Latin letter is, as a share of the size. */
 const LETTER_WIDTH = 0.55;

@@ -1,7 +1,8 @@
-import { copyOfOpenPdf } from "@app/drawings/exporting";
-import { type Rect, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { ANNOTATION_MODE } from "@quorvel/viewer/document/renderer/types";
+import { ANNOTATION_MODE } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_384;

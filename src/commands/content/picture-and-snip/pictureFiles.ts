@@ -1,5 +1,6 @@
 /** Picture files that people bring and take away. */
-import { type Matrix, type Rect, rectCentre, rectHeight, rectWidth, type Size } from "@quorvel/core/geometry";
+import type { Matrix, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** The largest centred box in another that has the sides of a picture. */

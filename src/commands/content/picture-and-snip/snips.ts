@@ -1,12 +1,14 @@
-import { assertPagesUnlocked, pageCount } from "@app/commands/pages/command-frame";
-import { drawingBaseName, keepFile } from "@app/drawings/exporting";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
-import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused";
+import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
 import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
+import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
+import { pageCount } from "../../pages/command-frame/op";
 import { clientScaleOnPage, runContentCommand } from "../contentCommands";
-import { type PageEditState, pageEditStore } from "../redaction-marks/store";
+import { type PageEditState, pageEditStore } from "../redaction-marks/pageEditStore";
 import { renderPageArea, snipExportScale } from "./areaPictures";
 
 const JPEG_QUALITY = 0.92;

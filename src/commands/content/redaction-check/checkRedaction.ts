@@ -1,14 +1,15 @@
 import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { type BlobLike, countingSource, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
-import type { RendererDocument } from "@quorvel/viewer/document/renderer/types";
-import { glyphsOf, isGlyphInside, textOfGlyphs } from "./glyphs";
+import type { RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { glyphsOf, isGlyphInside, textOfGlyphs } from "./checkedGlyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
-import { CHECK_LIMITS, type CheckArea, CheckNotes, type RedactionCheckResult } from "./records";
-import { occurs, quotedTerms, searchTermsOf, termsIn } from "./words";
+import { CHECK_LIMITS, type CheckArea, CheckNotes, type RedactionCheckResult } from "./redactionFindings";
+import { occurs, quotedTerms, searchTermsOf, termsIn } from "./searchTerms";
 
 /** What the check leaves out where it looks through a copy of some of a file's parts. */
 export const BIG_DRAWING_NOTE =

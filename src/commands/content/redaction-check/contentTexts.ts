@@ -1,17 +1,17 @@
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { interpretContent, type PlacedGlyph } from "@quorvel/editing/content/stream/interpreter";
 import {
   type ContentOp,
-  ContentOpReader,
   isArrayOperand,
   isDictOperand,
   isStringOperand,
   type Operand,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/contentOp";
+import { ContentOpReader } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
-import { textOfGlyphs } from "./glyphs";
-import { plainLetters } from "./words";
+import { textOfGlyphs } from "./checkedGlyphs";
+import { plainLetters } from "./searchTerms";
 
 /** What matters for texts. A drawing may have a million other operations. */
 const TEXT_OPERATIONS: ReadonlySet<string> = new Set([

@@ -1,16 +1,9 @@
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { pageContentBytes, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
-import { pageParts, streamParts } from "@quorvel/editing/pages/content/rewriting";
-import {
-  arrayEntry,
-  dictEntry,
-  entryOf,
-  nameEntry,
-  nameOrText,
-  numberEntry,
-  textEntry,
-} from "@quorvel/editing/pages/frame";
+import { pageParts, streamParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
+import { arrayEntry, nameOrText, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -22,9 +15,15 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { contentTexts } from "./contentTexts";
-import { CHECK_LIMITS, type CheckNotes, type FindingFix, type FindingKind, type FixCategory } from "./records";
+import {
+  CHECK_LIMITS,
+  type CheckNotes,
+  type FindingFix,
+  type FindingKind,
+  type FixCategory,
+} from "./redactionFindings";
+import { quotedNames, quotedTerms, termsIn } from "./searchTerms";
 import { isPackedFile, type StoredText, scriptsWithin, storedTextsOf, wideEncodingOf } from "./storedTexts";
-import { quotedNames, quotedTerms, termsIn } from "./words";
 
 export interface LeftoverSearch {
   /** In lower case. */

@@ -1,15 +1,7 @@
-import {
-  inflateRect,
-  type Matrix,
-  multiplyMatrices,
-  type Point,
-  pointBetween,
-  type Rect,
-  rectArea,
-  rectContainsRect,
-  transformPoint,
-  transformRect,
-} from "@quorvel/core/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { pointBetween } from "@quorvel/core/geometry/point";
+import { inflateRect, rectArea, rectContainsRect, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   flattenSegments,
@@ -23,7 +15,11 @@ import {
   PATH_PAINTING,
   PATH_STEP,
 } from "@quorvel/viewer/document/renderer/operations";
-import { ANNOTATION_MODE, type OperatorList, type RendererPage } from "@quorvel/viewer/document/renderer/types";
+import {
+  ANNOTATION_MODE,
+  type OperatorList,
+  type RendererPage,
+} from "@quorvel/viewer/document/renderer/rendererLibrary";
 import {
   type CheckedGlyph,
   DrawingListMatrixFollower,
@@ -31,9 +27,9 @@ import {
   isGlyphInside,
   linesOfGlyphs,
   textOfGlyphs,
-} from "./glyphs";
-import { pixelsUnder, readPicturePixels } from "./pictures";
-import type { CheckArea, CheckNotes } from "./records";
+} from "./checkedGlyphs";
+import { pixelsUnder, readPicturePixels } from "./picturePixels";
+import type { CheckArea, CheckNotes } from "./redactionFindings";
 
 /** What a page shows beside its redacted areas. */
 export interface PageTexts {

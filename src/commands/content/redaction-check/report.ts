@@ -1,4 +1,4 @@
-import { findingSentence, type RedactionCheckResult } from "./records";
+import { findingSentence, type RedactionCheckResult } from "./redactionFindings";
 
 export function checkReportText(result: RedactionCheckResult, name: string, time: Date): string {
   const { findings, limited, notSearched, pagesChecked, terms } = result;

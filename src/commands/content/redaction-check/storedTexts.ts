@@ -1,5 +1,6 @@
-import { forEachDictionary } from "@quorvel/editing/pages/content/streams";
-import { dictEntry, nameEntry, textEntry } from "@quorvel/editing/pages/frame";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { forEachDictionary } from "@quorvel/editing/pages/content/streams/dictionaryWalk";
+import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   PDFArray,
   PDFDict,
@@ -9,7 +10,7 @@ import {
   PDFRef,
   type PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { termsIn } from "./words";
+import { termsIn } from "./searchTerms";
 
 /** Texts that a file holds whole, as objects of their own: its scripts, and the files that are attached to it. */
 export type StoredText = { readonly kind: "script" } | { readonly kind: "file"; readonly name: string };

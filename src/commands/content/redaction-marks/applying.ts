@@ -1,29 +1,42 @@
-import { onPages, sess } from "@app/commands/pages/command-frame";
-import { draftStorage, isSameMarkup, keptFileId } from "@app/drawings/drafts";
-import { forgetChangedPages, keepRedactionMarks } from "@app/drawings/save-state";
-import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
+import { keptFileId } from "@app/drawings/drafts/draftKeys";
+import { draftStorage } from "@app/drawings/drafts/draftStorage";
+import { isSameMarkup } from "@app/drawings/drafts/draftTexts";
+import { forgetChangedPages } from "@app/drawings/save-state/changedPages";
+import { keepRedactionMarks } from "@app/drawings/save-state/draftPlaces";
+import { showChanged } from "@app/drawings/undo-timeline/showChanged";
+import { clearTimeline } from "@app/drawings/undo-timeline/timeline";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, noteChange, type SavePicture } from "@app/state/drawing";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
-import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { stampAnnotationIds } from "@quorvel/annotations/pdf/reading/idStamps";
+import { markupEntries } from "@quorvel/annotations/pdf/reading/markupEntries";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { inflateRect, quadFromRect, type Rect, rectContainsRect, rectFromCoords } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectContainsRect, rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import {
-  type RedactionArea,
-  type RedactionCounts,
-  redactPages,
-} from "@quorvel/editing/content/redaction/page-redaction";
-import { clearSignatures, collectGarbage, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import type {
+  RedactionArea,
+  RedactionCounts,
+} from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
+import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/redactPages";
+import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
+import { sess } from "../../pages/command-frame/drawingBytes";
+import { onPages } from "../../pages/command-frame/op";
 import { assertContentUnlocked, dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
 import { readTextBeforeApply } from "../redaction-check/checkRedaction";
-import type { CheckArea } from "../redaction-check/records";
-import { bytesToCheck, runRedactionCheck } from "../redaction-check/running";
+import type { CheckArea } from "../redaction-check/redactionFindings";
+import { bytesToCheck, runRedactionCheck } from "../redaction-check/runRedactionCheck";
 import { isRedactionMark, redactionAreaOf, redactionMarks } from "./marks";
-import { pageEditStore, runBusy } from "./store";
+import { pageEditStore, runBusy } from "./pageEditStore";
 
 /** What to take out: places of pages, and the marks that told of them. */
 interface Redaction {

@@ -1,16 +1,20 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { applyToolToEngine, callEngine, currentAdapter, goTo } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { applyToolToEngine, goTo } from "@app/state/engine-access/engineCommands";
 import { type PageChoice, parsePageChoice } from "@app/widgets/view-aids/pageChoices";
-import { quadRects } from "@quorvel/annotations/geometry/bounds";
-import { type RedactionKind, redactionStyleOf } from "@quorvel/annotations/model/data-records";
+import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
+import { type RedactionKind, redactionStyleOf } from "@quorvel/annotations/model/data-records/redaction";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { BLACK, parseHexColour, type Quad, quadFromRect } from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Quad } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
-import { type OverlayLook, pageEditStore } from "./store";
+import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { type OverlayLook, pageEditStore } from "./pageEditStore";
 
 /** Redaction marks are markups. Nothing is removed before they are applied. */
 

@@ -1,16 +1,17 @@
-import { sess } from "@app/commands/pages/command-frame";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
-import { quadRects } from "@quorvel/annotations/geometry/bounds";
-import { redactionStyleOf } from "@quorvel/annotations/model/data-records";
+import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
+import { redactionStyleOf } from "@quorvel/annotations/model/data-records/redaction";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { type Quad, type Rect, rectUnion } from "@quorvel/core/geometry";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectUnion } from "@quorvel/core/geometry/rect";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { HighlightStyle } from "@quorvel/viewer/layers/markup-and-highlight";
+import type { HighlightStyle } from "@quorvel/viewer/layers/markup-and-highlight/highlightLayer";
+import { sess } from "../../pages/command-frame/drawingBytes";
 import { lettersIn, openContentHandle } from "../contentHandle";
 import { redactionMarks } from "./marks";
-import { pageEditStore } from "./store";
+import { pageEditStore } from "./pageEditStore";
 
 /** Brings the list of marks up to date, with the texts and letters that they cover. */
 export function syncRedactionMarks(): void {

@@ -1,5 +1,7 @@
 /** Changes words of a scan with letters that are copied from it pixel by pixel. */
-import { inflateRect, rectFromQuad, rectHeight, rectWidth } from "@quorvel/core/geometry";
+
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import {
   cutLibraryLetters,
   cutWordLetters,
@@ -9,16 +11,14 @@ import {
 } from "@quorvel/text/scan/letters/letterCutouts";
 import { drawStrokeLetter } from "@quorvel/text/scan/letters/strokeLetters";
 import {
-  checkPOrLShape,
   composeWordPicture,
-  deriveMissingLetters,
-  paperAround,
-  patchPaperFromScan,
   type WordPictureResult,
   wordPicturePlace,
-} from "@quorvel/text/scan/letters/word-pictures";
-import { upperMedian } from "@quorvel/text/scan/pixels";
-import type { WordPicture } from "@quorvel/text/scan/word-edits";
+} from "@quorvel/text/scan/letters/word-pictures/composeWordPicture";
+import { checkPOrLShape, deriveMissingLetters } from "@quorvel/text/scan/letters/word-pictures/derivedLetters";
+import { paperAround, patchPaperFromScan } from "@quorvel/text/scan/letters/word-pictures/paperPatches";
+import { upperMedian } from "@quorvel/text/scan/scanPixels";
+import type { WordPicture } from "@quorvel/text/scan/word-edits/placeWordPictures";
 import { freeRoom, inkedWords, type MeasuredScan, wordsOnScan } from "./measuredScan";
 import { toPage, toPixels } from "./scanArea";
 import type { LetterBandArea } from "./sheetLetters";

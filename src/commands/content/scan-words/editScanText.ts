@@ -1,24 +1,20 @@
 import { storedText } from "@app/state/browserStorage";
-import { inflateRect, type Rect, rectArea, rectIntersection, rectUnion } from "@quorvel/core/geometry";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectArea, rectIntersection, rectUnion } from "@quorvel/core/geometry/rect";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
-import { standardFontName } from "@quorvel/text/editing/textFaces";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { standardFontName } from "@quorvel/text/editing/textFaces/chooseFace";
 import { copiedLettersOn } from "@quorvel/text/scan/letters/letterCutouts";
-import { tracedLettersEnabled } from "@quorvel/text/scan/letters/traced-letters";
+import { tracedLettersEnabled } from "@quorvel/text/scan/letters/traced-letters/traceLetters";
 import { measureScanLook } from "@quorvel/text/scan/letters/typedLetters";
-import { type ResolvedStyle, resolveEditStyle } from "@quorvel/text/scan/style";
-import {
-  levelRect,
-  levelText,
-  placeWordPictures,
-  planScanWords,
-  replaceScanWords,
-  type ScanEditOptions,
-  type ScanEditStyle,
-  scanEditWords,
-} from "@quorvel/text/scan/word-edits";
+import { type ResolvedStyle, resolveEditStyle } from "@quorvel/text/scan/style/familyGuess";
+import { levelRect, levelText } from "@quorvel/text/scan/word-edits/levelText";
+import { placeWordPictures } from "@quorvel/text/scan/word-edits/placeWordPictures";
+import { planScanWords, replaceScanWords } from "@quorvel/text/scan/word-edits/replaceScanWords";
+import { scanEditWords } from "@quorvel/text/scan/word-edits/scanWords";
+import type { ScanEditOptions, ScanEditStyle } from "@quorvel/text/scan/word-edits/typedEditPlan";
 import { drawCopiedWords } from "./copiedWords";
 import { inkedWords, type MeasuredScan, measureScan } from "./measuredScan";
 import { toPage, withPagePictures } from "./scanArea";

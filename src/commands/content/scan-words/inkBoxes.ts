@@ -1,8 +1,10 @@
 /** Finds the ink of recognised words: their boxes are only about right. */
-import { inflateRect, moveRect, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "@quorvel/text/scan/inkMap";
 import { extentOf, pixelMap, shapesInside, withoutLines } from "@quorvel/text/scan/paper/pixelMaps";
-import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels } from "@quorvel/text/scan/pixels";
+import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels } from "@quorvel/text/scan/scanPixels";
 
 const SEARCH_ROOM = 0.12;
 

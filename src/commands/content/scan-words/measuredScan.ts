@@ -1,18 +1,22 @@
-import { rectFromQuad, rectHeight } from "@quorvel/core/geometry";
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
-import { hollowLettering } from "@quorvel/text/scan/letters/traced-letters";
-import { measureScanShape } from "@quorvel/text/scan/letters/typedLetters";
-import { roomToRight } from "@quorvel/text/scan/letters/word-pictures";
-import { type InkLevels, inkLevels, type PaperAndInk, type PixelBox, type ScanWord } from "@quorvel/text/scan/pixels";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectHeight } from "@quorvel/core/geometry/rect";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { measureScanShape } from "@quorvel/text/scan/letters/scanShape";
+import { hollowLettering } from "@quorvel/text/scan/letters/traced-letters/hollowLettering";
+import { roomToRight } from "@quorvel/text/scan/letters/word-pictures/paperPatches";
 import {
-  guessScanFamily,
-  measureScanLettering,
-  type ScanFamilyGuess,
-  type ScanLettering,
-  scanPaperAndInk,
-} from "@quorvel/text/scan/style";
-import { guessScanFace, scanWordsInLines } from "@quorvel/text/scan/word-edits";
+  type InkLevels,
+  inkLevels,
+  type PaperAndInk,
+  type PixelBox,
+  type ScanWord,
+} from "@quorvel/text/scan/scanPixels";
+import { guessScanFamily, type ScanFamilyGuess } from "@quorvel/text/scan/style/familyGuess";
+import { measureScanLettering, type ScanLettering } from "@quorvel/text/scan/style/lettering";
+import { scanPaperAndInk } from "@quorvel/text/scan/style/paperAndInk";
+import { guessScanFace } from "@quorvel/text/scan/word-edits/scanFace";
+import { scanWordsInLines } from "@quorvel/text/scan/word-edits/scanWords";
 import { findInkBoxes, inkSearchBox, type SearchLevels } from "./inkBoxes";
 import { type ScanArea, toPixels } from "./scanArea";
 

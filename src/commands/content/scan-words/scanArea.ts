@@ -1,19 +1,13 @@
 /** Parts of a scanned page as pictures. */
-import { sess } from "@app/commands/pages/command-frame";
-import {
-  composeMatrices,
-  degToRad,
-  invertMatrix,
-  type Matrix,
-  ORIGIN,
-  type Rect,
-  rectHeight,
-  rectWidth,
-  rotationAboutPoint,
-  translationMatrix,
-} from "@quorvel/core/geometry";
+
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, invertMatrix, rotationAboutPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PixelBox, ScanPicture } from "@quorvel/text/scan/pixels";
+import type { PixelBox, ScanPicture } from "@quorvel/text/scan/scanPixels";
+import { sess } from "../../pages/command-frame/drawingBytes";
 
 export interface ScanArea extends ScanPicture {
   /** Pixels a page unit. */

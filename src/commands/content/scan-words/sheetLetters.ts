@@ -1,9 +1,14 @@
 /** Other texts of a sheet whose letters may be like those of an edited one. */
-import { pointDistance, type Rect, rectCentre } from "@quorvel/core/geometry";
+
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { listTextBlocks } from "@quorvel/text/editing/text-blocks/listTextBlocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { planLetterBands } from "@quorvel/text/scan/letters/letterBands";
-import { isScanTextBlock, levelText, scanEditWords } from "@quorvel/text/scan/word-edits";
+import { levelText } from "@quorvel/text/scan/word-edits/levelText";
+import { isScanTextBlock, scanEditWords } from "@quorvel/text/scan/word-edits/scanWords";
 import type { DrawArea, ScanArea } from "./scanArea";
 
 /** A part of the sheet, and the texts in it. */

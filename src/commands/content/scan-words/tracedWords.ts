@@ -1,15 +1,15 @@
 /** Draws words with the scan's own letters, and with those of other texts on the sheet. */
-import { pointDistance, rectCentre, rectHeight } from "@quorvel/core/geometry";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight } from "@quorvel/core/geometry/rect";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { faceLetterMask } from "@quorvel/text/scan/letters/scanFaces";
+import { composeTracedWord } from "@quorvel/text/scan/letters/traced-letters/composeTracedWord";
+import { borrowSheetLetters, type LetterSource } from "@quorvel/text/scan/letters/traced-letters/sheetLetters";
 import {
-  borrowSheetLetters,
-  composeTracedWord,
-  type LetterSource,
   measureTracedWord,
   type TracedLetters,
   traceLetters,
-} from "@quorvel/text/scan/letters/traced-letters";
+} from "@quorvel/text/scan/letters/traced-letters/traceLetters";
 import { freeRoom, inkedWords, type MeasuredScan, wordsOnScan } from "./measuredScan";
 import type { LetterBandArea } from "./sheetLetters";
 import type { ChangedWord } from "./wordChanges";

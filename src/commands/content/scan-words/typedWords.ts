@@ -1,16 +1,12 @@
 /** Changes words of a scan by drawing the new ones with letters traced from the sheet, or in a typeface like its own. */
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { refineScanLook } from "@quorvel/text/scan/letters/refineLook";
 import { loadScanFaces, measureFaceShapes, typedWordMask } from "@quorvel/text/scan/letters/scanFaces";
+import { measureScanShape, rankScanFaces } from "@quorvel/text/scan/letters/scanShape";
 import { scanStroke } from "@quorvel/text/scan/letters/strokes";
-import { misreadLetters } from "@quorvel/text/scan/letters/traced-letters";
-import {
-  measureScanLook,
-  measureScanShape,
-  rankScanFaces,
-  type ScanLook,
-} from "@quorvel/text/scan/letters/typedLetters";
-import type { WordPicture } from "@quorvel/text/scan/word-edits";
+import { misreadLetters } from "@quorvel/text/scan/letters/traced-letters/misreadLetters";
+import { measureScanLook, type ScanLook } from "@quorvel/text/scan/letters/typedLetters";
+import type { WordPicture } from "@quorvel/text/scan/word-edits/placeWordPictures";
 import { freeRoom, inkedWords, type MeasuredScan } from "./measuredScan";
 import type { TracedSheet, TracedWord } from "./tracedWords";
 import { type ChangedWord, tooLong } from "./wordChanges";

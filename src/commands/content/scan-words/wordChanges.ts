@@ -1,5 +1,5 @@
-import type { PixelBox } from "@quorvel/text/scan/pixels";
-import { diffScanWords, scanEditWords } from "@quorvel/text/scan/word-edits";
+import type { PixelBox } from "@quorvel/text/scan/scanPixels";
+import { diffScanWords, scanEditWords } from "@quorvel/text/scan/word-edits/scanWords";
 import type { MeasuredScan, WordOnScan } from "./measuredScan";
 
 /** A word of the scan that becomes another. */

@@ -1,5 +1,7 @@
 /** Paints a new word onto the scan in place of an old one, and judges whether it shows. */
-import { inflateRect, moveRect, rectFromQuad, rectHeight, rectIntersection, rectUnion } from "@quorvel/core/geometry";
+
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, moveRect, rectHeight, rectIntersection, rectUnion } from "@quorvel/core/geometry/rect";
 import type { ScanLook } from "@quorvel/text/scan/letters/typedLetters";
 import { paintTypedWord, patchPaperLevel, readsBackAs, ringPaperLevel } from "@quorvel/text/scan/letters/typedLetters";
 import { cutPicture, type ScanPatch, scanPatch } from "@quorvel/text/scan/paper/patches";
@@ -7,8 +9,8 @@ import { extentOf } from "@quorvel/text/scan/paper/pixelMaps";
 import { readBackWord } from "@quorvel/text/scan/paper/readBack";
 import { type BorderSide, borderSteps, paperThirds } from "@quorvel/text/scan/paper/wordChecks";
 import { type ErasedWord, eraseScannedWord, growInkBox, wordPictureAlpha } from "@quorvel/text/scan/paper/wordErasing";
-import type { CoverageMask, PixelBox } from "@quorvel/text/scan/pixels";
-import type { WordPicture } from "@quorvel/text/scan/word-edits";
+import type { CoverageMask, PixelBox } from "@quorvel/text/scan/scanPixels";
+import type { WordPicture } from "@quorvel/text/scan/word-edits/placeWordPictures";
 import type { MeasuredScan } from "./measuredScan";
 import { toPage, toPixels } from "./scanArea";
 import type { ChangedWord } from "./wordChanges";

@@ -1,12 +1,13 @@
-import { currentAdapter } from "@app/state/engine-access";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { type Point, type Rect, rectFromTwoPoints, rectWidth, type Size } from "@quorvel/core/geometry";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { ToolContext } from "@quorvel/tools/drawing/base";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { pageEditStore } from "../redaction-marks/store";
-import { boxFromDrag } from "./boxes";
-import { boxItem, lineItem } from "./outlines";
+import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
+import { boxFromDrag } from "./draggedBoxes";
+import { boxItem, lineItem } from "./outlineItems";
 import { PageTool } from "./pageTool";
 
 interface Press {

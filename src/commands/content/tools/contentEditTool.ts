@@ -1,26 +1,19 @@
-import { appStore } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
-import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import {
-  moveRect,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
-import type { ToolContext } from "@quorvel/tools/drawing/base";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
 import { openTextEditor } from "../edit-commands/textEditor";
-import { type ContentObject, pageEditStore } from "../redaction-marks/store";
-import { handleAtPoint, handlesOf, topObjectAt } from "./boxes";
-import { boxItem, handleItem, PALE_BLUE, pathItems } from "./outlines";
+import { type ContentObject, pageEditStore } from "../redaction-marks/pageEditStore";
+import { handleAtPoint, handlesOf, topObjectAt } from "./draggedBoxes";
+import { boxItem, handleItem, PALE_BLUE, pathItems } from "./outlineItems";
 import { PageTool } from "./pageTool";
 
 /** Everything that a drag can begin with, from one point of a page to another. */

@@ -1,12 +1,12 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { appStore } from "@app/state/app-store";
-import { applyToolToEngine } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import { RedactTool } from "@quorvel/tools/drawing/placement";
+import { RedactTool } from "@quorvel/tools/drawing/placement/redactTool";
 import { expect, test, vi } from "vitest";
-import { clearSnip } from "../picture-and-snip";
-import { pageEditStore } from "../redaction-marks/store";
-import { installPageTools } from ".";
+import { clearSnip } from "../picture-and-snip/snips";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
+import { installPageTools } from "./installPageTools";
 
 test("the tools that change pages load when one is taken, and it is in hand then", async () => {
   const end = installPageTools();

@@ -1,8 +1,8 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Tool, ToolContext } from "@quorvel/tools/drawing/base";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Tool, ToolContext } from "@quorvel/tools/drawing/base/tool";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 /** A tool that works on what a page shows, and draws no markups. */
 export abstract class PageTool implements Tool {

@@ -1,14 +1,15 @@
-import type { ToolKind } from "@app/model/tool-registry";
-import { reportEngineFailure } from "@app/state/engine-access";
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Tool } from "@quorvel/tools/drawing/base";
-import type { ToolText } from "@quorvel/tools/drawing/placement";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import type { ToolText } from "@quorvel/tools/drawing/placement/toolText";
 import { openNewTextBox } from "../edit-commands/textEditor";
-import { pageEditStore } from "../redaction-marks/store";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { AddTextTool } from "./addTextTool";
-import { NEW_TEXT_SIZE } from "./boxes";
 import { ContentEditTool } from "./contentEditTool";
+import { NEW_TEXT_SIZE } from "./draggedBoxes";
 import { makeRedactTool } from "./redactTool";
 
 type ToolMaker = (quadsBetween: ToolText["quadsBetween"]) => Tool;
@@ -26,7 +27,7 @@ const NEW_IMAGE_SIZE = { width: 144, height: 108 };
 const LEAST_SNIP = 4;
 
 function addImage(page: PageIndex, box: Rect): void {
-  import("../picture-and-snip").then(
+  import("../picture-and-snip/pictureCommands").then(
     ({ pickImageToAdd }) => pickImageToAdd(page, box),
     (error) => reportEngineFailure("Add image", error),
   );

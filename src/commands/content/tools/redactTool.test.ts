@@ -1,4 +1,5 @@
-import { type Point, type Quad, quadFromRect } from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { expect, test } from "vitest";
 import { linesBetween } from "./redactTool";
 

@@ -1,9 +1,11 @@
-import { currentAdapter } from "@app/state/engine-access";
-import { BLACK, type Point, parseHexColour, type Quad } from "@quorvel/core/geometry";
-import { isOverText } from "@quorvel/text/page-text/textSelection";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
-import { RedactTool, type ToolText } from "@quorvel/tools/drawing/placement";
-import { pageEditStore } from "../redaction-marks/store";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { isOverText } from "@quorvel/text/page-text/text-selection/hitTesting";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { RedactTool } from "@quorvel/tools/drawing/placement/redactTool";
+import type { ToolText } from "@quorvel/tools/drawing/placement/toolText";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
 
 /** Marks text where a press is on text, and areas elsewhere. */
 export function makeRedactTool(quadsBetween: ToolText["quadsBetween"]): RedactTool {

@@ -1,11 +1,13 @@
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
-import { pageTextHooks } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { onDrawingChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { redrawPageOverlay } from "../contentHandle";
 import { bringBackTyping, followTextEditor, typedOn } from "../edit-commands/textEditor";
 import { isRedactionMark } from "../redaction-marks/marks";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { forgetReadTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
-import { pageEditStore } from "../redaction-marks/store";
 
 /** Keeps what is known of redaction and chosen content to the drawing in front. Gives the function that ends it. */
 export function watchMarkups(): () => void {

@@ -1,20 +1,10 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { STEP_TOOLS, toolByKind } from "../steps";
-import {
-  actionLists,
-  deleteAction,
-  exportActionList,
-  importActionList,
-  recordStamp,
-  recordStep,
-  reloadActionLists,
-  renameAction,
-  saveRecordedTool,
-  setActionLists,
-  startRecording,
-} from ".";
+import { STEP_TOOLS, toolByKind } from "../steps/stepTools";
+import { exportActionList, importActionList } from "./actionFile";
+import { actionLists, deleteAction, reloadActionLists, renameAction, setActionLists } from "./actionLists";
 import { checkAction, checkStepOptions } from "./checkAction";
+import { recordStamp, recordStep, saveRecordedTool, startRecording } from "./recorder";
 
 const action = (name: string, steps: readonly unknown[] = [{ kind: "flatten" }]) => {
   const checked = checkAction({ name, steps });

@@ -3,7 +3,7 @@ import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
-import { toolByKind } from "../steps";
+import { toolByKind } from "../steps/stepTools";
 import { ACTION_LIMITS, type BatchAction, checkAction, isActionName } from "./checkAction";
 
 const KEY = "quorvel.batchActions.v1";

@@ -7,7 +7,7 @@ import {
   type StepTool,
   type StepValue,
   toolByKind,
-} from "../steps";
+} from "../steps/stepTools";
 
 /** A chain of steps that people keep under a name, and call a custom tool. */
 export interface BatchAction {

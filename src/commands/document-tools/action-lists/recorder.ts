@@ -1,9 +1,9 @@
 /** Keeps what a person does to the open drawing with document tools, to make a custom tool of it. */
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { StampSpec } from "@quorvel/editing/pages/output/stamps";
-import { BATES_SIZE, type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
+import type { StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { BATES_SIZE, type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps/stepTools";
 import { actionLists, isActionNameTaken, reloadActionLists, storeActionLists } from "./actionLists";
 import { ACTION_LIMITS, checkAction, newActionId } from "./checkAction";
 

@@ -1,6 +1,7 @@
 import { nameParts, uniqueName } from "@app/model/uniqueName";
-import { clamp } from "@quorvel/core/geometry";
-import { type BatesNumbering, batesNumber } from "@quorvel/editing/pages/output/stamps";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { batesNumber } from "@quorvel/editing/pages/output/stamps/stampTexts";
 
 export const BATES_NAME_LIMITS = { affix: 40, start: 999_999_999, digits: 15 } as const;
 

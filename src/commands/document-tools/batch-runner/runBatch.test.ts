@@ -1,11 +1,12 @@
-import { loadPdf } from "@quorvel/editing/pages/frame";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { drawnContents } from "@quorvel/editing/pages/output/testContent";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { expect, test, vi } from "vitest";
-import { Cancelled, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
+import { Cancelled } from "../steps/cancelled";
 import { PageOcrPool } from "../steps/ocrPool";
-import { batchReportCsv, batchSummary, batchTextReport } from "./records";
+import { newStep, type StepKind, type StepOptions, toolByKind } from "../steps/stepTools";
+import { batchReportCsv, batchSummary, batchTextReport } from "./batchRecords";
 import { type BatchOptions, checkBatchFiles, runBatch } from "./runBatch";
 import { TimeLeft } from "./timeLeft";
 

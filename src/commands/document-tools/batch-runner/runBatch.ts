@@ -1,13 +1,15 @@
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
-import type { BatchAction } from "../action-lists";
-import { type BatchStep, Cancelled, type Logo, type StepKind, toolByKind } from "../steps";
+import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import type { BatchAction } from "../action-lists/checkAction";
+import { Cancelled } from "../steps/cancelled";
+import type { Logo } from "../steps/logo";
 import { PageOcrPool } from "../steps/ocrPool";
 import { lookAtFile, runStep } from "../steps/runStep";
+import { type BatchStep, type StepKind, toolByKind } from "../steps/stepTools";
+import type { FileRecord, StepRecord } from "./batchRecords";
 import { batesOutputName, cleanNumbering } from "./outputNames";
-import type { FileRecord, StepRecord } from "./records";
 
 const RUN_LIMITS = { files: 500, fileBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
 

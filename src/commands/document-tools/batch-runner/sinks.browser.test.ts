@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { Cancelled } from "../steps";
+import { Cancelled } from "../steps/cancelled";
 import { desktopFolderSink, pickedFolderSink, sweepStaleMarkers } from "./sinks";
 
 let folder: FileSystemDirectoryHandle;

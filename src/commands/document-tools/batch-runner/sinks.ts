@@ -2,11 +2,11 @@
 
 import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { nameParts } from "@app/model/uniqueName";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { hexText } from "@quorvel/core/hexText";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { Cancelled } from "../steps";
+import { Cancelled } from "../steps/cancelled";
 import { folderFileName } from "./outputNames";
 
 export interface ResultSink {

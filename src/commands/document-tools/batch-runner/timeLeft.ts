@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { BatchProgress } from "./runBatch";
 
 const LEAST_SHARE = 0.05;

@@ -1,7 +1,8 @@
-import { sess } from "@app/commands/pages/command-frame";
-import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
-import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
-import { recordStep } from "../action-lists";
+import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
+import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
+import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
+import { sess } from "../../pages/command-frame/drawingBytes";
+import { recordStep } from "../action-lists/recorder";
 import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { standardFonts } from "./standardFonts";
 
@@ -50,11 +51,11 @@ function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | nu
 }
 
 export async function pdfaCheckOpenDrawing(part: PdfAPart): Promise<PdfAReport> {
-  const { preflight } = await import("@quorvel/editing/pages/files/document-facts");
+  const { preflight } = await import("@quorvel/editing/pages/files/document-facts/preflight");
   return preflight(await written(), part, { fonts: await standardFonts() });
 }
 
 export async function printCheckOfDrawing(): Promise<PrintReport> {
-  const { printCheck } = await import("@quorvel/editing/pages/standards/printCheck");
+  const { printCheck } = await import("@quorvel/editing/pages/standards/printCheck/printCheck");
   return printCheck(await written());
 }

@@ -1,7 +1,9 @@
-import { bytesForEdit, op, reopenWith, sess, wholeDrawingBytes } from "@app/commands/pages/command-frame";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
-import { isSignedFile } from "@quorvel/editing/pages/frame";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { bytesForEdit, sess, wholeDrawingBytes } from "../../pages/command-frame/drawingBytes";
+import { op } from "../../pages/command-frame/op";
+import { reopenWith } from "../../pages/command-frame/reopening";
 
 /** What a tool made of a drawing's file: the very bytes that it was given, when there was nothing to change. */
 export interface ToolOutcome<Result> {

@@ -1,16 +1,19 @@
 import { joinFiles } from "@app/commands/pages/joinFiles";
-import { presentFile } from "@app/drawings/exporting";
-import { openNewFile } from "@app/drawings/opening";
-import { replacedFileNote } from "@app/drawings/tabs";
+import { presentFile } from "@app/drawings/exporting/presentFiles";
+import { openNewFile } from "@app/drawings/opening/openBytes";
+import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { askForPassword, reportEngineFailure } from "@app/state/engine-access";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { askForPassword } from "@app/state/engine-access/passwordPrompt";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
-import { PagesError } from "@quorvel/editing/pages/frame";
-import { type DocumentSecurity, decryptWithPassword } from "@quorvel/pdf/security/document-security";
-import { readFileChunked } from "./readFileChunked";
+import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+
+const WINDOW_BYTES = 16_777_216;
 
 /** A file that waits to be combined. */
 export interface CombineSource {
@@ -35,8 +38,8 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
   const { name } = picked;
   const [{ COMBINE_LIMITS }, { hasSignature }, { loadPdf }] = await Promise.all([
     import("@quorvel/editing/pages/files/combineFiles"),
-    import("@quorvel/editing/pages/files/document-facts"),
-    import("@quorvel/editing/pages/frame"),
+    import("@quorvel/editing/pages/files/document-facts/documentFacts"),
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
   ]);
   if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
   const file = await presentFile(picked);
@@ -155,4 +158,14 @@ function entriesOf(sources: readonly CombineSource[], signal: AbortSignal | unde
     size,
     load: async () => (content instanceof Uint8Array ? content : readFileChunked(content, signal)),
   }));
+}
+
+/** Reads a file piece by piece, so that a big one can be given up. */
+async function readFileChunked(file: Blob, signal?: AbortSignal): Promise<Uint8Array> {
+  const bytes = new Uint8Array(file.size);
+  for (let start = 0; start < bytes.length; start += WINDOW_BYTES) {
+    if (signal?.aborted) throw new Error("Reading was cancelled. Nothing was changed.");
+    bytes.set(new Uint8Array(await file.slice(start, start + WINDOW_BYTES).arrayBuffer()), start);
+  }
+  return bytes;
 }

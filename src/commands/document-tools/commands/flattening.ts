@@ -1,9 +1,10 @@
-import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
-import { allMarkupsHidden } from "@app/drawings/exporting";
+import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import type { FlattenResult } from "@quorvel/editing/pages/output/flatten";
-import { recordStep } from "../action-lists";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { FlattenResult } from "@quorvel/editing/pages/output/flatten/flatten";
+import { bytesForEdit, sess } from "../../pages/command-frame/drawingBytes";
+import { recordStep } from "../action-lists/recorder";
 import { changeDrawing } from "./changeDrawing";
 
 export interface FlattenChoice {
@@ -24,7 +25,7 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
     "Flatten",
     async (before) => {
       const [{ flattenPdf }, { remainingMarkups }] = await Promise.all([
-        import("@quorvel/editing/pages/output/flatten"),
+        import("@quorvel/editing/pages/output/flatten/flatten"),
         import("./remainingMarkups"),
       ]);
       const seen = markups && !allMarkupsHidden();

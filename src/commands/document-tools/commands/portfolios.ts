@@ -1,7 +1,7 @@
-import { openNewFile } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening/openBytes";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { PortfolioFile } from "@quorvel/editing/pages/files/portfolio";
 
 /** Puts files into a portfolio, which opens as a new drawing. False when nothing came of it, which the person is told. */

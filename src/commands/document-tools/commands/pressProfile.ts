@@ -9,8 +9,8 @@ export async function pressProfile(): Promise<Uint8Array> {
   const bytes = reply?.ok ? await reply.arrayBuffer().catch(() => null) : null;
   if (!bytes) throw new Error("The press profile could not be read.");
   const [{ sha256 }, { PDFX_PROFILE_SHA256 }] = await Promise.all([
-    import("@quorvel/pdf/security/ciphers"),
-    import("@quorvel/editing/pages/standards/colour-profiles"),
+    import("@quorvel/pdf/security/ciphers/hashes"),
+    import("@quorvel/editing/pages/standards/colour-profiles/outputIntents"),
   ]);
   const file = new Uint8Array(bytes);
   const digest = hexText(sha256(file));

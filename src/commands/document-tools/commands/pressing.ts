@@ -1,7 +1,8 @@
-import { sess } from "@app/commands/pages/command-frame";
-import type { PdfXCheck, PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
+import type { PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
+import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
-import { recordStep } from "../action-lists";
+import { sess } from "../../pages/command-frame/drawingBytes";
+import { recordStep } from "../action-lists/recorder";
 import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
@@ -70,6 +71,6 @@ function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | nu
 }
 
 export async function pdfxCheckOpenDrawing(part: PdfXPart): Promise<PdfXReport> {
-  const { preflightX } = await import("@quorvel/editing/pages/standards/pdfXChecks");
+  const { preflightX } = await import("@quorvel/editing/pages/standards/pdfXChecks/preflightX");
   return preflightX(await written(), part, await standardFonts());
 }

@@ -1,5 +1,6 @@
-import { frontDrawing } from "@app/state/drawing";
-import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { frontDrawing } from "@app/state/drawing/front";
+import { stampAnnotationIds } from "@quorvel/annotations/pdf/reading/idStamps";
+import { markupEntries } from "@quorvel/annotations/pdf/reading/markupEntries";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 

@@ -1,4 +1,4 @@
-import type { SanitiseCategory } from "@quorvel/editing/pages/hidden-information/sanitise";
+import type { SanitiseCategory } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
 
 /** What people call each kind of hidden information. */
 export const SANITISE_LABELS: Readonly<Record<SanitiseCategory, string>> = {

@@ -1,6 +1,6 @@
-import { sess } from "@app/commands/pages/command-frame";
-import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
-import { recordStep } from "../action-lists";
+import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
+import { sess } from "../../pages/command-frame/drawingBytes";
+import { recordStep } from "../action-lists/recorder";
 import { changeDrawing } from "./changeDrawing";
 
 export type SanitiseChoices = Readonly<Record<SanitiseCategory, boolean>>;
@@ -14,7 +14,7 @@ export async function sanitiseOpenDrawing(
     "Remove hidden information",
     async (before) => {
       const [{ sanitise }, { removeHiddenContent }, { remainingMarkups }] = await Promise.all([
-        import("@quorvel/editing/pages/hidden-information/sanitise"),
+        import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
         import("@quorvel/editing/content/clean-up/hiddenContent"),
         import("./remainingMarkups"),
       ]);

@@ -1,4 +1,4 @@
-import type { StandardFontFiles } from "@quorvel/editing/pages/content/fonts";
+import type { StandardFontFiles } from "@quorvel/editing/pages/content/fonts/standardFonts";
 
 const FILES: Readonly<Record<keyof StandardFontFiles, string>> = {
   regular: "LiberationSans-Regular.ttf",

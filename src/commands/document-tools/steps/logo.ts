@@ -1,6 +1,7 @@
-import { type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
-import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import {
   contentNumbers,
   drawOver,

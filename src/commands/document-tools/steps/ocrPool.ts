@@ -1,5 +1,5 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { OcrEngine } from "@quorvel/text/ocr/engine";
+import type { OcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
 import { Cancelled } from "./cancelled";
 
@@ -80,7 +80,7 @@ export class PageOcrPool {
   }
 
   async #engine(slot: number): Promise<OcrEngine> {
-    const { startOcrEngine } = await import("@quorvel/text/ocr/engine");
+    const { startOcrEngine } = await import("@quorvel/text/ocr/engine/ocrEngine");
     if (this.#isClosed) throw new Cancelled();
     this.#engines[slot] ??= startOcrEngine("eng");
     return this.#engines[slot];

@@ -1,15 +1,17 @@
 /** What each step does to the bytes of one file. */
 import { countText } from "@app/model/wording";
-import { clamp } from "@quorvel/core/geometry";
-import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts";
-import { isSignedFile, loadPdf, PagesError, savePdf } from "@quorvel/editing/pages/frame";
-import { addStamps, type StampLook, type StampPosition } from "@quorvel/editing/pages/output/stamps";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
+import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
+import type { StampLook, StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { standardFonts } from "../commands/standardFonts";
-import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind } from "./catalogue";
 import type { Logo } from "./logo";
 import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
+import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind } from "./stepTools";
 
 export interface StepContext extends OcrWatch {
   readonly logo?: Logo | null;
@@ -77,7 +79,7 @@ function stampLook(choices: Choices, grey = 0, opacity = 1): StampLook {
 }
 
 const flatten: Run = async (before, choices) => {
-  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
   const { allowSigned } = choices;
   const options = { markups: choices.flag("markups"), fields: choices.flag("fields"), allowSigned, keepsHidden: true };
   const { bytes, drawn, dropped, pages, left } = await flattenPdf(before, options);
@@ -186,7 +188,7 @@ const ocr: Run = async (before, _, context) => {
 
 const sanitise: Run = async (before, choices) => {
   const [{ SANITISE_CATEGORIES, sanitise: clean }, { removeHiddenContent }, { partialCheckText }] = await Promise.all([
-    import("@quorvel/editing/pages/hidden-information/sanitise"),
+    import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
     import("@quorvel/editing/content/clean-up/hiddenContent"),
     import("../commands/sanitising"),
   ]);

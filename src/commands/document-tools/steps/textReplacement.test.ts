@@ -1,5 +1,5 @@
-import { listPageObjects } from "@quorvel/editing/content/objects/page-objects";
-import { loadPdf } from "@quorvel/editing/pages/frame";
+import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { findText, replacedText, replaceText } from "./textReplacement";

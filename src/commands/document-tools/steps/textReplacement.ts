@@ -3,10 +3,12 @@
 import { countText } from "@app/model/wording";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits";
-import { listPageObjects, type TextObject } from "@quorvel/editing/content/objects/page-objects";
-import { replaceTextRun } from "@quorvel/editing/content/objects/text-runs";
-import { collectGarbage, isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits/changeObjects";
+import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import { replaceTextRun } from "@quorvel/editing/content/objects/text-runs/replaceTextRun";
+import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
+import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { Cancelled } from "./cancelled";
 

@@ -1,16 +1,19 @@
 import { makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
-import { saveMarkups } from "@app/drawings/exporting";
+import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
 import { BATCH_ATTRIBUTE, type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
-import { frontDrawing, isUnsaved } from "@app/state/drawing";
-import { currentAdapter, desktopHooks } from "@app/state/engine-access";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
-import { inflateRect } from "@quorvel/core/geometry";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
+import { attributeOf } from "@quorvel/core/guardedXml";
 import { type LinkTarget, linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { attributeOf } from "@quorvel/core/xml/guardedXml";
 import { linkTargetBetween } from "../link-review/setLinks";
-import { type SetMember, tabOfMember, visitMembers } from "../open-set";
-import type { BatchScan, LinkCandidate } from "./scan";
+import { type SetMember, tabOfMember } from "../open-set/openSet";
+import { visitMembers } from "../open-set/visiting";
+import type { BatchScan, LinkCandidate } from "./scanBatchLinks";
 
 const LINK_MARGIN = 0.5;
 

@@ -1,16 +1,15 @@
 import { BATCH_ATTRIBUTE } from "@app/model/sheets/batchMarks";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../../pages/testCommands";
-import { closeDrawingSet } from "../open-set";
-import { SetMember, showDrawingSet } from "../open-set/openSet";
+import { closeDrawingSet, SetMember, showDrawingSet } from "../open-set/openSet";
 import { addBatchLinks, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
-import { scanBatchLinks } from "./scan";
+import { scanBatchLinks } from "./scanBatchLinks";
 
 const FONT = "/Resources << /Font << /F1 9 0 R >> >>";
 const sheet = (number: string, ...notes: string[]) =>

@@ -1,16 +1,16 @@
+import { foldPosition } from "@app/model/sheets/title-blocks/regions";
 import {
-  findTitleBlock,
-  foldPosition,
-  type PageLine,
   type SheetOfPage,
   sheetFromPageLabel,
   TITLE_BLOCK_LIMITS,
-} from "@app/model/sheets/title-blocks";
-import type { EngineHandles } from "@app/state/engine-access";
-import { quadCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+} from "@app/model/sheets/title-blocks/sheetReferences";
+import { findTitleBlock, type PageLine } from "@app/model/sheets/title-blocks/titleBlock";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PageText } from "@quorvel/text/page-text/building";
-import { isReferenceWord, type ReferenceWord } from "./references";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
+import { isReferenceWord, type ReferenceWord } from "./referencesInText";
 
 const MAX_WORD = 40;
 /** Words that are kept for their titles, in one run. */

@@ -1,8 +1,8 @@
 import { countText } from "@app/model/wording";
-import { frontDrawing } from "@app/state/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import type { AddedLinks } from "../batch-links/batchLinkMarkups";
-import { drawingSetState } from "../open-set";
+import { drawingSetState } from "../open-set/openSet";
 
 interface BatchLinkDialogState {
   readonly isOpen: boolean;

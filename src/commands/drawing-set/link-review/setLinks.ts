@@ -1,8 +1,8 @@
-import { findSetEntryByLink, relativeSetPath } from "@app/model/drawing-set/set-file";
+import { findSetEntryByLink, relativeSetPath } from "@app/model/drawing-set/set-file/setPaths";
 import { isRelativePdfPath } from "@quorvel/core/links/linkAddress";
 import type { LinkTarget, PagePlace } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { drawingSetState, type SetMember, setEntryPaths } from "../open-set";
+import { drawingSetState, type SetMember, setEntryPaths } from "../open-set/openSet";
 
 /** How links lead from one drawing to another. */
 

@@ -1,30 +1,29 @@
-import { openBytes } from "@app/drawings/opening";
-import { close, installTabs } from "@app/drawings/tabs";
-import { countPdfPages } from "@app/model/drawing-set/set-file";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing, makeDrawing, newPageIds, noteChange, noteSaved } from "@app/state/drawing";
-import { desktopHooks, documentHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
+import { appStore } from "@app/state/app-store/appStore";
+import { noteChange, noteSaved } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { desktopHooks, documentHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { viewerStore } from "@app/state/viewer-store";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { installDrawingSet } from "./installDrawingSet";
+import { closeDrawingSet, drawingSetState, isInSet, otherDrawingsOfSet } from "./openSet";
 import {
-  afterOthers,
-  closeDrawingSet,
-  drawingSetState,
-  followSetLink,
-  goToSetPage,
-  goToSheet,
-  installDrawingSet,
-  isInSet,
+  addFilesToOpenSet,
+  attachMissingSetFiles,
   moveSetFile,
-  otherDrawingsOfSet,
+  openSetFileWithDrawings,
   removeSetFile,
-  saveSetFile,
-  saveSetFiles,
-} from ".";
-import { addFilesToOpenSet, attachMissingSetFiles, openSetFileWithDrawings, startSetFromFiles } from "./picking";
+  startSetFromFiles,
+} from "./picking";
+import { saveSetFile, saveSetFiles } from "./saveSetFiles";
+import { afterOthers, followSetLink, goToSetPage, goToSheet } from "./visiting";
 
 const plain = fakeAdapter();
 /** Drawings with as many pages as their bytes say. */

@@ -1,11 +1,13 @@
-import { pagesOfSet, type SetFile, type SetPage, setPageOf } from "@app/model/drawing-set/set-file";
-import { appStore } from "@app/state/app-store";
+import type { SetFile, SetPage } from "@app/model/drawing-set/set-file/setFile";
+import { pagesOfSet, setPageOf } from "@app/model/drawing-set/set-file/setPages";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { SetDrawing } from "./setDrawings";
 

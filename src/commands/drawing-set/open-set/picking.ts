@@ -1,23 +1,20 @@
+import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
 import {
   addFilesToSet,
   type CountedFile,
-  countPdfPages,
   matchSetEntries,
   moveSetEntry,
   newSetFromFiles,
-  parseSetFile,
   type ReorderedSet,
   removeSetEntry,
-  SET_FILE_EXTENSION,
-  SET_FILE_MAX_BYTES,
-  SET_MAX_ENTRIES,
-  type SetFile,
-  type SetPage,
-  setSheetInfo,
-} from "@app/model/drawing-set/set-file";
+} from "@app/model/drawing-set/set-file/setEditing";
+import type { SetFile, SetPage } from "@app/model/drawing-set/set-file/setFile";
+import { parseSetFile } from "@app/model/drawing-set/set-file/setFileFormat";
+import { SET_FILE_EXTENSION, SET_FILE_MAX_BYTES, SET_MAX_ENTRIES } from "@app/model/drawing-set/set-file/setFileLimits";
+import { setSheetInfo } from "@app/model/drawing-set/set-file/sheetEditing";
 import { hasPdfName, isPdfFile } from "@app/model/pdfFiles";
-import { showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { pickFiles } from "../pickFiles";
 import { closeDrawingSet, drawingSetState, SetMember, showDrawingSet } from "./openSet";

@@ -1,7 +1,7 @@
-import type { SheetBookmark } from "@app/model/drawing-set/set-file";
+import type { SheetBookmark } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { RendererBookmark, RendererDocument } from "@quorvel/viewer/document/renderer/types";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { RendererBookmark, RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 const MAX_BOOKMARKS = 5000;
 

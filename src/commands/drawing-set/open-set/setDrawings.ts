@@ -1,10 +1,14 @@
-import { openFile } from "@app/drawings/opening";
-import { activate, findTabOf } from "@app/drawings/tabs";
-import { fileNameOf } from "@app/model/drawing-set/set-file";
-import { appStore, rememberFile } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import type { DrawingTab } from "@app/state/viewer-store";
-import type { FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
+import { openFile } from "@app/drawings/opening/openFiles";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { findTabOf } from "@app/drawings/tabs/pickedFile";
+import { fileNameOf } from "@app/model/drawing-set/set-file/setPaths";
+import { appStore } from "@app/state/app-store/appStore";
+import { rememberFile } from "@app/state/app-store/drawingNames";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import type { FileToken } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 
 /** How long the desktop's shell may take to open a drawing. */
 const SHELL_MS = 30_000;

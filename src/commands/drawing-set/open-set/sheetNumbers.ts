@@ -1,14 +1,11 @@
-import { pageWay } from "@app/drawings/drafts";
-import {
-  mergeSheetInfo,
-  type SetFile,
-  type SheetInfo,
-  sheetNumberInText,
-  sheetsFromPageLabels,
-} from "@app/model/drawing-set/set-file";
+import { pageWay } from "@app/drawings/drafts/pageWays";
+import type { SetFile, SheetInfo } from "@app/model/drawing-set/set-file/setFile";
+import { mergeSheetInfo } from "@app/model/drawing-set/set-file/sheetEditing";
+import { sheetNumberInText, sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import { titleBlockCorner } from "@app/model/sheets/sheetNumbers";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { drawingSetState, drawingSetStore, type SetMember, showDrawingSet } from "./openSet";

@@ -1,9 +1,16 @@
-import { activate, close } from "@app/drawings/tabs";
-import { findSetEntryByLink, findSheet, RecentList, setPageAt } from "@app/model/drawing-set/set-file";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, isUnsaved } from "@app/state/drawing";
-import { desktopHooks, goTo, reportEngineFailure } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { activate, close } from "@app/drawings/tabs/drawingTabs";
+import { RecentList } from "@app/model/drawing-set/set-file/recentList";
+import { findSheet, setPageAt } from "@app/model/drawing-set/set-file/setPages";
+import { findSetEntryByLink } from "@app/model/drawing-set/set-file/setPaths";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
   activeEntry,

@@ -1,4 +1,5 @@
-import { type SetPage, type WheelState, wheelCrossing } from "@app/model/drawing-set/set-file";
+import type { SetPage } from "@app/model/drawing-set/set-file/setFile";
+import { type WheelState, wheelCrossing } from "@app/model/drawing-set/set-file/wheelCrossing";
 import { activeEntry, currentSetPage, drawingSetState } from "./openSet";
 import { goToSetPage } from "./visiting";
 

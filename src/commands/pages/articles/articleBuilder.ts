@@ -1,6 +1,6 @@
-import { frontDrawing } from "@app/state/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export const MAX_TITLE_CHARS = 200;

@@ -1,7 +1,10 @@
 /** Articles as PDF keeps them: threads, each a ring of boxes on pages. */
-import type { Article } from "@app/state/engine-access";
-import { type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { arrayEntry, dictEntry, loadPdf, savePdf, textEntry, textString } from "@quorvel/editing/pages/frame";
+import type { Article } from "@app/state/engine-access/hooks/interfaceHooks";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { arrayEntry, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import {
   type PDFArray,
   PDFDict,
@@ -10,6 +13,7 @@ import {
   PDFNumber,
   type PDFObject,
   PDFRef,
+  textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { MAX_TITLE_CHARS } from "./articleBuilder";
 

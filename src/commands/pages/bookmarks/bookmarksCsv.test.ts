@@ -1,4 +1,4 @@
-import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { expect, test } from "vitest";
 import { bookmarksCsv } from "./bookmarksCsv";
 

@@ -1,5 +1,6 @@
 import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
-import { flattenOutline, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import { flattenOutline } from "@quorvel/editing/pages/navigation/outlines/editing";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 
 const MAX_CHARACTERS = 100_000;
 

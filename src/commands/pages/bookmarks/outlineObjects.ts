@@ -1,18 +1,16 @@
 /** The bookmarks of a file that is changed object by object, because it is too big to be read whole. */
+
+import { itemDestinationPage, type NamedDestinations, readNamedDests } from "@quorvel/pdf/files/page-copy/destinations";
+import { type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { pdfTextString } from "@quorvel/pdf/files/page-copy/textStrings";
+import type { PdfDict, PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import {
   dictValue,
-  isDict,
-  isRef,
-  itemDestinationPage,
-  type NamedDestinations,
+  isDictValue as isDict,
+  isRefValue as isRef,
   nameValue,
-  type PageCopySource,
-  pdfTextString,
-  readNamedDests,
   refValue,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy";
-import type { PdfDict, PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 
 const OUTLINE_LIMITS = { items: 20_000, depth: 32 } as const;
 

@@ -1,16 +1,17 @@
-import { installTimeline } from "@app/drawings/undo-timeline";
-import { type Drawing, inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import {
-  makeOutlineItem,
-  readOutline,
-  removeOutlineItems,
-  writeOutline,
-} from "@quorvel/editing/pages/navigation/outlines";
+import { removeOutlineItems } from "@quorvel/editing/pages/navigation/outlines/editing";
+import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
+import { readOutline } from "@quorvel/editing/pages/navigation/outlines/readOutline";
+import { writeOutline } from "@quorvel/editing/pages/navigation/outlines/writing";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { followOutline, outlineStore, saveOutline } from ".";
+import { saveOutline } from "./bookmarks";
+import { followOutline, outlineStore } from "./outlineStore";
 
 const offs: (() => void)[] = [];
 const titles = () =>

@@ -1,4 +1,4 @@
-import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { FileReading } from "../fileReading";
 
 /** The bookmarks of the drawing in front, while somebody follows them. */
@@ -6,15 +6,15 @@ export const outlineReading = new FileReading<readonly OutlineItem[]>({
   name: "bookmarks",
   read: async (bytes) => {
     const [{ loadPdf }, { readOutlineFrom }] = await Promise.all([
-      import("@quorvel/editing/pages/frame"),
-      import("@quorvel/editing/pages/navigation/outlines"),
+      import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+      import("@quorvel/editing/pages/navigation/outlines/readOutline"),
     ]);
     return readOutlineFrom(await loadPdf(bytes), { names: true }).items;
   },
   readPart: async (file, pageCount) => {
     const [{ openPart }, { readOutlineFrom }] = await Promise.all([
       import("../ranged/partialEdit"),
-      import("@quorvel/editing/pages/navigation/outlines"),
+      import("@quorvel/editing/pages/navigation/outlines/readOutline"),
     ]);
     const part = await openPart(file, pageCount, { bookmarks: true });
     return part && readOutlineFrom(part.document, { names: true }).items;

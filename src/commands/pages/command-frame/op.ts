@@ -1,10 +1,12 @@
-import { isDraftOffered } from "@app/drawings/save-state";
-import { appStore } from "@app/state/app-store";
-import { assertInFront, type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { isDraftOffered } from "@app/drawings/save-state/saveWatch";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { carryStampState, sess } from "./bytes";
+import { carryStampState, sess } from "./drawingBytes";
 
 /** A change of one drawing's pages. It holds the queue, so that the drawing stays in front. */
 export interface PageWork {

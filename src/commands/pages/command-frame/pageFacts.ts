@@ -1,15 +1,19 @@
-import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
-import { pageWay } from "@app/drawings/drafts";
-import { appStore, withPageLabels } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { awaitFirstPaint } from "@app/adapter/checks-and-waits/awaitFirstPaint";
+import { pageWay } from "@app/drawings/drafts/pageWays";
+import { appStore } from "@app/state/app-store/appStore";
+import { withPageLabels } from "@app/state/app-store/pageLabels";
+import { onDrawingChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { type KnownFacts, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
-import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
-import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { pagesLockedNote, sess } from "./bytes";
+import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { pagesLockedNote, sess } from "./drawingBytes";
 
 /** The bytes or the file that the facts are of. */
 let known: Uint8Array | BlobLike | null = null;

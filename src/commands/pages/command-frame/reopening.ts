@@ -1,13 +1,17 @@
-import { isSameBeside, type SheetWays } from "@app/drawings/drafts";
-import { type DrawingContents, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
+import { isSameBeside, type SheetWays } from "@app/drawings/drafts/pageWays";
+import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment";
+import { showChanged } from "@app/drawings/undo-timeline/showChanged";
+import { recordDocChange, recordPageChange } from "@app/drawings/undo-timeline/timeline";
+import { appStore } from "@app/state/app-store/appStore";
+import { noteChange } from "@app/state/drawing/changes";
+import { type Drawing, newPageIds } from "@app/state/drawing/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { type PageMap, remapCurrent } from "@quorvel/editing/pages/sequence/pagePlan";
-import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { assertPagesUnlocked, sess } from "./bytes";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { assertPagesUnlocked, sess } from "./drawingBytes";
 import { measureStep, onPages, type PageWork } from "./op";
 
 /**

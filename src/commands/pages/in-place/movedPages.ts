@@ -1,10 +1,13 @@
-import { pageWay } from "@app/drawings/drafts";
-import { type DrawingMoment, type StepInPlace, showChanged } from "@app/drawings/undo-timeline";
-import type { Drawing, Turn } from "@app/state/drawing";
+import { pageWay } from "@app/drawings/drafts/pageWays";
+import type { DrawingMoment } from "@app/drawings/undo-timeline/drawingMoment";
+import { showChanged } from "@app/drawings/undo-timeline/showChanged";
+import type { StepInPlace } from "@app/drawings/undo-timeline/undoTimeline";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
 import type { SetAsidePages } from "@app/state/engine-access/operations/paging";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame";
+import { sess } from "../command-frame/drawingBytes";
 import { momentInFront, publishPages } from "./shownPages";
 
 /** Pages that were moved, deleted or put in. Deleted ones wait with their pictures, to come back with an undo. */

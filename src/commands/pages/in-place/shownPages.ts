@@ -1,10 +1,12 @@
 import { sheetRecords } from "@app/adapter/documents/lifecycle/sheets";
-import type { DrawingMoment } from "@app/drawings/undo-timeline";
-import { appStore, hasPageLabels, withPageLabels } from "@app/state/app-store";
-import { type Drawing, noteChange } from "@app/state/drawing";
+import type { DrawingMoment } from "@app/drawings/undo-timeline/drawingMoment";
+import { appStore } from "@app/state/app-store/appStore";
+import { hasPageLabels, withPageLabels } from "@app/state/app-store/pageLabels";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame";
+import { sess } from "../command-frame/drawingBytes";
 
 /** All that has to be known to bring the drawing in front back to what it is now. */
 export function momentInFront({ bytes, file, pageIds, store, looks }: Drawing): DrawingMoment {

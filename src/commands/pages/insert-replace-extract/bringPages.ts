@@ -1,10 +1,11 @@
-import { broughtBeside } from "@app/drawings/drafts";
+import { broughtBeside } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
-import { frontDrawing } from "@app/state/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { composeMaps, mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, editBytesInWorker, editInWorker, reopenWithNewPages } from "../command-frame";
+import { assertPagesUnlocked, editBytesInWorker, editInWorker } from "../command-frame/drawingBytes";
+import { reopenWithNewPages } from "../command-frame/reopening";
 import { appendEdits } from "../rangedEdits";
 import type { PageEditOutcome } from "../workerClient";
 
@@ -26,7 +27,7 @@ export async function bringAllPages(
   assertPagesUnlocked();
   const [{ planToAppendEdit }, { joiningFile }, { waysToNewSheets }] = await Promise.all([
     import("../ranged/incremental-update/appendEdit"),
-    import("@quorvel/annotations/pdf/writing"),
+    import("@quorvel/annotations/pdf/writing/travellingPages"),
     import("./sheetWays"),
   ]);
   const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};

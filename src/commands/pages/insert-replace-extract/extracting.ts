@@ -1,20 +1,18 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import {
-  allMarkupsHidden,
-  drawingBaseName,
-  hiddenLeftOutText,
-  hideModeOfView,
-  withShownLayers,
-} from "@app/drawings/exporting";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { allMarkupsHidden, hiddenLeftOutText, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
+import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { planDelete } from "@quorvel/editing/pages/sequence/pagePlan";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
-import { assertPagesUnlocked, op, pageCount, sess, toIndexes } from "../command-frame";
+import { assertPagesUnlocked, sess } from "../command-frame/drawingBytes";
+import { op, pageCount } from "../command-frame/op";
+import { toIndexes } from "../command-frame/reopening";
 import { changeOrder } from "../pageOrder";
 import { partOfDrawing, partReadByRange } from "./partOfDrawing";
 

@@ -1,15 +1,18 @@
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { assertInFront, frontDrawing } from "@app/state/drawing";
-import { goTo, reportEngineFailure } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { mapOfPlan, planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, op, pageCount, toIndexes } from "../command-frame";
+import { assertPagesUnlocked } from "../command-frame/drawingBytes";
+import { op, pageCount } from "../command-frame/op";
+import { toIndexes } from "../command-frame/reopening";
 import { bringAllPages, bringPages } from "./bringPages";
-import { clipboardImage } from "./clipboardImage";
+import { isPictureName, isPictureType, readSource } from "./readSources";
 import { isSameSheetSize } from "./sheetSizes";
-import { readSource } from "./sources";
 
 const BRINGS = { bringsAnnotations: true } as const;
 
@@ -115,4 +118,30 @@ export function replacePages(
     },
     BRINGS,
   );
+}
+
+/** The first picture of a paste event, or of the system's clipboard. Null without one, and where it can't be read. */
+export async function clipboardImage(items?: DataTransferItemList): Promise<File | null> {
+  if (items) return pastedPicture(items);
+  try {
+    for (const item of await navigator.clipboard.read()) {
+      const type = item.types.find(isPictureType);
+      if (type) return new File([await item.getType(type)], pictureName(type), { type });
+    }
+  } catch {
+    // The person or the browser refused it.
+  }
+  return null;
+}
+
+function pastedPicture(items: DataTransferItemList): File | null {
+  const file = Array.from(items)
+    .find(({ kind, type }) => kind === "file" && isPictureType(type))
+    ?.getAsFile();
+  if (!file || isPictureName(file.name)) return file ?? null;
+  return new File([file], pictureName(file.type), { type: file.type });
+}
+
+function pictureName(type: string): string {
+  return `Pasted image.${type === "image/png" ? "png" : "jpg"}`;
 }

@@ -1,13 +1,13 @@
-import { movedBeside } from "@app/drawings/drafts";
+import { movedBeside } from "@app/drawings/drafts/pageWays";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame";
+import { sess } from "../command-frame/drawingBytes";
 
 /** Redaction marks and such, which have no annotation, are kept under this name. */
 const OTHER_MARKUPS = "annots";
 
 /** A new file of these pages of a drawing, with the scales that belong to them. */
 export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex[]): Promise<Uint8Array> {
-  const { extractFilePages } = await import("@quorvel/editing/pages/sequence/apply-plan");
+  const { extractFilePages } = await import("@quorvel/editing/pages/sequence/apply-plan/applyPlan");
   return withScalesOf(await extractFilePages(bytes, pages), pages);
 }
 
@@ -21,7 +21,7 @@ export async function partReadByRange(pages: readonly PageIndex[], withMarkups: 
     if (!extracted) return null;
     const part = await withScalesOf(extracted, pages, withMarkups ? null : OTHER_MARKUPS);
     if (withMarkups) return part;
-    const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing");
+    const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing/pdfWithMarkups");
     return await pdfWithMarkups(part, [], { leftOut: true });
   } catch (error) {
     console.warn("The pages have to be taken out of the whole drawing:", error);
@@ -34,7 +34,7 @@ async function withScalesOf(
   pages: readonly PageIndex[],
   leftOut: string | null = null,
 ): Promise<Uint8Array> {
-  const { withBeside } = await import("@quorvel/annotations/pdf/writing");
+  const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   return withBeside(part, (elements) => {
     const kept = elements.filter(({ name }) => name !== leftOut);
     return movedBeside(kept, (page) => pages.indexOf(page));

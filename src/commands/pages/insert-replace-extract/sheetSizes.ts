@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 
 /** In points: programs round the sizes of sheets differently. */
 const TOLERANCE = 3;

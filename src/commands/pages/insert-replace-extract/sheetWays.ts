@@ -1,11 +1,12 @@
-import type { SheetWays } from "@app/drawings/drafts";
-import { composeMatrices, IDENTITY_MATRIX, invertMatrix, type Matrix } from "@quorvel/core/geometry";
+import type { SheetWays } from "@app/drawings/drafts/pageWays";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, IDENTITY_MATRIX, invertMatrix } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { loadPdf } from "@quorvel/editing/pages/frame";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { uprightPage } from "@quorvel/editing/pages/output/pageDrawing";
 import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
-import { sess } from "../command-frame";
+import { sess } from "../command-frame/drawingBytes";
 import { isSameSheetSize } from "./sheetSizes";
 
 type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation">;

@@ -1,8 +1,9 @@
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import { rectHeight, rectWidth, rotatedSize } from "@quorvel/core/geometry";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { freePixels } from "@quorvel/viewer/rendering/picture-cache/freeCanvas";
 
 /** How long the renderer keeps a file open after its last picture, in milliseconds. */
 const PATIENCE = 3000;
@@ -50,7 +51,7 @@ function documentOf(bytes: Uint8Array): Promise<PdfDocument> {
 async function open(bytes: Uint8Array): Promise<PdfDocument> {
   const [{ cmapBaseUrl, openPdfWithRenderer }, { RENDERER_WORKER_SCRIPT }] = await Promise.all([
     import("@quorvel/viewer/document/opening"),
-    import("@quorvel/viewer/document/renderer"),
+    import("@quorvel/viewer/document/renderer/loadRenderer"),
   ]);
   return openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl(), rendererSrc: RENDERER_WORKER_SCRIPT });
 }

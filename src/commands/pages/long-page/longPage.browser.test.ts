@@ -1,18 +1,20 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { lengthAt, scaleOf } from "@app/adapter/measuring/testMeasuring";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { readOutline } from "@quorvel/editing/pages/navigation/outlines";
-import { customScale, withUserUnit } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
+import { readOutline } from "@quorvel/editing/pages/navigation/outlines/readOutline";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { withUserUnit } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../testCommands";
-import { makeLongPage } from ".";
+import { makeLongPage } from "./makeLongPage";
 
 /** Four sheets, the third turned, with a colleague's stamp on the second, links and bookmarks. */
 function plan(fourth = ""): Uint8Array {

@@ -1,9 +1,12 @@
 import { countText } from "@app/model/wording";
-import { pageAnnotations } from "@quorvel/annotations/pdf/reading";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { clearSignatures, nameEntry } from "@quorvel/editing/pages/frame";
-import { type OutlineItem, readOutlineFrom, writeOutlineTo } from "@quorvel/editing/pages/navigation/outlines";
-import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan";
+import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
+import { readOutlineFrom } from "@quorvel/editing/pages/navigation/outlines/readOutline";
+import { writeOutlineTo } from "@quorvel/editing/pages/navigation/outlines/writing";
+import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan/applyPlan";
 import { planSubset } from "@quorvel/editing/pages/sequence/pagePlan";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 

@@ -1,9 +1,10 @@
-import { transformWithPage } from "@quorvel/annotations/geometry/bounds/edits";
+import { transformWithPage } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Matrix, transformPoint } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { linkFromXfdf, linkToPlace, linkWithPage } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { withUserUnit } from "@quorvel/measure/scales";
+import { withUserUnit } from "@quorvel/measure/scales/scale";
 import type { StackedPages } from "./stackPages";
 
 /** A markup of the drawing once some of its pages have become a long one: links lead to where their places are now. */

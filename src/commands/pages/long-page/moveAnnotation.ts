@@ -1,5 +1,8 @@
-import { composeMatrices, isMatrix, type Matrix, transformPoint, transformRect } from "@quorvel/core/geometry";
-import { arrayEntry, dictEntry, numberEntry } from "@quorvel/editing/pages/frame";
+import { dictEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, isMatrix, transformPoint } from "@quorvel/core/geometry/matrix";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { turn } from "@quorvel/editing/pages/output/pageDrawing";
 import type { PageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import {

@@ -1,4 +1,6 @@
-import { arrayEntry, dictEntry, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";

@@ -1,12 +1,15 @@
 /** Pages of a file put under each other on one page. All that lies on them, or leads to them, goes along. */
-import { checkLongPageStack } from "@app/widgets/view-aids";
-import { pageAnnotations } from "@quorvel/annotations/pdf/reading";
-import { composeMatrices, type Matrix, type Rect, transformRect } from "@quorvel/core/geometry";
+import { checkLongPageStack } from "@app/widgets/view-aids/pageChoices";
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices } from "@quorvel/core/geometry/matrix";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { arrayEntry, numberEntry } from "@quorvel/editing/pages/frame";
+import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { pageForm } from "@quorvel/editing/pages/output/imposition";
 import { contentNumbers, drawnPage, uprightMatrix } from "@quorvel/editing/pages/output/pageDrawing";
-import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan";
+import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan/applyPlan";
 import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { mapOfPlan, type PageMap, planSubset } from "@quorvel/editing/pages/sequence/pagePlan";
 import {
@@ -17,7 +20,7 @@ import {
   type PDFPage,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { leadDestinations } from "./destinations";
+import { leadDestinations } from "./leadDestinations";
 import { moveAnnotation, moveCorners } from "./moveAnnotation";
 
 export interface StackedPages {

@@ -1,6 +1,6 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { movedBeside } from "@app/drawings/drafts";
-import { appStore } from "@app/state/app-store";
+import { movedBeside } from "@app/drawings/drafts/pageWays";
+import { appStore } from "@app/state/app-store/appStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import {
   parseViewport,
@@ -8,10 +8,10 @@ import {
   savedViewport,
   type Viewport,
 } from "@quorvel/annotations/model/quantities/viewports";
-import { transformRect } from "@quorvel/core/geometry";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { sess } from "../command-frame";
+import { sess } from "../command-frame/drawingBytes";
 import type { StackedPages } from "./stackPages";
 
 const SCALES = "quorvel-page-scales";

@@ -1,10 +1,10 @@
-import { undo } from "@app/drawings/undo-timeline";
-import { viewerStore } from "@app/state/viewer-store";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { deletePages } from "../pageOrder";
 import { openForCommands } from "../testCommands";
-import { listDocumentMedia, refreshDocumentMedia } from ".";
+import { listDocumentMedia, refreshDocumentMedia } from "./documentMedia";
 
 test("a sound goes along with its page, and comes back with it", async () => {
   const sound = "<< /Type /Annot /Subtype /Sound /Rect [9 9 29 29] /Contents (Door) /Sound 6 0 R >>";

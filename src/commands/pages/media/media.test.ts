@@ -1,4 +1,4 @@
-import type { RendererDocument } from "@quorvel/viewer/document/renderer/types";
+import type { RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { expect, test } from "vitest";
 import { mediaFileName } from "./mediaFileName";
 import { alertTexts, readAttachedFiles, readDocumentScripts } from "./rendererReads";

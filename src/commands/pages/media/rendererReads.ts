@@ -1,5 +1,5 @@
-import type { MediaScript } from "@app/state/viewer-store";
-import type { RendererDocument, ScriptActions } from "@quorvel/viewer/document/renderer/types";
+import type { MediaScript } from "@app/state/viewer-store/viewerState";
+import type { RendererDocument, ScriptActions } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** Scripts are looked for on so many pages. */
 const MAX_SCRIPT_PAGES = 200;

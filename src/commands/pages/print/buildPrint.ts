@@ -1,16 +1,20 @@
-import { allMarkupsHidden, drawingBaseName, hideModeOfView, recordsForExport } from "@app/drawings/exporting";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { allMarkupsHidden, hideModeOfView, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
-import { type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame";
-import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf";
-import { currentBytes, pageCount, sess, toIndexes, wholeDrawingBytes } from "../command-frame";
+import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
+import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf/commentSummary";
+import { currentBytes, sess, wholeDrawingBytes } from "../command-frame/drawingBytes";
+import { pageCount } from "../command-frame/op";
+import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
-import { grayPageImages } from "./pagePictures";
+import { grayPageImages } from "./greyPagePictures";
 
 export type PrintLayout =
   | { readonly kind: "booklet"; readonly binding: "left" | "right" }
@@ -45,7 +49,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
   if (pages.length === 0) throw new Error("no pages are chosen");
   const clip = options.range === "view" ? visiblePartOfPage(pages[0]) : null;
   const text = options.watermark.trim();
-  const { buildPrintPdf, imagesToPdf } = await import("@quorvel/editing/pages/output/print-pdf");
+  const { buildPrintPdf, imagesToPdf } = await import("@quorvel/editing/pages/output/print-pdf/printPdf");
   const bytes = await buildPrintPdf(await drawingToPrint(markups), {
     pages: toIndexes(pages),
     annotations: markups ? "all" : "forms-only",
@@ -67,7 +71,7 @@ async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
     : await withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   if (layers.length === 0) return bytes;
-  const { withPrintLayers } = await import("@quorvel/annotations/pdf/optionalContent");
+  const { withPrintLayers } = await import("@quorvel/annotations/pdf/optional-content/printLayers");
   return withPrintLayers(bytes, layers);
 }
 
@@ -76,7 +80,7 @@ export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<Bu
   const [{ makeBooklet, makePoster }, { readPageInfo }, { flattenPdf }] = await Promise.all([
     import("@quorvel/editing/pages/output/imposition"),
     import("@quorvel/editing/pages/sequence/pageGeometry"),
-    import("@quorvel/editing/pages/output/flatten"),
+    import("@quorvel/editing/pages/output/flatten/flatten"),
   ]);
   // Only what is in the pages themselves comes along.
   const flat = await flattenPdf(bytes, { markups: true, fields: true, allowSigned: true, forPrint: true });

@@ -1,4 +1,4 @@
-import { PrintedFile } from "./pagePictures";
+import { PrintedFile } from "./greyPagePictures";
 import { MOST_SHEET_PAGES, printSheetHtml, printSheets } from "./printSheets";
 
 const PICTURE = { dpi: 150, quality: 0.92 } as const;

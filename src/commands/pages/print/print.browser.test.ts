@@ -1,15 +1,17 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
-import { appStore } from "@app/state/app-store";
-import { hiddenMarkupHooks, setCurrentAdapter } from "@app/state/engine-access";
-import { pagePanelStore } from "@app/state/panel-stores";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { buildPrint, type PrintOptions, print } from ".";
-import { grayPageImages } from "./pagePictures";
+import { buildPrint, type PrintOptions } from "./buildPrint";
+import { grayPageImages } from "./greyPagePictures";
+import { print } from "./print";
 
 /** Six sheets with a red square. The last one lies on its side. */
 function plan(): Uint8Array {

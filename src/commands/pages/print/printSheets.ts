@@ -1,4 +1,5 @@
-import { clamp, type Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 /** Paper of one size, in whole points. */
 export interface PrintSheet {

@@ -1,18 +1,18 @@
-import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
+import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { type CopiedObject, ValueCopier } from "@quorvel/pdf/files/page-copy/objectCopier";
+import { openRangedSource } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import {
-  type CopiedObject,
   dictValue,
-  isDict,
-  isRef,
+  isDictValue as isDict,
+  isRefValue as isRef,
   nameValue,
-  openRangedSource,
-  type PageLeaf,
-  pageTreeLeaves,
   refValue,
-  ValueCopier,
-} from "@quorvel/pdf/files/page-copy";
-import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import { CATALOG, FIRST_PAGE, joinedParts, NewFile, PAGE_TREE } from "./newFile";
 
 /** These lead to other pages, or to what isn't looked through. */

@@ -1,6 +1,16 @@
 /** The layers of pages that are copied object by object. */
-import { dictValue, isDict, isName, isRef, type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy";
-import { type PdfDict, type PdfRef, type PdfValue, refValue } from "@quorvel/pdf/objects/syntax";
+
+import { type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { isName } from "@quorvel/pdf/files/page-copy/textStrings";
+import {
+  dictValue,
+  isDictValue as isDict,
+  isRefValue as isRef,
+  type PdfDict,
+  type PdfRef,
+  type PdfValue,
+  refValue,
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 
 const MAX_DEPTH = 64;
 const MAX_VALUES = 1_000_000;

@@ -1,6 +1,9 @@
-import { AppendWriter, type BytePart, type CopiedObject, pdfValueText } from "@quorvel/pdf/files/page-copy";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { AppendWriter } from "@quorvel/pdf/files/page-copy/appendWriter";
+import type { CopiedObject } from "@quorvel/pdf/files/page-copy/objectCopier";
+import type { BytePart } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
 
 /** The object numbers that a file made of copied pages begins with. */
 export const [CATALOG, PAGE_TREE, FIRST_PAGE] = [1, 2, 3];

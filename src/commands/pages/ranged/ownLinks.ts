@@ -1,16 +1,9 @@
-import {
-  dictValue,
-  explicitDestination,
-  isDict,
-  isName,
-  type NamedDestinations,
-  type PageCopySource,
-  type PageLeaf,
-  readNamedDests,
-  refValue,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy";
-import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
+import { explicitDestination, type NamedDestinations, readNamedDests } from "@quorvel/pdf/files/page-copy/destinations";
+import { type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import type { PageLeaf } from "@quorvel/pdf/files/page-copy/pageTree";
+import { isName } from "@quorvel/pdf/files/page-copy/textStrings";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { dictValue, isDictValue as isDict, refValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 
 /**
  * Reads a file as if its links and bookmarks gave their pages themselves, not by name or number: copied pages leave the

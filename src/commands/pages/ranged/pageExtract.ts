@@ -1,20 +1,19 @@
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { copyPages } from "@quorvel/pdf/files/page-copy/copyPages";
+import { openRangedSource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { copiedPageLabels, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
+import { pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { parseLoneValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
+import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
+import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import {
-  copiedPageLabels,
-  copyPages,
   dictValue,
-  isDict,
-  isRef,
+  isDictValue as isDict,
+  isRefValue as isRef,
   nameValue,
-  openRangedSource,
-  pageTreeLeaves,
-  readPageLabels,
   refValue,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy";
-import { OTHER_XFDF_KEY, parseLoneValue } from "@quorvel/pdf/files/pageExtract";
-import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import { bringBookmarks } from "../bookmarks/outlineObjects";
 import { copiedLayers } from "./copiedLayers";
 import { CATALOG, FIRST_PAGE, joinedParts, NewFile, PAGE_TREE } from "./newFile";

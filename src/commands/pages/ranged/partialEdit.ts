@@ -1,11 +1,15 @@
 import { DocumentChanges } from "@quorvel/annotations/pdf/save-update/documentChanges";
 import { PartialCopy } from "@quorvel/annotations/pdf/save-update/partialCopy";
 import { updateBytes, updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
-import { isDict, isRef, type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
-import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { MARKUP_FILE_LIMITS } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
 import { loadPdfAsIs, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { isDictValue as isDict, isRefValue as isRef } from "@quorvel/pdf/objects/syntax/pdfValue";
 
 /** Pages may have these as objects of their own. */
 const PAGE_FACTS = ["MediaBox", "CropBox", "Rotate"];

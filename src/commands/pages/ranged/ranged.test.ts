@@ -2,8 +2,9 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { joinBytes } from "@quorvel/core/bytes";
 import { labelsByPage } from "@quorvel/editing/pages/sequence/labelTexts";
 import { readLabelRanges, writeLabelRanges } from "@quorvel/editing/pages/sequence/pageLabels";
 import {
@@ -14,18 +15,19 @@ import {
   planMove,
   planReplace,
 } from "@quorvel/editing/pages/sequence/pagePlan";
-import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
 import { rangedPageCopy } from "./checkCopy";
-import { type AppendEdit, planToAppendEdit, writePageEditUpdate } from "./incremental-update";
+import { type AppendEdit, planToAppendEdit } from "./incremental-update/appendEdit";
+import { writePageEditUpdate } from "./incremental-update/pageEditUpdate";
 import { extractPagesByRange } from "./pageExtract";
 import { openPart } from "./partialEdit";
 import { planWithAll } from "./testPlan";

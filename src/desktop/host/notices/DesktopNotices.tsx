@@ -1,9 +1,9 @@
 import "./notices.css";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { Button } from "@app/widgets/button";
-import type { QuorvelDesktop, UpdateStatus } from "@quorvel/core/bridge";
+import { Button } from "@app/widgets/button/Button";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { useEffect, useState } from "react";
-import { updateNoticeText, versionKey } from "./updateNoticeText";
 
 const UPDATE_LATER = "quorvel-markup.update-later";
 const DEFAULT_PDF_ASKED = "quorvel-markup.default-pdf-asked";
@@ -82,4 +82,25 @@ function DefaultPdfNotice({ desktop }: ShellProps) {
       <Button onClick={() => answer("later")}>Not now</Button>
     </div>
   );
+}
+
+interface UpdateText {
+  readonly text: string;
+  /** Not while something is unsaved. */
+  readonly offersRestart: boolean;
+}
+
+/** Null while there is nothing to install. */
+export function updateNoticeText(status: UpdateStatus): UpdateText | null {
+  if (status.kind !== "ready") return null;
+  const name = status.version ? `Quorvel PDF ${status.version}` : "A new version of Quorvel PDF";
+  const what = status.canRestart
+    ? "Restart to install."
+    : "Save your drawings to restart and install. It also installs when you close the app.";
+  return { text: `Update ready: ${name}. ${what}`, offersRestart: status.canRestart };
+}
+
+/** What "Later" remembers, so that the next version is told of again. */
+export function versionKey(status: UpdateStatus): string {
+  return status.kind === "ready" ? status.version || "new" : "";
 }

@@ -1,6 +1,7 @@
-import type { QuorvelDesktop, UpdateStatus } from "@quorvel/core/bridge";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { afterEach, expect, test, vi } from "vitest";
-import { showNotices } from ".";
+import { showNotices } from "./showNotices";
 
 const ready = (version: string, canRestart = true): UpdateStatus => ({ kind: "ready", version, canRestart });
 const notice = (label: string) => document.querySelector(`[role=status][aria-label="${label}"]`);

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { updateNoticeText, versionKey } from "./DesktopNotices";
 import { IdleRunner } from "./idleRunner";
-import { updateNoticeText, versionKey } from "./updateNoticeText";
 
 test("an update is told of when it is ready", () => {
   const ready = (version: string, canRestart: boolean) => ({ kind: "ready", version, canRestart }) as const;

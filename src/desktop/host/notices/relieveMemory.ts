@@ -1,6 +1,6 @@
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { IdleRunner } from "./idleRunner";
 

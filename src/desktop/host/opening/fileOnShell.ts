@@ -1,5 +1,7 @@
-import type { FileState, FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
-import { type BlobLike, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import type { FileState, FileToken } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import { readerAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 
 const FAILED = "The drawing could not be read from disk";
 

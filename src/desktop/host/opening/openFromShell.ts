@@ -1,9 +1,13 @@
-import { openBytes, openFile } from "@app/drawings/opening";
-import { activate, close, replacedFileNote } from "@app/drawings/tabs";
-import { showToast } from "@app/state/app-store";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
-import type { FileState, OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { openFile } from "@app/drawings/opening/openFiles";
+import { activate, close } from "@app/drawings/tabs/drawingTabs";
+import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
+import { showToast } from "@app/state/app-store/toasts";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { fileOnShell } from "./fileOnShell";
 
 let last: Promise<void> = Promise.resolve();

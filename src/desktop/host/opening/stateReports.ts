@@ -1,5 +1,7 @@
-import { type TabList, viewerStore } from "@app/state/viewer-store";
-import type { QuorvelDesktop, ShellState } from "@quorvel/core/bridge";
+import type { TabList } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { ShellState } from "@quorvel/core/bridge/shell";
 
 /** What the shell shows in the window's title, and asks about before the window closes. */
 export function desktopStateReport({ tabs, active }: TabList): ShellState {

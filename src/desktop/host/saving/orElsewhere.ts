@@ -1,8 +1,8 @@
-import type { SaveWriter } from "@app/drawings/save-state";
+import type { SaveWriter } from "@app/drawings/save-state/runSave";
 import { askInDialog } from "@app/state/dialogQuestion";
-import type { SavePicture } from "@app/state/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { messageOf } from "@quorvel/core/messageOf";
 import { writeAsNewFile } from "./writeToDisk";
 

@@ -1,16 +1,22 @@
-import { endsOfFile } from "@app/drawings/drafts";
-import { agreesToBreak } from "@app/drawings/exporting";
-import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
-import { showToast } from "@app/state/app-store";
+import { endsOfFile } from "@app/drawings/drafts/draftKeys";
+import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
+import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state/runSave";
+import { showToast } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
-import type { Drawing, SavePicture } from "@app/state/drawing";
-import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
-import { viewerStore } from "@app/state/viewer-store";
-import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
-import { type BlobLike, isBlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { FileState, FileToken, SavedAs } from "@quorvel/core/bridge/files";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import { isBlobLike, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { fileOnShell } from "../opening/fileOnShell";
-import { noteSaveTimes } from "./saveTimes";
+
+const MAX_TIMINGS = 20;
+const timings: SaveTiming[] = [];
 
 type Answer = ReturnType<SaveWriter>;
 
@@ -190,4 +196,23 @@ function canAddTo({ bytes, disk, lock, seen }: Drawing): boolean {
 
 function writtenWhole(desktop: QuorvelDesktop, { bytes }: Drawing, token: FileToken, seen: FileState) {
   return { token, seen, ...(!bytes && { file: fileOnShell(desktop, token, seen), isRewritten: true }) };
+}
+
+/** How long a save took, in whole milliseconds. */
+export interface SaveTiming {
+  /** Until the bytes were ready. */
+  readonly build: number;
+  /** Until the shell had written them. */
+  readonly write: number;
+  /** As the shell measured its own writing: 0 when there was nothing to write, -1 when that failed. */
+  readonly disk: number;
+  readonly total: number;
+}
+
+/** For programs that watch how fast drawings are saved. The latest stands last. */
+function noteSaveTimes(started: number, built: number, disk = -1, now = performance.now()): void {
+  const [build, write, total] = [built - started, now - built, now - started].map(Math.round);
+  timings.push({ build, write: disk === 0 ? 0 : write, disk: Math.round(disk), total });
+  timings.splice(0, timings.length - MAX_TIMINGS);
+  Object.assign(globalThis, { __quorvelSaveTimes: timings });
 }

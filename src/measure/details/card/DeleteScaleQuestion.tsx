@@ -1,7 +1,8 @@
-import { scaleDeletionNote } from "@app/commands/measuring";
-import { callEngine } from "@app/state/engine-access";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { useEscape } from "@app/widgets/popup";
+import { scaleDeletionNote } from "@app/commands/measuring/scaleMenu";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { useEscape } from "@app/widgets/popup/escape";
 import { deleteScale, scaleUsage } from "../../scale/deleteScale";
 
 interface DeleteScaleQuestionProps {

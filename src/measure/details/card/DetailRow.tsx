@@ -1,9 +1,10 @@
-import { type DetailField, detailFieldText, parseAngle, parseLengthInput } from "@app/commands/measuring";
+import { type DetailField, detailFieldText, parseAngle } from "@app/commands/measuring/detailFields";
+import { parseLengthInput } from "@app/commands/measuring/typedLengths";
 import type { MeasureDetails } from "@app/model/measuring/measureDetails";
 import { refuse } from "@app/model/refusal";
-import { FactRow } from "@app/widgets/card";
+import { FactRow } from "@app/widgets/Card";
 import { CheckedField } from "../../CheckedField";
-import { finishDraftLine, setCircleRadius, setLineAngle, setLineLength } from "../edits";
+import { finishDraftLine, setCircleRadius, setLineAngle, setLineLength } from "../edits/shapeEdits";
 
 interface DetailRowProps {
   readonly field: DetailField;

@@ -1,15 +1,15 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { scaleIndexOf, scaleMenuItems } from "@app/commands/measuring";
-import { chooseTool } from "@app/commands/tool-choice";
+import { scaleIndexOf, scaleMenuItems } from "@app/commands/measuring/scaleMenu";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import type { MeasureDetails } from "@app/model/measuring/measureDetails";
-import { scaleChoices, scaleRatioText } from "@app/model/measuring/quantity-units";
-import { appStore } from "@app/state/app-store";
+import { scaleChoices, scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Choice } from "@app/widgets/field";
-import { scaleKey } from "@quorvel/measure/scales";
-import { SCALE_POPUP } from "../../scale/scale-control";
+import { Choice } from "@app/widgets/field/choices";
+import { scaleKey } from "@quorvel/measure/scales/scale";
+import { SCALE_POPUP } from "../../scale/scale-control/ScaleControl";
 import { applyScaleChoice } from "../../scale/scaleChoice";
-import { setMeasurementScale } from "../edits";
+import { setMeasurementScale } from "../edits/measurementScale";
 
 interface ScaleChoiceProps {
   readonly details: MeasureDetails;

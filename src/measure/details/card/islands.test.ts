@@ -1,5 +1,5 @@
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { makeScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import { islandRows } from "./islands";
 

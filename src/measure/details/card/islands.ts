@@ -1,12 +1,13 @@
 import { labelPrecisionOf, labelUnitsOf, quantityText } from "@app/model/measuring/measurementLabels";
-import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
-import { bulgesOf } from "@quorvel/annotations/geometry/paths";
-import { markupQuantity } from "@quorvel/annotations/measuring/quantities";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { commonArea, cutoutRings, takeoffKindOf } from "@quorvel/annotations/model/operations";
-import { bulgedPolygonArea } from "@quorvel/measure/geometry/measureGeometry";
-import { isValidScale, worldPerPoint } from "@quorvel/measure/scales";
+import { commonArea } from "@quorvel/annotations/model/operations/commonArea";
+import { cutoutRings, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
+import { bulgedPolygonArea } from "@quorvel/measure/geometry/arcs";
+import { isValidScale, worldPerPoint } from "@quorvel/measure/scales/scale";
 
 /** More of them are told in one sum. */
 const MAX_ROWS = 20;

@@ -1,17 +1,18 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
-import { measureKindLabels } from "@app/commands/measuring";
+import { measureKindLabels } from "@app/commands/measuring/detailFields";
 import type { MarkupRow } from "@app/model/markupRow";
 import type { MeasureDetails } from "@app/model/measuring/measureDetails";
-import { carriesQuantityLabel, scaleRatioText, worksWithScale } from "@app/model/measuring/quantity-units";
+import { carriesQuantityLabel, worksWithScale } from "@app/model/measuring/quantity-units/measureTools";
+import { scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { selectedMeasurement } from "@app/state/floatingSurfaces";
 import { useStore } from "@app/state/useStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { scaleKey } from "@quorvel/measure/scales";
+import { scaleKey } from "@quorvel/measure/scales/scale";
 import { draftStore } from "../../draftStore";
-import { measureDetailsOf } from "../edits";
+import { measureDetailsOf } from "../edits/measureDetailsOf";
 
 export interface ShownMeasurement {
   readonly details: MeasureDetails;

@@ -1,7 +1,7 @@
-import { appStore } from "@app/state/app-store";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Annotation, MarkupData, PlainValue } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 
 /**

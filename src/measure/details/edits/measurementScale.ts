@@ -1,9 +1,10 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { isMeasuredMarkup, rescaledMarkup } from "@app/adapter/measuring/page-scales/rescaling";
-import { choosePageScale } from "@app/commands/measuring";
-import { appStore } from "@app/state/app-store";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
-import { type DrawingScale, scaleKey } from "@quorvel/measure/scales";
+import { choosePageScale } from "@app/commands/measuring/measuringChoices";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import { scaleKey } from "@quorvel/measure/scales/scale";
 import { offerRescale } from "../../scale/rescaleOffer";
 import { setViewportScale } from "../../scale/viewports";
 import { canChangeMarkup } from "./editMeasurement";

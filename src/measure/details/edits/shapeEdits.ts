@@ -1,11 +1,14 @@
-import { angleBetween, rayPointInRect, squareInBounds } from "@app/commands/measuring";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { angleBetween } from "@app/commands/measuring/detailFields";
+import { rayPointInRect, squareInBounds } from "@app/commands/measuring/placesInBounds";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { normaliseDegrees, type Point, pointDistance, type Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { isPositive, isValidScale, worldPerPoint } from "@quorvel/measure/scales";
-import { convertLength } from "@quorvel/measure/units";
-import { TwoPointTool } from "@quorvel/tools/drawing/two-point";
+import { isPositive, isValidScale, worldPerPoint } from "@quorvel/measure/scales/scale";
+import { convertLength } from "@quorvel/measure/units/units";
+import { TwoPointTool } from "@quorvel/tools/drawing/two-point/twoPointTool";
 import { editMeasurement } from "./editMeasurement";
 
 /** Sizes and directions that people type for what they measure. Nothing leaves its page: it ends at the edge. */

@@ -1,21 +1,20 @@
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { DEFAULT_FLAGS, type MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { makeScale } from "@quorvel/measure/scales";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { beforeEach, expect, test } from "vitest";
 import {
   canCarryThickness,
-  parseOpenings,
-  parseRise,
   setLabelVolume,
   setSlopeRise,
   setThickness,
   setWallOpenings,
   setWallOrVolumeSize,
   takeoffDetails,
-} from ".";
+} from "./takeoffInputs";
+import { parseOpenings, parseRise } from "./typedInputs";
 
 const measure = (kind: string, unit: "m" | "ft" = "m"): MarkupMeasure => ({
   kind,

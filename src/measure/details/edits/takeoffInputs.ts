@@ -1,9 +1,9 @@
-import { MAX_THICKNESS } from "@app/model/measuring/quantity-units";
-import { storeInFront } from "@app/state/engine-access";
+import { MAX_THICKNESS } from "@app/model/measuring/quantity-units/volumes";
+import { storeInFront } from "@app/state/engine-access/adapterAccess";
 import { MEASURING_KEYS, RISE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, PlainValue } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
-import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
+import { takeoffKindOf, takeoffSettingsOf } from "@quorvel/annotations/model/operations/takeoff";
+import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
 import { dataChange, editMeasurement } from "./editMeasurement";
 
 /**

@@ -1,8 +1,9 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { browserStorage } from "@app/state/browserStorage";
-import { callEngine } from "@app/state/engine-access";
-import { type MeasureState, measureStore, saveCountUnits } from "@app/state/panel-stores";
-import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { saveCountUnits } from "@app/state/panel-stores/countUnits";
+import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
+import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
 
 /** What people set for the measuring tools before they draw. */
 export type ToolInputs = Pick<

@@ -1,4 +1,4 @@
-import { positiveNumber, type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units";
+import { positiveNumber, type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
 import { refuse } from "@app/model/refusal";
 
 const MAX_OPENINGS_LENGTH = 400;

@@ -1,16 +1,28 @@
 import "./nameFromSheet.css";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { FieldRow } from "@app/widgets/field";
-import { useEscape } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { FieldRow } from "@app/widgets/field/FieldRow";
+import { useEscape } from "@app/widgets/popup/escape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, rectCentre } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { useRef, useState } from "react";
 import { useSheetPick } from "../../floating/useSheetPick";
-import { cleanRoomName, nearestRooms, numbersBeside, roomLineText, roomNumbers, wordNear } from "./roomNames";
-import { sheetWords } from "./sheetWords";
+import {
+  cleanRoomName,
+  nearestRooms,
+  numbersBeside,
+  type RoomWord,
+  roomLineText,
+  roomNumbers,
+  wordNear,
+} from "./roomNames";
+
+const MAX_WORDS = 5000;
 
 const MAX_LENGTH = 80;
 const NO_TEXT = "No text on this sheet; run OCR first";
@@ -148,4 +160,15 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
 function firstPointOf(markup: Annotation): Point | null {
   if (markup.type === "line") return markup.start;
   return "points" in markup ? (markup.points[0] ?? null) : null;
+}
+
+/** The words of a page in reading order; none for a scan that wasn't read yet. */
+async function sheetWords(page: PageIndex): Promise<readonly RoomWord[]> {
+  const text = await currentAdapter().engineHandles()?.text?.get(page);
+  if (!text) return [];
+  return text.words.slice(0, MAX_WORDS).flatMap(({ start, end, quad, line }) => {
+    const word = cleanRoomName(text.text.slice(start, end));
+    const { x, y } = quadCentre(quad);
+    return word && Number.isFinite(x) && Number.isFinite(y) ? [{ text: word, x, y, line }] : [];
+  });
 }

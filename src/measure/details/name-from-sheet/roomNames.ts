@@ -1,4 +1,5 @@
-import { type Point, pointDistance } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 
 /** A word that stands on a sheet, with its centre in page units. */
 export interface RoomWord extends Point {

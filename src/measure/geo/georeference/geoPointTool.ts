@@ -1,11 +1,11 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { Point } from "@quorvel/core/geometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { CountTool } from "@quorvel/tools/drawing/placement";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { CountTool } from "@quorvel/tools/drawing/placement/iconTools";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { formatPosition, readingAt } from "../geoStore";
 
 /** Latitude and longitude of a point; null where the page is no map. */

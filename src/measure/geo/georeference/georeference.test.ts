@@ -1,5 +1,5 @@
 import { gzipSync } from "node:zlib";
-import { setOstnGrid } from "@quorvel/measure/geo/regions";
+import { setOstnGrid } from "@quorvel/measure/geo/regions/ostnGrid";
 import { afterEach, expect, test } from "vitest";
 import { OstnGridLoader, unpackGrid } from "./ostnGridLoading";
 

@@ -1,4 +1,4 @@
-import { ostnGridPath, readOstnGrid, setOstnGrid } from "@quorvel/measure/geo/regions";
+import { ostnGridPath, readOstnGrid, setOstnGrid } from "@quorvel/measure/geo/regions/ostnGrid";
 
 /** The shift grid of Great Britain is fetched when a drawing needs it. Without it positions are right to metres only. */
 

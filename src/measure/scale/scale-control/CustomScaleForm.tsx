@@ -1,7 +1,8 @@
-import { unitInText, unreadLengthText } from "@app/commands/measuring";
-import { Button } from "@app/widgets/button";
-import { Choice } from "@app/widgets/field";
-import type { DrawingScale, DrawingUnit } from "@quorvel/measure/scales";
+import { unitInText, unreadLengthText } from "@app/commands/measuring/typedLengths";
+import { Button } from "@app/widgets/button/Button";
+import { Choice } from "@app/widgets/field/choices";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
 import { useId, useState } from "react";
 import { isHalfScale, type ScaleSideText, sideIn, sideLength, splitTypedScale, typedScale } from "./typedScale";
 

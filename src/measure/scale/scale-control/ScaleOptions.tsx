@@ -1,19 +1,18 @@
-import { choosePrecision, chooseUnits } from "@app/commands/measuring";
-import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
+import { choosePrecision, chooseUnits } from "@app/commands/measuring/measuringChoices";
+import { chosenLabelUnits } from "@app/model/measuring/quantity-units/labelUnits";
+import { type PageScope, pageScopeLabels, parsePageRanges } from "@app/model/measuring/rules/pageScopes";
 import {
   isDecimalStep,
   isImperialUnits,
-  type PageScope,
-  pageScopeLabels,
-  parsePageRanges,
   precisionChoices,
   switchPrecisionStyle,
   toImperialPrecision,
-} from "@app/model/measuring/rules";
+} from "@app/model/measuring/rules/precisionChoices";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
-import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
-import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/measureGeometry";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
+import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
 import { scaleScopeStore } from "../scaleChoice";
 
 const scopes = Object.entries(pageScopeLabels).map(([value, label]) => ({ value: value as PageScope, label }));

@@ -1,13 +1,9 @@
-import { unitInText } from "@app/commands/measuring";
-import { positiveNumber } from "@app/model/measuring/quantity-units";
-import {
-  customScale,
-  type DrawingScale,
-  type DrawingUnit,
-  imperialScalePresets,
-  parseLengthText,
-} from "@quorvel/measure/scales";
-import { isImperialUnit, metresPerUnit, plainFractions } from "@quorvel/measure/units";
+import { unitInText } from "@app/commands/measuring/typedLengths";
+import { positiveNumber } from "@app/model/measuring/quantity-units/typedNumbers";
+import { customScale, type DrawingScale, imperialScalePresets } from "@quorvel/measure/scales/drawingScale";
+import { type DrawingUnit, parseLengthText } from "@quorvel/measure/scales/lengthText";
+import { plainFractions } from "@quorvel/measure/units/fractionGlyphs";
+import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
 
 /** One of the two lengths of a scale, as it is being typed. */
 export interface ScaleSideText {

@@ -1,12 +1,13 @@
 import { needsNoScaleNote } from "@app/adapter/measuring/page-scales/noScale";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
-import { carriesQuantityLabel, scaleRatioText, worksWithScale } from "@app/model/measuring/quantity-units";
+import { carriesQuantityLabel, worksWithScale } from "@app/model/measuring/quantity-units/measureTools";
+import { scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { measureStore, type ViewportRow } from "@app/state/panel-stores";
+import { measureStore, type ViewportRow } from "@app/state/panel-stores/measureStore";
 import { useStore } from "@app/state/useStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { useMemo } from "react";
 import { geoStore } from "../../geo/geoStore";
 

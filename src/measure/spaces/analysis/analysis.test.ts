@@ -1,17 +1,10 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { describe, expect, test } from "vitest";
-import {
-  nextNumber,
-  prepareSpaces,
-  type ScaleInfo,
-  type SpaceItem,
-  type SpaceShape,
-  spaceLabelText,
-  spaceOf,
-  spaceQuantityRows,
-  withSpace,
-} from ".";
-import { placeInOutline, spaceLabelPoint } from "./outlines";
+import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
+import type { ScaleInfo, SpaceShape } from "./spaceAnalysis";
+import { placeInOutline, spaceLabelPoint } from "./spaceOutlines";
+import { nextNumber, spaceOf, withSpace } from "./spaceRecord";
+import { spaceLabelText, spaceQuantityRows } from "./spaceTexts";
 
 const box = (x1: number, y1: number, x2: number, y2: number): Point[] => [
   { x: x1, y: y1 },

@@ -1,18 +1,19 @@
-import {
-  type Point,
-  pointsEqual,
-  polygonArea,
-  polygonPerimeter,
-  type Rect,
-  rectContainsRect,
-  rectFromPoints,
-  rectsIntersect,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import { polygonArea, polygonPerimeter } from "@quorvel/core/geometry/polygon";
+import { rectContainsRect, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { compareNames } from "../compareNames";
 import { WorkLimit } from "../workLimit";
-import { cleanOutline, EDGE_TOLERANCE, enclosesArea, type Outline, outlinesCross, placeInOutline } from "./outlines";
-import type { SpaceShape } from "./types";
+import type { SpaceShape } from "./spaceAnalysis";
+import {
+  cleanOutline,
+  EDGE_TOLERANCE,
+  enclosesArea,
+  type Outline,
+  outlinesCross,
+  placeInOutline,
+} from "./spaceOutlines";
 
 const MAX_SPACES = 5000;
 const MAX_WORK = 6_000_000;

@@ -1,13 +1,14 @@
-import { groupKey, shownUnitName, unitRatio } from "@app/model/measuring/quantity-units";
-import { commonArea } from "@quorvel/annotations/model/operations";
-import { type Point, rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
+import { groupKey, shownUnitName, unitRatio } from "@app/model/measuring/quantity-units/unitRules";
+import { commonArea } from "@quorvel/annotations/model/operations/commonArea";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { compareNames } from "../compareNames";
 import { WorkLimit } from "../workLimit";
 import { inDisplayOrder, type NestedSpace, nestSpaces, smallestFirst, spacesAround } from "./nesting";
-import { crossesItself, EDGE_TOLERANCE, placeInOutline } from "./outlines";
-import type { SpaceAnalysis, SpaceContents, SpaceRow, SpaceShape, SpaceTotal } from "./types";
+import type { SpaceAnalysis, SpaceContents, SpaceRow, SpaceShape, SpaceTotal } from "./spaceAnalysis";
+import { crossesItself, EDGE_TOLERANCE, placeInOutline } from "./spaceOutlines";
 
 const MAX_ITEMS = 20_000;
 const MAX_WORK = 40_000_000;

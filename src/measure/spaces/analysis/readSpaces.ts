@@ -1,12 +1,12 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { measureLabelOf } from "@app/model/measuring/rules";
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import { measureLabelOf } from "@app/model/measuring/rules/totals";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
-import { rectCentre } from "@quorvel/core/geometry";
-import { outlineOf } from "./outlines";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
+import type { SpaceAnalysis, SpaceTotal } from "./spaceAnalysis";
 import { type ListedMarkup, readSpaceMarkups } from "./spaceMarkups";
-import type { SpaceAnalysis, SpaceTotal } from "./types";
+import { outlineOf } from "./spaceOutlines";
 
 const MAX_CANDIDATES = 500;
 

@@ -1,13 +1,13 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { storeInFront } from "@app/state/engine-access";
-import { bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { storeInFront } from "@app/state/engine-access/adapterAccess";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { cutoutRings } from "@quorvel/annotations/model/operations";
-import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/measureGeometry";
-import { outlineOf } from "./outlines";
+import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
+import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/arcs";
+import type { SpaceShape } from "./spaceAnalysis";
+import { outlineOf } from "./spaceOutlines";
 import { spaceOf } from "./spaceRecord";
-import type { SpaceShape } from "./types";
 
 const MAX_MARKUPS = 30_000;
 

@@ -1,7 +1,7 @@
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { SpaceInfo } from "./types";
+import type { SpaceInfo } from "./spaceAnalysis";
 
 const MAX_NAME = 120;
 const MAX_NUMBER = 40;

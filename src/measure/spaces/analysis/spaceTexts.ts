@@ -1,12 +1,13 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
-import type { MeasurementTotalRow } from "@app/model/measuring/rules";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter, storeInFront } from "@app/state/engine-access";
+import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { isValidDrawingScale, metresPerPoint, worldPerPoint } from "@quorvel/measure/scales";
-import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { worldPerPoint } from "@quorvel/measure/scales/scale";
+import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
 import { userUnitOf } from "../../userUnit";
-import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./types";
+import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./spaceAnalysis";
 
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
 export const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });

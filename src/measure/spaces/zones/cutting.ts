@@ -1,5 +1,6 @@
-import { crossProduct, type Point, pointDistance, subtractPoints } from "@quorvel/core/geometry";
-import type { Outline } from "../analysis/outlines";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { crossProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import type { Outline } from "../analysis/spaceOutlines";
 
 const SAME_LINE = 1e-7;
 const PARALLEL = 1e-12;

@@ -1,5 +1,7 @@
-import { type Point, pointBetween, pointDistance, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
-import type { Outline } from "../analysis/outlines";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
+import type { Outline } from "../analysis/spaceOutlines";
 import type { WorkLimit } from "../workLimit";
 import { crossingHeights, cutsAlong } from "./cutting";
 import { innermost, type PageZones, type ZoneRegion, zonesAt } from "./zoneRegions";

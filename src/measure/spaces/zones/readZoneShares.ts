@@ -1,14 +1,17 @@
 import type { MarkupRow, MeasurementKind } from "@app/model/markupRow";
-import { measureLabelOf } from "@app/model/measuring/rules";
-import { ellipsePoints } from "@quorvel/annotations/geometry/bounds";
-import { arcPoints, bulgedPolylinePath, bulgesOf, flattenPath } from "@quorvel/annotations/geometry/paths";
-import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import { measureLabelOf } from "@app/model/measuring/rules/totals";
+import { ellipsePoints } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { arcPoints } from "@quorvel/annotations/geometry/paths/arcPaths";
+import { bulgedPolylinePath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { cutoutRings } from "@quorvel/annotations/model/operations";
-import { type Point, rectCentre } from "@quorvel/core/geometry";
-import { outlineOf } from "../analysis/outlines";
+import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { type ListedMarkup, readSpaceMarkups } from "../analysis/spaceMarkups";
-import type { ZoneShares } from "./types";
+import { outlineOf } from "../analysis/spaceOutlines";
+import type { ZoneShares } from "./zoneInfo";
 import { type ZoneGeometry, type ZoneItem, zoneShares } from "./zoneShares";
 
 const MAX_COUNTED = 30_000;

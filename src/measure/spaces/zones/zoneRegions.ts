@@ -1,12 +1,13 @@
-import { type Point, type Rect, rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { inDisplayOrder, type NestedSpace, nestSpaces, spacesAround } from "../analysis/nesting";
-import { type Outline, placeInOutline } from "../analysis/outlines";
-import type { SpaceShape } from "../analysis/types";
+import type { SpaceShape } from "../analysis/spaceAnalysis";
+import { type Outline, placeInOutline } from "../analysis/spaceOutlines";
 import type { WorkLimit } from "../workLimit";
 import { crossingHeights } from "./cutting";
-import type { ZoneInfo } from "./types";
+import type { ZoneInfo } from "./zoneInfo";
 
 const BOX_MARGIN = 1e-9;
 

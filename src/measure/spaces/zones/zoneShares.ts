@@ -1,9 +1,10 @@
-import { type Point, rectCentre, rectFromPoints } from "@quorvel/core/geometry";
-import { MAX_OUTLINE_POINTS, type Outline } from "../analysis/outlines";
-import type { SpaceShape } from "../analysis/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { SpaceShape } from "../analysis/spaceAnalysis";
+import { MAX_OUTLINE_POINTS, type Outline } from "../analysis/spaceOutlines";
 import { WorkLimit } from "../workLimit";
 import { type Part, partsOfArea, partsOfPath } from "./parting";
-import type { ZoneShareResult, ZoneShares } from "./types";
+import type { ZoneShareResult, ZoneShares } from "./zoneInfo";
 import { type PageZones, zoneMap, zonesAt } from "./zoneRegions";
 
 const MAX_WORK = 30_000_000;

@@ -1,8 +1,8 @@
 import { TOTAL_COLUMNS } from "@app/model/measuring/csvExport";
-import { measureLabelNames } from "@app/model/measuring/rules";
+import { measureLabelNames } from "@app/model/measuring/rules/totals";
 import { csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { compareNames } from "../compareNames";
-import type { ZoneInfo, ZoneShareResult, ZoneShares, ZoneSummaryRow } from "./types";
+import type { ZoneInfo, ZoneShareResult, ZoneShares, ZoneSummaryRow } from "./zoneInfo";
 
 const NO_ZONE = "No zone";
 const measureOrder: readonly string[] = measureLabelNames;

@@ -1,9 +1,9 @@
 import { seededRandom } from "@quorvel/annotations/geometry/paths/randomSource";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
-import { placeInOutline } from "../analysis/outlines";
 import { prepareSpaces } from "../analysis/prepareSpaces";
-import type { SpaceShape } from "../analysis/types";
+import type { SpaceShape } from "../analysis/spaceAnalysis";
+import { placeInOutline } from "../analysis/spaceOutlines";
 import { type ZoneGeometry, type ZoneItem, zoneShares } from "./zoneShares";
 import { zoneShareText, zoneSummaryCsv, zoneSummaryRows } from "./zoneSummary";
 

@@ -1,6 +1,8 @@
 import { countText } from "@app/model/wording";
-import { appStore, showToast } from "@app/state/app-store";
-import { callEngine, type MarkupAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { CsvNote } from "@app/state/engine-access/operations/pagePictures";
 import { takeoffSources } from "../report/importedQuantities";
 import { type TakeoffPlan, takeoffNoteText } from "../report/importTakeoff";

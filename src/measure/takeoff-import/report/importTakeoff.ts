@@ -1,5 +1,5 @@
 import { countText } from "@app/model/wording";
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   IMPORT_MARKER,

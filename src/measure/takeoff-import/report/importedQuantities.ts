@@ -1,10 +1,10 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { formatNumber } from "@quorvel/measure/units";
+import { formatNumber } from "@quorvel/measure/units/format";
 
 /** Quantities that came from take-off programs. Each is kept in the text of a note, behind a sentence for people. */
 

@@ -1,5 +1,6 @@
-import { type DrawingScale, type DrawingUnit, isValidDrawingScale } from "@quorvel/measure/scales";
-import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import { type DrawingScale, isValidDrawingScale } from "@quorvel/measure/scales/drawingScale";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
+import { metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
 import type { ImportedDimension } from "./importedQuantities";
 
 export interface TakeoffUnit {

@@ -6,10 +6,9 @@ import {
   packageRelations,
   parseSourceXml,
   relationId,
-  ZipError,
-  ZipPackage,
-} from "@quorvel/convert/create/source-files";
-import { textOf, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+} from "@quorvel/convert/create/source-files/packageXml";
+import { ZipError, ZipPackage } from "@quorvel/convert/create/source-files/zipPackage";
+import { textOf, type XmlElement, XmlError } from "@quorvel/core/guardedXml";
 import { MAX_COLUMNS } from "./takeoffColumns";
 
 const MAX_ROWS = 200_000;

@@ -1,4 +1,4 @@
-import { SET_MAX_PAGES } from "./limits";
+import { SET_MAX_PAGES } from "./setFileLimits";
 
 const MAX_BYTES = 64 * 1024 * 1024;
 /** A dictionary's end, the mark of a page tree node, or its count. */

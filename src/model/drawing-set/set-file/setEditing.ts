@@ -1,9 +1,9 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { hasPdfName } from "../../pdfFiles";
-import { SET_MAX_ENTRIES, SET_MAX_PAGES } from "./limits";
+import type { PickedSetFile, SetEntry, SetFile } from "./setFile";
 import { setName } from "./setFileFormat";
+import { SET_MAX_ENTRIES, SET_MAX_PAGES } from "./setFileLimits";
 import { fileNameOf, setPathOfFile } from "./setPaths";
-import type { PickedSetFile, SetEntry, SetFile } from "./types";
 
 export interface CountedFile extends PickedSetFile {
   readonly pages: number;

@@ -1,17 +1,8 @@
 import { describe, expect, test } from "vitest";
-import {
-  findSetEntryByLink,
-  isSafeSetPath,
-  isSetFileTooLarge,
-  isSetPdfPath,
-  matchSetEntries,
-  newSetFromFiles,
-  parseSetFile,
-  relativeSetPath,
-  type SetFile,
-  setFileName,
-  writeSetFile,
-} from ".";
+import { matchSetEntries, newSetFromFiles } from "./setEditing";
+import type { SetFile } from "./setFile";
+import { isSetFileTooLarge, parseSetFile, setFileName, writeSetFile } from "./setFileFormat";
+import { findSetEntryByLink, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
 
 const fileText = (members: object) => JSON.stringify({ format: "quorvel-set", version: 1, entries: [], ...members });
 const read = (...entries: unknown[]) => parseSetFile(fileText({ entries }));

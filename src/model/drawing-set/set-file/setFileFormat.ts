@@ -1,6 +1,7 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { type Refusal, refuse } from "../../refusal";
+import type { SetEntry, SetFile, SheetInfo } from "./setFile";
 import {
   intInRange,
   SET_FILE_EXTENSION,
@@ -8,10 +9,9 @@ import {
   SET_FILE_MAX_BYTES,
   SET_MAX_ENTRIES,
   SET_MAX_PAGES,
-} from "./limits";
+} from "./setFileLimits";
 import { isSafeSetPath } from "./setPaths";
 import { cleanSetText } from "./setText";
-import type { SetEntry, SetFile, SheetInfo } from "./types";
 
 const VERSION = 1;
 const DEFAULT_NAME = "Set";

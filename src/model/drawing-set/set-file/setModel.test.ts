@@ -1,24 +1,13 @@
 import { expect, test } from "vitest";
-import {
-  addFilesToSet,
-  countPdfPages,
-  findSheet,
-  matchingIndexes,
-  mergeSheetInfo,
-  moveSetEntry,
-  pagesOfSet,
-  RecentList,
-  removeSetEntry,
-  type SetFile,
-  type SheetBookmark,
-  setPageAt,
-  setPageOf,
-  setSheetInfo,
-  sheetNumberInText,
-  sheetsFromPageLabels,
-  type WheelState,
-  wheelCrossing,
-} from ".";
+import { countPdfPages } from "./countPdfPages";
+import { matchingIndexes } from "./matchingIndexes";
+import { RecentList } from "./recentList";
+import { addFilesToSet, moveSetEntry, removeSetEntry } from "./setEditing";
+import type { SetFile } from "./setFile";
+import { findSheet, pagesOfSet, setPageAt, setPageOf } from "./setPages";
+import { mergeSheetInfo, setSheetInfo } from "./sheetEditing";
+import { type SheetBookmark, sheetNumberInText, sheetsFromPageLabels } from "./sheetGuesses";
+import { type WheelState, wheelCrossing } from "./wheelCrossing";
 
 const setOf = (...paths: string[]): SetFile => ({ name: "Set", entries: paths.map((path) => ({ path, pages: 1 })) });
 

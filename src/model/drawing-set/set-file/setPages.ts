@@ -1,7 +1,7 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { SetEntry, SetFile, SetPage } from "./setFile";
 import { fileNameOf } from "./setPaths";
-import type { SetEntry, SetFile, SetPage } from "./types";
 
 /** The first and last page of the drawing that belong to the set. A drawing whose pages were not counted has one. */
 export function setPageRange({ pages, from, to }: SetEntry): { readonly first: number; readonly last: number } {

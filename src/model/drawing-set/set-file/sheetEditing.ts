@@ -1,7 +1,7 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { intInRange, SET_MAX_PAGES } from "./limits";
+import type { SetEntry, SetFile, SheetInfo } from "./setFile";
+import { intInRange, SET_MAX_PAGES } from "./setFileLimits";
 import { cleanSetText } from "./setText";
-import type { SetEntry, SetFile, SheetInfo } from "./types";
 
 /** New texts for a sheet; an empty one takes the sheet's away, an absent one leaves it. */
 export interface SheetChange {

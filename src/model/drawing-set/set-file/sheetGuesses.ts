@@ -1,11 +1,11 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { groupBy } from "@quorvel/core/groupBy";
 import { type PageIndex, type PageNumber, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isPaperSize, titleBlockWords, withoutPunctuation } from "../../sheets/sheetNumbers";
-import { SET_MAX_PAGES } from "./limits";
+import type { SheetInfo } from "./setFile";
 import { sheetInfo } from "./setFileFormat";
+import { SET_MAX_PAGES } from "./setFileLimits";
 import { cleanSetText } from "./setText";
-import type { SheetInfo } from "./types";
 
 const MAX_TITLE = 400;
 

@@ -1,6 +1,6 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type DisciplinePrefix, sheetLetters } from "../../sheets/sheetNumbers";
-import { cleanSetText } from "../set-file";
+import { cleanSetText } from "../set-file/setText";
 
 const MAX_LIST_TEXT = 10000;
 const MAX_PREFIXES = 60;

@@ -1,16 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { describe, expect, test } from "vitest";
-import {
-  disciplineFileNames,
-  disciplineOf,
-  groupByDiscipline,
-  parseDisciplinePrefixes,
-  readTitleBlock,
-  safeFileName,
-  sheetIndexCsv,
-  sheetIndexPdf,
-  sheetIndexRows,
-} from ".";
+import { disciplineFileNames, safeFileName } from "./disciplineFileNames";
+import { disciplineOf, groupByDiscipline, parseDisciplinePrefixes } from "./disciplines";
+import { readTitleBlock } from "./readTitleBlock";
+import { sheetIndexCsv, sheetIndexRows } from "./sheetIndex";
+import { sheetIndexPdf } from "./sheetIndexPdf";
 
 const BLOCK = "PROJECT TOWER DRAWING TITLE GROUND FLOOR PLAN SCALE 1:100 DWG NO A-101 REV C";
 

@@ -1,4 +1,4 @@
-import { parseHexColour } from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
 
 const namedColours = [
   ["Red", 208, 49, 45],

@@ -1,5 +1,5 @@
-import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
-import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
+import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units/units";
 
 /** The label units that follow a scale. */
 export function labelUnitsFor(worldUnit: LengthUnit): LabelUnitChoice {

@@ -1,4 +1,4 @@
-import { isMeasuringTool, type MeasuringToolKind } from "../../tool-registry";
+import { isMeasuringTool, type MeasuringToolKind } from "../../tool-registry/toolRegistry";
 
 const UNLABELLED: readonly MeasuringToolKind[] = ["angle", "count", "viewport", "cutout"];
 

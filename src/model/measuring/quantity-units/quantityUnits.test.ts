@@ -1,31 +1,20 @@
-import { customScale } from "@quorvel/measure/scales";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { describe, expect, test } from "vitest";
+import { colourName } from "./colourNames";
+import { chosenLabelUnits } from "./labelUnits";
+import { sameFields } from "./measureTools";
+import { areaDetailText, riseText, valueText, volumeDetailText } from "./quantityTexts";
+import { distinctRatios, ratioText, scaleChoices, scaleRatioText } from "./scaleRatios";
 import {
-  areaDetailText,
-  chosenLabelUnits,
-  colourName,
-  convertVolume,
   countAngle,
   countLengthEach,
   countSizeFactor,
-  distinctRatios,
-  groupKey,
   parseWidthOrDepth,
   positiveNumber,
-  ratioText,
   risesInMetres,
-  riseText,
-  sameFields,
-  scaleChoices,
-  scaleRatioText,
-  unitGroupKey,
-  unitRatio,
-  valueText,
-  volumeDetail,
-  volumeDetailText,
-  volumeFromMeasure,
-  widthAndDepthOf,
-} from ".";
+} from "./typedNumbers";
+import { groupKey, unitGroupKey, unitRatio } from "./unitRules";
+import { convertVolume, volumeDetail, volumeFromMeasure, widthAndDepthOf } from "./volumes";
 
 describe("typed numbers", () => {
   test.each([

@@ -1,11 +1,12 @@
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import {
   type DrawingScale,
   imperialScalePresets,
   isValidDrawingScale,
   metricScalePresets,
-} from "@quorvel/measure/scales";
-import { isImperialUnit, significantText } from "@quorvel/measure/units";
+} from "@quorvel/measure/scales/drawingScale";
+import { significantText } from "@quorvel/measure/units/significant";
+import { isImperialUnit } from "@quorvel/measure/units/units";
 
 /** A measured scale this near to a whole ratio is shown as that ratio. */
 const WHOLE_TOLERANCE = 0.0005;

@@ -1,4 +1,4 @@
-import { isLandAreaUnit, landAreaSquareMetres, metresPerUnit } from "@quorvel/measure/units";
+import { isLandAreaUnit, landAreaSquareMetres, metresPerUnit } from "@quorvel/measure/units/units";
 
 /** Which quantities may be added up: names and units come as texts, also from files. */
 

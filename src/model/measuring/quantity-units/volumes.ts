@@ -1,6 +1,6 @@
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { convertLength, type LengthUnit, metresPerUnit } from "@quorvel/measure/units";
+import { convertLength, type LengthUnit, metresPerUnit } from "@quorvel/measure/units/units";
 
 /** A measured length becomes a volume by a width and a depth: a wall, a slab edge, a trench. */
 

@@ -1,12 +1,7 @@
-import {
-  normaliseDegrees,
-  normaliseRotation,
-  type PageRotation,
-  type Point,
-  pointDistance,
-  radToDeg,
-  turnPoint,
-} from "@quorvel/core/geometry";
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { normaliseRotation, turnPoint } from "@quorvel/core/geometry/page";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";

@@ -1,28 +1,19 @@
-import { customScale, imperialScalePresets } from "@quorvel/measure/scales";
+import { customScale, imperialScalePresets } from "@quorvel/measure/scales/drawingScale";
 import { describe, expect, test } from "vitest";
 import type { MarkupMeasurement } from "../../markupRow";
+import { countLeftOut, leftOutIds, markupsKept, withoutIds } from "./leftOutMarkups";
+import { checkMatchline, framePoint, parseMatchlines } from "./matchlines";
+import { collectRuns, withRunTotals } from "./measuredRuns";
+import { parsePageRanges } from "./pageScopes";
 import {
-  checkMatchline,
-  collectRuns,
-  countLeftOut,
-  framePoint,
-  fromGroupsText,
-  leftOutIds,
-  markupsKept,
-  measurementTotalsBySubject,
-  newRunId,
-  parseMatchlines,
-  parsePageRanges,
   precisionChoices,
   precisionForScale,
   precisionForUnits,
-  readRunRef,
-  runRefText,
   switchPrecisionStyle,
   toImperialPrecision,
-  withoutIds,
-  withRunTotals,
-} from ".";
+} from "./precisionChoices";
+import { newRunId, readRunRef, runRefText } from "./runRef";
+import { fromGroupsText, measurementTotalsBySubject } from "./totals";
 
 describe("precisions", () => {
   test.each([

@@ -1,18 +1,11 @@
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
-import { convertArea, convertLength } from "@quorvel/measure/units";
+import { convertArea, convertLength } from "@quorvel/measure/units/units";
 import type { MarkupMeasurement } from "../../markupRow";
-import {
-  convertVolume,
-  groupKey,
-  shownUnitName,
-  twoPlaces,
-  unitGroupKey,
-  unitRatio,
-  type VolumeUnit,
-  volumeUnitOf,
-} from "../quantity-units";
-import { type MeasuredRow, mergeRunRows } from "./runs";
+import { twoPlaces } from "../quantity-units/quantityTexts";
+import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "../quantity-units/unitRules";
+import { convertVolume, type VolumeUnit, volumeUnitOf } from "../quantity-units/volumes";
+import { type MeasuredRow, mergeRunRows } from "./measuredRuns";
 
 export const measureLabelNames = ["Length", "Area", "Volume", "Count", "Angle"] as const;
 export type MeasureLabel = (typeof measureLabelNames)[number];

@@ -1,4 +1,5 @@
-import { normaliseDegrees, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
 
 /** Where a position lies on the sheet as it is seen, in fractions of its width and height from the top left corner. */
 export interface SheetPosition {

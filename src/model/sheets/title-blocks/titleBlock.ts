@@ -1,6 +1,6 @@
 import { isPaperSize } from "../sheetNumbers";
-import { TITLE_BLOCK_LIMITS } from "./references";
 import { type SheetPosition, type TitleBlockRegion, titleBlockRegions } from "./regions";
+import { TITLE_BLOCK_LIMITS } from "./sheetReferences";
 
 /**
  * Finds a page's title block by where its text lines stand. Every line is read once; each region then weighs what its

@@ -1,16 +1,14 @@
 import { describe, expect, test } from "vitest";
+import { foldPosition, regionLabel } from "./regions";
 import {
   buildSheetIndex,
-  findTitleBlock,
   findTypedSheet,
-  foldPosition,
   normaliseSheetNumber,
-  regionLabel,
   sheetDisplayText,
   sheetFromPageLabel,
   splitSheetReference,
-  titleBlockNumberKey,
-} from ".";
+} from "./sheetReferences";
+import { findTitleBlock, titleBlockNumberKey } from "./titleBlock";
 
 test.each([
   ["a-001", "A1"],

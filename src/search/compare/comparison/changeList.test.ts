@@ -1,4 +1,4 @@
-import type { Matrix, Quad } from "@quorvel/core/geometry";
+import type { Matrix, Quad } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
 import type { WordChange } from "../word-difference/wordDiff";
 import { drawingChanges, listedSheets, sheetInfoOf, textChanges } from "./changeList";

@@ -1,14 +1,8 @@
-import type { IssuedSheet, SheetPair } from "@app/model/sheets/sheetMatching";
-import type { CompareChange, ComparedSheet } from "@app/state/viewer-store";
-import {
-  type Matrix,
-  type Quad,
-  type Rect,
-  rectFromPoints,
-  rectUnionAll,
-  transformRect,
-  viewToPageMatrix,
-} from "@quorvel/core/geometry";
+import type { IssuedSheet, SheetPair } from "@app/model/sheets/sheetPairs";
+import type { CompareChange, ComparedSheet } from "@app/state/viewer-store/compareState";
+import type { Matrix, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { rectFromPoints, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
 import { pageNumberOf } from "@quorvel/core/pageCounting";
 import type { ComparedSheets } from "../raster/sheetOverlay";
 import type { WordChange } from "../word-difference/wordDiff";

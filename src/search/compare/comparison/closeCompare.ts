@@ -1,4 +1,4 @@
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 
 /** Ends the comparison that is running. It frees what it holds as soon as its state is gone. */
 export function closeCompare(): void {

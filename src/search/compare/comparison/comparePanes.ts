@@ -1,20 +1,15 @@
 import { pageSnapperOf } from "@app/adapter/markup-engine/pageSnapping";
-import { showToast } from "@app/state/app-store";
-import type { CompareChange } from "@app/state/viewer-store";
-import {
-  type Colour,
-  inflateRect,
-  invertMatrix,
-  type Point,
-  parseHexColour,
-  quadFromRect,
-  type Rect,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { showToast } from "@app/state/app-store/toasts";
+import type { CompareChange } from "@app/state/viewer-store/compareState";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { inflateRect, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { ScrollEchoGuard, syncPaneScroll } from "../raster/paneScroll";
 import { lineUpTransform } from "../raster/sheetOverlay";
 import { type Comparison, changeCompare, type SideName } from "./comparison";

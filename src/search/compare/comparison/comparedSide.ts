@@ -1,12 +1,12 @@
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 
 /** One of the two drawings that are compared. */
 export interface ComparedSide {
@@ -54,7 +54,7 @@ export async function withFilledFields(side: ComparedSide, signal?: AbortSignal)
   try {
     const hasFields = (await backend.fieldPages())?.length || (current && needsFormValues());
     if (!hasFields) return side;
-    const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+    const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
     const file = current ? await withFormValues((await currentAdapter().readDocumentBytes()) ?? content) : content;
     const { bytes } = await flattenPdf(file, { markups: false, allowSigned: true });
     const filled = await openSide(bytes, name, signal);

@@ -1,5 +1,7 @@
-import { type CompareChange, type CompareState, viewerStore } from "@app/state/viewer-store";
-import { invertMatrix, type Matrix } from "@quorvel/core/geometry";
+import type { CompareChange, CompareState } from "@app/state/viewer-store/compareState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { buildSheetOverlay, type ComparedSheets, shownAlikeTransform } from "../raster/sheetOverlay";

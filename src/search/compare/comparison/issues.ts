@@ -1,7 +1,8 @@
-import { matchSheets, type SheetPair } from "@app/model/sheets/sheetMatching";
-import { reportEngineFailure } from "@app/state/engine-access";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { parsePdfDate } from "../report/pdfDate";
+import { matchSheets } from "@app/model/sheets/sheetMatching";
+import type { SheetPair } from "@app/model/sheets/sheetPairs";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { parsePdfDate } from "../report/parsePdfDate";
 import { type ComparedSide, frontSide, openSide } from "./comparedSide";
 import { readSheetFacts, type SheetFacts } from "./sheetFacts";
 

@@ -1,4 +1,4 @@
-import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
+import { freePixels } from "@quorvel/viewer/rendering/picture-cache/freeCanvas";
 import type { ComparedSheets } from "../raster/sheetOverlay";
 
 const MAX_ENTRIES = 3;

@@ -1,15 +1,17 @@
-import { copyOfOpenPdf, keepCsv, keepFile } from "@app/drawings/exporting";
-import { PDF_TYPE } from "@app/drawings/exporting/downloads";
-import { readFileBytes, showToast } from "@app/state/app-store";
-import { frontDrawing, isUnsaved } from "@app/state/drawing";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { keepCsv, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { readFileBytes } from "@app/state/app-store/fileReading";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { buildReportPdf } from "../report/buildReport";
 import { type ChangeReport, changedSheets, changesCsv, reportFileName } from "../report/changeLines";
 import type { ReportSheet, ReportSide } from "../report/changeReportPdf";
-import { shortDate } from "../report/pdfDate";
+import { shortDate } from "../report/parsePdfDate";
 import type { ComparedSide } from "./comparedSide";
 import type { Comparison, SideName } from "./comparison";
-import { runningComparison } from "./running";
+import { runningComparison } from "./runningComparison";
 
 /** A larger drawing comes into the report as it was last saved. */
 const MAX_COPIED_BYTES = 134_217_728;

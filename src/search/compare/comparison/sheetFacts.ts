@@ -1,12 +1,13 @@
 import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
 import { linesOf } from "@app/commands/drawing-set/batch-links/readSheet";
 import { readBookmarks } from "@app/commands/drawing-set/open-set/readBookmarks";
-import type { IssuedSheet } from "@app/model/sheets/sheetMatching";
-import { findTitleBlock, type TitleBlockRegion } from "@app/model/sheets/title-blocks";
+import type { IssuedSheet } from "@app/model/sheets/sheetPairs";
+import type { TitleBlockRegion } from "@app/model/sheets/title-blocks/regions";
+import { findTitleBlock } from "@app/model/sheets/title-blocks/titleBlock";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
-import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
-import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import type { ComparedSide } from "./comparedSide";
 
 /** What a sheet is called, and where on it that was read. */

@@ -1,4 +1,5 @@
-import { type Rect, rectUnion } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectUnion } from "@quorvel/core/geometry/rect";
 
 interface BoxGridCell {
   readonly members: number[];

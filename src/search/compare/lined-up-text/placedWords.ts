@@ -1,5 +1,7 @@
-import { type Point, pointDistance, type Rect, rectCentre, rectFromPoints } from "@quorvel/core/geometry";
-import type { PageText } from "@quorvel/text/page-text/building";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 
 /** A word where it lies on the revised page. */
 export interface PlacedWord {

@@ -1,4 +1,5 @@
-import { type Point, pointDistance } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PlacedWord } from "./placedWords";
 

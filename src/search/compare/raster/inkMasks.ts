@@ -1,4 +1,5 @@
-import { luminance, type Size } from "@quorvel/core/geometry";
+import { luminance } from "@quorvel/core/geometry/colour";
+import type { Size } from "@quorvel/core/geometry/geometry";
 
 /** A picture with four bytes for each pixel, row by row from the top left: red, green, blue and how opaque it is. */
 export interface Raster extends Size {

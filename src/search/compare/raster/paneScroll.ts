@@ -1,12 +1,7 @@
-import {
-  clamp,
-  clampPointToRect,
-  type Point,
-  pointDistance,
-  rectHeight,
-  rectWidth,
-  type Size,
-} from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { clampPointToRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { LaidOutPage, PageLayout } from "@quorvel/viewer/layout/pageLayout";
 

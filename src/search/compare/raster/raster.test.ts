@@ -1,4 +1,5 @@
-import { makePageGeometry, transformPoint } from "@quorvel/core/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { layoutPages } from "@quorvel/viewer/layout/pageLayout";
 import { describe, expect, test } from "vitest";
 import { changeRegions, diffSheets, type SheetDiffOptions } from "./diffSheets";

@@ -1,4 +1,6 @@
-import { makePageGeometry, type PageRotation, transformPoint, viewToPage } from "@quorvel/core/geometry";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { makePageGeometry, viewToPage } from "@quorvel/core/geometry/page";
 import { expect, test } from "vitest";
 import { buildSheetOverlay, type ComparedPage, lineUpTransform } from "./sheetOverlay";
 

@@ -1,22 +1,11 @@
-import {
-  composeMatrices,
-  type Matrix,
-  makePageView,
-  type PageGeometry,
-  type PageView,
-  type Point,
-  pageSize,
-  pageToViewMatrix,
-  parseHexColour,
-  rotatedSize,
-  type Size,
-  subtractPoints,
-  transformVector,
-  viewToPageMatrix,
-} from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Matrix, PageGeometry, PageView, Point, Size } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, transformVector } from "@quorvel/core/geometry/matrix";
+import { makePageView, pageSize, pageToViewMatrix, rotatedSize, viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { subtractPoints } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { freePixels } from "@quorvel/viewer/rendering/picture-cache/freeCanvas";
 import { compareRasters } from "./compareRasters";
 import type { ChangeRegion, PixelRgb, SheetDiffOptions } from "./diffSheets";
 import { blankRaster, type Raster } from "./inkMasks";

@@ -1,4 +1,4 @@
-import type { CompareChange } from "@app/state/viewer-store";
+import type { CompareChange } from "@app/state/viewer-store/compareState";
 import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { groupBy } from "@quorvel/core/groupBy";
 

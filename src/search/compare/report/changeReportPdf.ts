@@ -1,6 +1,6 @@
 import { embedReportFonts, letterWidths, type ReportColour, ReportPage } from "@quorvel/convert/summary/reportPages";
 import { wrapCellText } from "@quorvel/convert/summary/reportTexts";
-import { composeMatrices } from "@quorvel/core/geometry";
+import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { contentNumbers } from "@quorvel/editing/pages/output/pageDrawing";
 import { PDFDocument, type PDFPage, type PDFRef, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";

@@ -1,5 +1,5 @@
-import type { CompareChange } from "@app/state/viewer-store";
-import { inflateRect, rectArea, rectIntersection } from "@quorvel/core/geometry";
+import type { CompareChange } from "@app/state/viewer-store/compareState";
+import { inflateRect, rectArea, rectIntersection } from "@quorvel/core/geometry/rect";
 
 const MARGIN = 3;
 const COVERED_SHARE = 0.75;

@@ -1,5 +1,6 @@
+import { dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { arrayEntry, dictsEntry, nameEntry, textEntry } from "@quorvel/editing/pages/frame";
+import { arrayEntry, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { loadPdfAsIs, type PDFDict, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 
 const MAX_CONTENTS = 200;

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import type { CompareChange } from "@app/state/viewer-store";
+import type { CompareChange } from "@app/state/viewer-store/compareState";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
@@ -7,7 +7,7 @@ import { type ChangeReport, changesCsv, reportFileName, reportLines, titleOfChan
 import { buildChangeReport } from "./changeReportPdf";
 import { dropCoveredLineWork } from "./coveredLineWork";
 import { markupDifferences } from "./markupDifferences";
-import { parsePdfDate } from "./pdfDate";
+import { parsePdfDate } from "./parsePdfDate";
 
 const change = (fields: Partial<CompareChange>): CompareChange => ({
   ...{ id: "1-t0", kind: "replaced", sheet: 1, label: "", oldPage: 1, newPage: 1, before: "", after: "", area: null },

@@ -1,10 +1,13 @@
-import { markupEntries, type PdfAnnotations, readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
-import { writeMarkupAnnotations } from "@quorvel/annotations/pdf/writing";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { markupEntries } from "@quorvel/annotations/pdf/reading/markupEntries";
+import { type PdfAnnotations, readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
+import { writeMarkupAnnotations } from "@quorvel/annotations/pdf/writing/writeMarkupAnnotations";
 import { readXfdfTree } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import type { Matrix, Size } from "@quorvel/core/geometry";
+import type { Matrix, Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { dictEntry, loadPdf, ObjectCopier } from "@quorvel/editing/pages/frame";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { ObjectCopier } from "@quorvel/editing/pages/frame/objectCopier";
 import { flattenDoc } from "@quorvel/editing/pages/output/flatten/flatten";
 import { pageForm } from "@quorvel/editing/pages/output/imposition";
 import { uprightMatrix } from "@quorvel/editing/pages/output/pageDrawing";

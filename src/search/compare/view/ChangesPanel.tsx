@@ -1,11 +1,14 @@
-import type { CompareChange, CompareState } from "@app/state/viewer-store";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { CheckRow, SearchField } from "@app/widgets/field";
+import type { CompareChange, CompareState } from "@app/state/viewer-store/compareState";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { CheckRow, SearchField } from "@app/widgets/field/choices";
 import { Empty, Progress } from "@app/widgets/notices";
-import { PanelHead, Section } from "@app/widgets/panel";
+import { PanelHead, Section } from "@app/widgets/Panel";
 import { memo, useMemo, useState } from "react";
-import { changeCompare, listWordByWord, saveChangeList, selectChange, showMoreText } from "../comparison";
+import { changeCompare } from "../comparison/comparison";
+import { listWordByWord, selectChange, showMoreText } from "../comparison/runningComparison";
+import { saveChangeList } from "../comparison/saveChangeList";
 import { changedSheets, counted, sheetHeading, titleOfChange } from "../report/changeLines";
 
 const MAX_SHEET_PAGES = 40;

@@ -1,20 +1,14 @@
-import type { CompareState } from "@app/state/viewer-store";
-import { BarButton, Toolbar } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import type { CompareState } from "@app/state/viewer-store/compareState";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Toolbar } from "@app/widgets/bar-controls/Toolbar";
+import { Button } from "@app/widgets/button/Button";
 import { FileName } from "@app/widgets/FileName";
-import { Choice, Segments } from "@app/widgets/field";
-import { useEscape } from "@app/widgets/popup";
+import { Choice, Segments } from "@app/widgets/field/choices";
+import { useEscape } from "@app/widgets/popup/escape";
 import { Pill } from "@app/widgets/status";
-import {
-  cancelPicks,
-  changeCompare,
-  closeCompare,
-  pickPoints,
-  removeLineUp,
-  setAlign,
-  swapSides,
-  zoomPanes,
-} from "../comparison";
+import { closeCompare } from "../comparison/closeCompare";
+import { changeCompare } from "../comparison/comparison";
+import { cancelPicks, pickPoints, removeLineUp, setAlign, swapSides, zoomPanes } from "../comparison/runningComparison";
 import { clampOverlayZoom } from "./overlayZoom";
 
 const ZOOM_STEP = 1.25;

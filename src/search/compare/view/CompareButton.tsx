@@ -1,7 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { BarButton } from "@app/widgets/bar-controls";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { closeCompare } from "../comparison/closeCompare";
 
 /** Opens the dialog that starts a comparison, or ends the one that is running. */

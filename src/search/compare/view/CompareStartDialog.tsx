@@ -1,6 +1,6 @@
 import "./compare.css";
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
-import { drawingAheadOf, presentContent } from "@app/drawings/exporting";
+import { drawingAheadOf, presentContent } from "@app/drawings/exporting/presentFiles";
 import {
   assignSheet,
   isPlainSheetPairing,
@@ -8,31 +8,25 @@ import {
   reverseSheetPairs,
   type SheetPair,
   sheetPairsToCompare,
-} from "@app/model/sheets/sheetMatching";
-import { readFileBytes } from "@app/state/app-store";
+} from "@app/model/sheets/sheetPairs";
+import { readFileBytes } from "@app/state/app-store/fileReading";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { tabDisplayNames, viewerStore } from "@app/state/viewer-store";
+import { tabDisplayNames } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { FileName } from "@app/widgets/FileName";
-import { CheckRow } from "@app/widgets/field";
+import { CheckRow } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { useEffect, useRef, useState } from "react";
-import {
-  type ChosenIssue,
-  compareWithItself,
-  type Issue,
-  isChosenNewer,
-  pairSheets,
-  readIssues,
-  startComparison,
-} from "../comparison";
-import { shortDate } from "../report/pdfDate";
+import { type ChosenIssue, type Issue, isChosenNewer, pairSheets, readIssues } from "../comparison/issues";
+import { compareWithItself, startComparison } from "../comparison/runningComparison";
+import { shortDate } from "../report/parsePdfDate";
 import { SheetTable } from "./SheetTable";
 
 /** A larger file is read when the comparison starts. */

@@ -1,10 +1,10 @@
 import "./compare.css";
-import type { CompareState } from "@app/state/viewer-store";
+import type { CompareState } from "@app/state/viewer-store/compareState";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { useLayoutEffect, useRef, useState } from "react";
-import { closeCompare } from "../comparison";
+import { closeCompare } from "../comparison/closeCompare";
 import { ChangesPanel } from "./ChangesPanel";
 import { CompareBar } from "./CompareBar";
 import { OverlayPane } from "./OverlayPane";

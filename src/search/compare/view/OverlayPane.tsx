@@ -1,15 +1,9 @@
-import type { CompareState } from "@app/state/viewer-store";
+import type { CompareState } from "@app/state/viewer-store/compareState";
 import { Empty, Notice, Progress } from "@app/widgets/notices";
-import {
-  inflateRect,
-  pageToViewMatrix,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { pageToViewMatrix } from "@quorvel/core/geometry/page";
+import { inflateRect, rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { overlayOfSheet } from "../comparison";
+import { overlayOfSheet } from "../comparison/runningComparison";
 import type { SheetOverlay } from "../raster/sheetOverlay";
 import { dragToPan } from "./dragToPan";
 import { clampOverlayZoom } from "./overlayZoom";

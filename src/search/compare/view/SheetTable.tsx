@@ -1,10 +1,10 @@
-import { issuedSheetText, type SheetPair } from "@app/model/sheets/sheetMatching";
-import { regionLabel } from "@app/model/sheets/title-blocks";
-import { Button } from "@app/widgets/button";
-import { CheckRow, Choice } from "@app/widgets/field";
+import { issuedSheetText, type SheetPair } from "@app/model/sheets/sheetPairs";
+import { regionLabel } from "@app/model/sheets/title-blocks/regions";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import { useLayoutEffect, useRef, useState } from "react";
-import type { SheetFacts } from "../comparison";
+import type { SheetFacts } from "../comparison/sheetFacts";
 
 const ROWS = 100;
 /** More choices than this are only listed in the row that is used. */

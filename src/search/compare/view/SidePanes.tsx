@@ -1,6 +1,7 @@
-import { type CompareState, viewerStore } from "@app/state/viewer-store";
+import type { CompareState } from "@app/state/viewer-store/compareState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useLayoutEffect, useRef } from "react";
-import { mountPanes } from "../comparison";
+import { mountPanes } from "../comparison/runningComparison";
 import { dragToPan } from "./dragToPan";
 
 /** Both drawings beside each other. */

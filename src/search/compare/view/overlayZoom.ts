@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 /** How large the overlay may be shown. */
 export function clampOverlayZoom(zoom: number): number {

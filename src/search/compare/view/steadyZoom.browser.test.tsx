@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { useRef } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";

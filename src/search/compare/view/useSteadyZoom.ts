@@ -1,4 +1,5 @@
-import { addPoints, type Point, scalePoint, subtractPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
 /**

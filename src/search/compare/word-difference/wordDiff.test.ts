@@ -1,5 +1,7 @@
-import { composeMatrices, IDENTITY_MATRIX, makePageGeometry, rectFromQuad } from "@quorvel/core/geometry";
-import { buildPageText } from "@quorvel/text/page-text/building";
+import { composeMatrices, IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { buildPageText } from "@quorvel/text/page-text/building/buildPageText";
 import { testLines, testRun } from "@quorvel/text/page-text/testRuns";
 import { expect, test, vi } from "vitest";
 import { shownAlikeTransform } from "../raster/sheetOverlay";

@@ -1,6 +1,8 @@
-import { IDENTITY_MATRIX, type Matrix, pointDistance, type Quad, transformPoint } from "@quorvel/core/geometry";
+import type { Matrix, Quad } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PageText } from "@quorvel/text/page-text/building";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { type PlacedWord, placeWords } from "../lined-up-text/placedWords";
 import { matchWordsByKey } from "../lined-up-text/wordPairs";

@@ -1,5 +1,5 @@
-import type { Matrix } from "@quorvel/core/geometry";
-import type { PageText } from "@quorvel/text/page-text/building";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { askWorker } from "../inWorker";
 import { type WordDifference, wordDiff } from "./wordDiff";
 import type { WordDiffRequest } from "./wordDiffWorker";

@@ -1,5 +1,5 @@
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { closeFindSimilar, findSimilarStore, openFindSimilar } from "./findSimilarStore";
 
 export function FindSimilarButton() {

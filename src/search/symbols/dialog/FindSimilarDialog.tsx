@@ -1,11 +1,13 @@
 import "./findSimilar.css";
 import { FloatGrip } from "@app/measure/floating/FloatSlot";
-import { type PageScope, pageScopeLabels } from "@app/model/measuring/rules";
+import { type PageScope, pageScopeLabels } from "@app/model/measuring/rules/pageScopes";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { CardHead } from "@app/widgets/card";
-import { CheckRow, Choice, Field, FieldRow } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { CardHead } from "@app/widgets/Card";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { FieldRow } from "@app/widgets/field/FieldRow";
 import { addToCount } from "./addToCount";
 import { findCopies } from "./findCopies";
 import {

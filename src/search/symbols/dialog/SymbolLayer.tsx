@@ -1,9 +1,10 @@
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { askOnSheet } from "@app/state/sheetAsk";
 import { useStore } from "@app/state/useStore";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { useEffect, useRef, useState } from "react";
 import { boxSymbol } from "./boxSymbol";
 import { type FoundHits, findSimilarStore } from "./findSimilarStore";

@@ -1,6 +1,6 @@
-import { showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { rectCentre } from "@quorvel/core/geometry";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { findSimilarStore, forgetSimilar, setHits } from "./findSimilarStore";

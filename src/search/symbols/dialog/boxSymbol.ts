@@ -1,8 +1,10 @@
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine } from "@app/state/engine-access";
-import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { GreyImage } from "../matching/types";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { GreyImage } from "../matching/symbolMatch";
 import { findSimilarStore, pickSymbol } from "./findSimilarStore";
 import { isInFront, type SearchedPage, searchedPage } from "./searchedPage";
 

@@ -1,10 +1,11 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/types";
+import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/symbolMatch";
 import { runFindSimilar } from "../page-run/runFindSimilar";
 import { symbolMatchClient } from "../page-run/symbolMatcher";
 import { type FindSimilarSettings, findSimilarStore, type SymbolHit } from "./findSimilarStore";

@@ -1,10 +1,10 @@
-import type { PageScope } from "@app/model/measuring/rules";
-import { showToast } from "@app/state/app-store";
-import { onFrontChange } from "@app/state/drawing";
+import type { PageScope } from "@app/model/measuring/rules/pageScopes";
+import { showToast } from "@app/state/app-store/toasts";
+import { onFrontChange } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { GreyImage } from "../matching/types";
+import type { GreyImage } from "../matching/symbolMatch";
 
 export interface FindSimilarSettings {
   readonly scope: PageScope;

@@ -1,8 +1,9 @@
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import { type Rect, rectWidth } from "@quorvel/core/geometry";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { GreyImage, SymbolMatch } from "../matching/types";
+import type { GreyImage, SymbolMatch } from "../matching/symbolMatch";
 
 const ZOOM = 1.5;
 

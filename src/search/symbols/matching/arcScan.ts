@@ -1,7 +1,7 @@
-import { clamp, degToRad } from "@quorvel/core/geometry";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
 import { AXES, InkMask } from "./inkMask";
 import { boxOfSwing, QUARTER, type Swing, SwingShape, stepTo } from "./swingShape";
-import type { GreyImage } from "./types";
+import type { GreyImage } from "./symbolMatch";
 
 /** A door that was found, with its hinge and its box on the page. */
 export interface ArcCandidate extends Swing {

@@ -1,4 +1,4 @@
-import type { GreyImage } from "./types";
+import type { GreyImage } from "./symbolMatch";
 
 /** Darker pixels are ink. */
 const INK_BELOW = 176;

@@ -1,5 +1,5 @@
-import { clamp, degToRad } from "@quorvel/core/geometry";
-import type { GreyImage } from "./types";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
+import type { GreyImage } from "./symbolMatch";
 
 /** A picture of ink: 0 is paper, 255 full ink. */
 export interface InkPlane {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { matchSymbol } from "./matchSymbol";
 import { findSwingArcs } from "./swingArcs";
-import { type GreyImage, MatchCancelled } from "./types";
+import { type GreyImage, MatchCancelled } from "./symbolMatch";
 
 function paper(width: number, height: number): GreyImage {
   return { width, height, data: new Uint8Array(width * height).fill(255) };

@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { type PageLevel, type PreparedTemplate, prepared, scoreAt, withSums } from "./correlation";
 import { halved, type InkPlane, inkPlaneOf, mirrored, scaled, turned } from "./inkPlane";
 import { findSwingArcs } from "./swingArcs";
@@ -9,7 +9,7 @@ import {
   type MatchWatch,
   requirePixels,
   type SymbolMatch,
-} from "./types";
+} from "./symbolMatch";
 
 const MAX_REDUCTIONS = 4;
 const MAX_LEVELS = 4;

@@ -1,6 +1,6 @@
 import { type ArcCandidate, scanArcs } from "./arcScan";
 import { QUARTER } from "./swingShape";
-import type { GreyImage, MatchOptions, MatchWatch, SymbolMatch } from "./types";
+import type { GreyImage, MatchOptions, MatchWatch, SymbolMatch } from "./symbolMatch";
 
 /** How much of a half-open door may be covered by others, and of any other door. */
 const MAX_OVERLAP = { partly: 0.1, else: 0.5 };

@@ -1,4 +1,4 @@
-import { clamp, degToRad } from "@quorvel/core/geometry";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
 import type { InkMask } from "./inkMask";
 
 /** A door as it may be drawn, seen from its hinge: the leaf, and the arc that its end runs along. */

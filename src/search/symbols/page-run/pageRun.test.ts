@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { MatchCancelled, type SymbolMatch } from "../matching/types";
+import { MatchCancelled, type SymbolMatch } from "../matching/symbolMatch";
 import { runFindSimilar } from "./runFindSimilar";
 import { type SymbolMatcher, symbolMatchClient } from "./symbolMatcher";
 

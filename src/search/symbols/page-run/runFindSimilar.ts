@@ -1,5 +1,5 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/types";
+import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/symbolMatch";
 import { matchHere, type SymbolMatcher } from "./symbolMatcher";
 
 /** In pixels of the page's picture. */

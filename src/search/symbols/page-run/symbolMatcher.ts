@@ -1,5 +1,5 @@
 import { matchSymbol } from "../matching/matchSymbol";
-import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/types";
+import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/symbolMatch";
 import type { MatchReply, MatchRequest } from "./symbolWorker";
 
 /** Looks for a symbol on one page. */

@@ -1,6 +1,6 @@
 import { messageOf } from "@quorvel/core/messageOf";
 import { matchSymbol } from "../matching/matchSymbol";
-import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/types";
+import { type GreyImage, MatchCancelled, type MatchOptions, type SymbolMatch } from "../matching/symbolMatch";
 
 export interface MatchRequest {
   readonly type: "match";

@@ -1,14 +1,14 @@
-import type { ToolKind } from "@app/model/tool-registry";
-import type { UndoState } from "@app/state/app-store";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { FormModel } from "@quorvel/forms/fields/model";
-import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
-import type { Tool } from "@quorvel/tools/drawing/base";
-import type { ToolText } from "@quorvel/tools/drawing/placement";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import type { ToolText } from "@quorvel/tools/drawing/placement/toolText";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import type { UndoState } from "../../app-store/appState";
 
 /**
  * Through these records others take part in what the adapter does. Each fills its members when it starts; the adapter

@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
 /** The interface fills these, for commands and features that may not import it. */

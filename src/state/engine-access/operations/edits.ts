@@ -1,6 +1,6 @@
 import type { Annotation, ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 
 /** A change of markups as the interface asks for it. What is absent stays; colours are "#rrggbb". */
 export interface MarkupEdit {

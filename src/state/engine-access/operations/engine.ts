@@ -1,12 +1,12 @@
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import type { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import type { MARKUP_DATA_KEYS } from "../markupDataKeys";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 
 /** What others may use of the engine itself while a drawing is in front. Never kept: ask again each time. */
 export interface EngineHandles {

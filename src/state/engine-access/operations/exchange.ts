@@ -1,7 +1,7 @@
-import type { HideMode } from "@app/model/measuring/rules";
+import type { HideMode } from "@app/model/measuring/rules/leftOutMarkups";
 import type { XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /** Markups in and out of XFDF, and those that the file brought along. */
 export interface ExchangeOperations {

@@ -1,4 +1,4 @@
-import type { MarkupLayer } from "@app/state/app-store";
+import type { MarkupLayer } from "../../app-store/appState";
 
 /** Which markups are shown and can be worked on: by markup layer, by layer of the PDF, and by filter. */
 export interface LayerOperations {

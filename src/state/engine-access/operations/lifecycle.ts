@@ -1,10 +1,10 @@
-import type { SheetRecord } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
-import type { PageRotation, Rect } from "@quorvel/core/geometry";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import type { ViewMode } from "@quorvel/viewer/layout/pageLayout";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
+import type { SheetRecord } from "../../app-store/appState";
 
 export interface SheetBoxes {
   readonly crop: Rect;

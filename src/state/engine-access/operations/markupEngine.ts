@@ -1,5 +1,5 @@
-import type { Drawing } from "@app/state/drawing";
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Drawing } from "../../drawing/drawing";
 
 /** The markup engine under the person's pointer. */
 export interface MarkupEngineOperations {

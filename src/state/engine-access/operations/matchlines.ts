@@ -1,4 +1,4 @@
-import type { MatchlineJoin } from "@app/model/measuring/rules";
+import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
 export type MarkerPart = "line" | "text" | "link";

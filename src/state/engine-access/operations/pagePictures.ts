@@ -1,5 +1,5 @@
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import type { Point, Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** A page in grey, as it stands unrotated. */

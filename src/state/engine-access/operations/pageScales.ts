@@ -1,7 +1,8 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
-import type { DrawingScale, MeasureSettings } from "@quorvel/measure/scales";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
 
 /** The scales of pages, and the measurements that follow them. What counts markups gives how many changed. */
 export interface PageScaleOperations {

@@ -1,9 +1,9 @@
-import type { Point, Rect, Size } from "@quorvel/core/geometry";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { EdgeScrollDrag } from "@quorvel/viewer/viewer/input/edgeScroll";
 import type { EdgeScrollOptions } from "@quorvel/viewer/viewer/input/runningEdgeScroll";
-import type { FitKind } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { FitKind } from "@quorvel/viewer/viewer/pdf-viewer/viewerOptions";
 
 /** Where pages go when they are removed, moved or put in. */
 export type PageMoves = Pick<PageMap, "oldToNew" | "newToOld">;

@@ -1,8 +1,8 @@
-import type { HideMode } from "@app/model/measuring/rules";
+import type { HideMode } from "@app/model/measuring/rules/leftOutMarkups";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 
 /** Without a mode every markup is written as it is; with true all are written, but flagged as hidden. */
 export type WrittenMarkups = HideMode | boolean;

@@ -1,6 +1,6 @@
-import type { SearchChoices, TextHit } from "@app/state/app-store";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { SearchChoices, TextHit } from "../../app-store/appState";
 import type { ClientRect } from "./paging";
 
 /** What a handle beside the selection turns: its centre and the distance to its edge, in the browser's window. */

@@ -1,8 +1,9 @@
 import type { DashPatternName } from "@quorvel/annotations/drawing/borderStyles";
-import type { LineEnding } from "@quorvel/annotations/geometry/paths";
-import type { CountAreaUnit, CountLengthUnit, CountShape, HatchPattern } from "@quorvel/annotations/model/data-records";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { CountAreaUnit, CountLengthUnit, CountShape } from "@quorvel/annotations/model/data-records/countStyle";
+import type { HatchPattern } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 
 /** A change of how markups look. What is absent stays; colours are "#rrggbb". */
 export interface StyleEdit {

@@ -1,11 +1,12 @@
-import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
-import type { ViewportSet } from "@quorvel/annotations/measuring/quantities";
-import type { QuantityRow, QuantitySummary } from "@quorvel/annotations/measuring/takeoff";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
+import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
+import type { QuantitySummary } from "@quorvel/annotations/measuring/takeoff/quantitySummaries";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { CountSummary } from "@quorvel/annotations/model/quantities/countSummary";
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Scale } from "@quorvel/measure/scales";
+import type { Scale } from "@quorvel/measure/scales/scale";
 import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
 
 export interface TakeoffQuantities {

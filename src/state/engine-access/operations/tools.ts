@@ -1,7 +1,7 @@
-import type { ToolStyle } from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
-import type { SnapModes } from "@app/state/app-store";
-import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
+import type { SnapModes } from "../../app-store/appState";
 
 /** What new markups get besides their style. */
 export interface NewMarkupOptions {

@@ -1,4 +1,4 @@
-import type { BtxChild } from "../file/types";
+import type { BtxChild } from "../file/btxToolSet";
 
 /** Stands before the names of annotations in .btx files. */
 export const BTX_TYPE_PREFIX = "Bluebeam.PDF.Annotations.";

@@ -1,9 +1,11 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { expect, test } from "vitest";
-import type { BtxItem } from "../file";
-import { btxAnnotationToMarkup, btxMeasureOf, markupToBtxAnnotation, parseMarkupDictionary } from ".";
-import { writeMarkupDictionary } from "./syntax";
+import type { BtxItem } from "../file/btxToolSet";
+import { markupToBtxAnnotation } from "./fromMarkup";
+import { btxMeasureOf } from "./measureText";
+import { parseMarkupDictionary, writeMarkupDictionary } from "./syntax";
+import { btxAnnotationToMarkup } from "./toMarkup";
 
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
 const image = { mimeType: "image/png", dataBase64: PIXEL, pixelWidth: 1, pixelHeight: 1 } as const;

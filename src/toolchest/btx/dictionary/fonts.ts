@@ -1,7 +1,9 @@
 import type { FreeTextMarkup, MarkupFont, TextAlign } from "@quorvel/annotations/model/markupRecord";
-import { type Colour, colourFromPdf, colourToPdf, roundTo } from "@quorvel/core/geometry";
-import { entryNumber, type MarkupDictionary, stringOf, stringOfText, textOfString } from "./entries";
-import type { MarkupDictValue } from "./types";
+import { colourFromPdf, colourToPdf } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { entryNumber, type MarkupDictionary, stringOf, stringOfText, textOfString } from "./markupDictionary";
+import type { MarkupDictValue } from "./markupDictValue";
 
 /**
  * The font of a text stands twice in its dictionary: in PDF operators (DA) and in declarations of a style sheet (DS),

@@ -1,4 +1,4 @@
-import { countMarkerSize, rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { countMarkerSize, rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import {
   type Annotation,
   type FreeTextMarkup,
@@ -6,16 +6,17 @@ import {
   newId,
   type StampMarkup,
 } from "@quorvel/annotations/model/markupRecord";
-import { inflateRect, type Point, type Rect } from "@quorvel/core/geometry";
-import { base64ToBytes } from "@quorvel/forms/digital/keys/provider";
-import type { BtxItem, BtxResource } from "../file/types";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect } from "@quorvel/core/geometry/rect";
+import { base64ToBytes } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import type { BtxItem, BtxResource } from "../file/btxToolSet";
 import { BTX_TYPE_PREFIX } from "./annotationTypes";
-import { stringOfText } from "./entries";
+import { FILL_OPACITY_KEY } from "./btxStyle";
 import { colourComponents, fontEntries } from "./fonts";
-import { FILL_OPACITY_KEY } from "./style";
+import { stringOfText } from "./markupDictionary";
+import type { MarkupDictValue } from "./markupDictValue";
 import { writeMarkupDictionary } from "./syntax";
 import { foldedDegrees } from "./toMarkup";
-import type { MarkupDictValue } from "./types";
 
 const MAX_STROKES = 500;
 const MAX_POINTS = 10_000;

@@ -1,6 +1,6 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import type { BtxItem } from "../file/types";
-import { dictionaryOf, entryName, type MarkupDictionary, stringOf } from "./entries";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import type { BtxItem } from "../file/btxToolSet";
+import { dictionaryOf, entryName, type MarkupDictionary, stringOf } from "./markupDictionary";
 import { parseMarkupDictionary } from "./syntax";
 
 const MAX_RAW = 200_000;

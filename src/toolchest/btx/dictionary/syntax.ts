@@ -1,6 +1,6 @@
-import { roundTo } from "@quorvel/core/geometry";
-import { BtxError } from "../file/types";
-import type { MarkupDictValue } from "./types";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { BtxError } from "../file/btxToolSet";
+import type { MarkupDictValue } from "./markupDictValue";
 
 const MAX_DEPTH = 32;
 const MAX_MEMBERS = 65_536;

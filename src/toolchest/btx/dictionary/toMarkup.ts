@@ -1,23 +1,17 @@
-import { countMarkerSize } from "@quorvel/annotations/geometry/bounds";
-import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
-import { LINE_ENDINGS, type LineEnding } from "@quorvel/annotations/geometry/paths/types";
+import { countMarkerSize } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { moveMarkup } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { LINE_ENDINGS, type LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
 import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  inflateRect,
-  normaliseDegrees,
-  type Point,
-  type Rect,
-  rectCentre,
-  rectFromArray,
-  rectHeight,
-  rectWidth,
-  roundTo,
-} from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
+import { inflateRect, rectCentre, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { checkRasterBudget, currentRasterBudget } from "../../raster/content/budget";
-import type { BtxItem } from "../file/types";
+import type { BtxItem } from "../file/btxToolSet";
 import { btxMarkupKind } from "./annotationTypes";
+import { type BtxStyle, btxStyleOf } from "./btxStyle";
+import { btxTextPlaceOf } from "./fonts";
 import {
   entryList,
   entryName,
@@ -27,11 +21,9 @@ import {
   type MarkupDictionary,
   stringOf,
   textOfString,
-} from "./entries";
-import { btxTextPlaceOf } from "./fonts";
-import { type BtxStyle, btxStyleOf } from "./style";
+} from "./markupDictionary";
+import type { MarkupDictValue } from "./markupDictValue";
 import { parseMarkupDictionary } from "./syntax";
-import type { MarkupDictValue } from "./types";
 
 const MAX_STROKES = 500;
 const MAX_POINTS = 10_000;

@@ -1,7 +1,9 @@
 import { deflateSync, inflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { type BtxItem, type BtxLimits, type BtxToolSet, readBtx, writeBtx } from ".";
-import { readZlibValue, writeZlibValue } from "./values";
+import type { BtxItem, BtxToolSet } from "./btxToolSet";
+import { type BtxLimits, readBtx } from "./readBtx";
+import { writeBtx } from "./writeBtx";
+import { readZlibValue, writeZlibValue } from "./zlibValues";
 import { deflateFixed } from "./zlibWriter";
 
 const hex = (text: string) => deflateSync(Buffer.from(text, "latin1")).toString("hex");

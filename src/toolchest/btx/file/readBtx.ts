@@ -7,8 +7,8 @@ import {
   textOf,
   type XmlElement,
   XmlError,
-} from "@quorvel/core/xml/guardedXml";
-import { latin1Text, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/core/guardedXml";
+import { latin1Text, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax/text";
 import {
   BTX_FIT_NAMES,
   BTX_NUMBER_STYLES,
@@ -20,8 +20,8 @@ import {
   type BtxResource,
   type BtxSequence,
   type BtxToolSet,
-} from "./types";
-import { readZlibValue } from "./values";
+} from "./btxToolSet";
+import { readZlibValue } from "./zlibValues";
 
 export interface BtxLimits {
   /** In bytes, or in characters of a text. */

@@ -1,8 +1,15 @@
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
-import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
+import { escapeXmlText } from "@quorvel/core/guardedXml";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import {
+  BTX_NUMBER_STYLES,
+  type BtxAction,
+  type BtxChild,
+  BtxError,
+  type BtxItem,
+  type BtxToolSet,
+} from "./btxToolSet";
 import { ROOT_NAME } from "./readBtx";
-import { BTX_NUMBER_STYLES, type BtxAction, type BtxChild, BtxError, type BtxItem, type BtxToolSet } from "./types";
-import { bytesOfText, writeZlibValue } from "./values";
+import { bytesOfText, writeZlibValue } from "./zlibValues";
 
 /** The file of one tool set. */
 export function writeBtx(sets: BtxToolSet | readonly BtxToolSet[]): Uint8Array {

@@ -2,8 +2,9 @@ import { deflateSync } from "node:zlib";
 import { crc32 } from "@quorvel/core/zip/crc32";
 import { expect, test } from "vitest";
 import type { RasterPicture } from "../picture";
-import { decodeImageXObject, decodePng, encodePng } from ".";
-import { decodeFilters, type Filter } from "./filters";
+import { decodeFilters, type Filter } from "./decodeFilters";
+import { decodeImageXObject } from "./imageObject";
+import { decodePng, encodePng } from "./png";
 
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
 

@@ -1,6 +1,6 @@
-import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
-import { entryList, entryName, entryNumber, stringOf } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { entryList, entryName, entryNumber, stringOf } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import {
   filterNames,
   readStoredStream,
@@ -8,7 +8,7 @@ import {
   resourceIdOf,
   type StoredStream,
 } from "../content/streamObject";
-import { decodeFilters, undoableFilters } from "./filters";
+import { decodeFilters, undoableFilters } from "./decodeFilters";
 
 const MAX_LOOKUP = 1024;
 const MAX_INDEX = 255;

@@ -5,11 +5,11 @@ import {
   entryNumber,
   entryNumbers,
   type MarkupDictionary,
-} from "../../btx/dictionary/entries";
+} from "../../btx/dictionary/markupDictionary";
 import { filterNames, readStoredStream } from "../content/streamObject";
 import { isPictureSize, type RasterPicture } from "../picture";
 import { type ColourSpace, type FindResource, readColourSpace } from "./colourSpaces";
-import { decodeFilters, undoableFilters } from "./filters";
+import { decodeFilters, undoableFilters } from "./decodeFilters";
 import { MAX_SAMPLE_BYTES } from "./png";
 import { rowLength, type SampleLayout, unfilterPngRows, unpackSamples } from "./samples";
 

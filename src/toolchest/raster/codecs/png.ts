@@ -1,8 +1,8 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { crc32 } from "@quorvel/core/zip/crc32";
-import { inflate } from "@quorvel/pdf/objects/stream-decoding";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { deflateFixed } from "../../btx/file";
+import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { deflateFixed } from "../../btx/file/zlibWriter";
 import { isPictureSize, type RasterPicture } from "../picture";
 import { rowLength, type SampleLayout, unfilterPngRows, unpackSamples } from "./samples";
 

@@ -1,4 +1,4 @@
-import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding";
+import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding/predictor";
 
 /** How the samples of a picture lie in its rows. */
 export interface SampleLayout {

@@ -1,5 +1,5 @@
 import { monotonicClock } from "@quorvel/annotations/model/markupRecord";
-import { BtxError } from "../../btx/file/types";
+import { BtxError } from "../../btx/file/btxToolSet";
 
 /** What the pictures of one import may cost, and what they have cost. */
 export interface RasterBudget {

@@ -1,9 +1,10 @@
-import { type Colour, colourFromPdf } from "@quorvel/core/geometry";
-import { dictionaryOf, entryList, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
-import type { BtxResource } from "../../btx/file/types";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { dictionaryOf, entryList, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
+import type { BtxResource } from "../../btx/file/btxToolSet";
 import { isOutOfTime, type RasterBudget } from "./budget";
-import type { RasterCanvas, Shader, WorkMeter } from "./canvas";
+import type { RasterCanvas, Shader, WorkMeter } from "./rasterCanvas";
 import type { DrawnImage, InkColour, RasterFont } from "./readParts";
 import { contentOf, readStoredStream, readStoredValue, resourceIdOf } from "./streamObject";
 

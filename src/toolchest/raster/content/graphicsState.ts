@@ -1,15 +1,10 @@
-import {
-  BLACK,
-  type Colour,
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  type Rect,
-  rectFromArray,
-} from "@quorvel/core/geometry";
-import { entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { Painting, Shader } from "./canvas";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, isMatrix } from "@quorvel/core/geometry/matrix";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { entryNumbers, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
 import type { RasterContext, StreamObject } from "./context";
+import type { Painting, Shader } from "./rasterCanvas";
 import type { InkColour } from "./readParts";
 
 export interface PaintState {

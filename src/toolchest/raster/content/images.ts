@@ -1,11 +1,15 @@
-import { type Colour, type Matrix, type Rect, transformPoint, transformRect } from "@quorvel/core/geometry";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
-import { decodeImageXObject, decodeJpegPicture, decodePng, PNG_SIGNATURE } from "../codecs";
+import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { entryNumber, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import { decodeImageXObject } from "../codecs/imageObject";
+import { decodeJpegPicture } from "../codecs/jpeg";
+import { decodePng, PNG_SIGNATURE } from "../codecs/png";
 import type { PictureSize, RasterPicture } from "../picture";
-import { fromSamples } from "../shadings";
-import { type Painting, SAMPLES, type Shader } from "./canvas";
+import { fromSamples } from "../shadings/gradients";
 import type { RasterContext } from "./context";
+import { type Painting, SAMPLES, type Shader } from "./rasterCanvas";
 import type { DrawnImage } from "./readParts";
 import { filterNames, readStoredStream, resourceIdOf } from "./streamObject";
 

@@ -1,8 +1,8 @@
-import { clamp } from "@quorvel/core/geometry";
-import { entryName } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { entryName } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import { readColourSpace } from "../codecs/colourSpaces";
-import { programOf, readFunction } from "../shadings";
+import { programOf, readFunction } from "../shadings/functions";
 import type { RasterContext } from "./context";
 import type { InkColour } from "./readParts";
 

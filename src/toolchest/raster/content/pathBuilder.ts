@@ -1,6 +1,8 @@
-import { type Matrix, type Point, type Rect, rectFromPoints, transformPoint } from "@quorvel/core/geometry";
-import { curvePoints } from "../fonts";
-import { SAMPLES, type Subpath } from "./canvas";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import { curvePoints } from "../fonts/rasterFont";
+import { SAMPLES, type Subpath } from "./rasterCanvas";
 
 const CURVE_PARTS = 12;
 

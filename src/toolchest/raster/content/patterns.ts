@@ -1,20 +1,14 @@
-import {
-  clamp,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  type Rect,
-  rectHeight,
-  rectWidth,
-  roundTo,
-  transformPoint,
-} from "@quorvel/core/geometry";
-import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
-import { fromSamples, isMeshShading, shaderFor } from "../shadings";
-import { RasterCanvas, SAMPLES, type Shader } from "./canvas";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { matrixScale, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
+import { fromSamples } from "../shadings/gradients";
+import { isMeshShading, shaderFor } from "../shadings/shaderFor";
 import { colourOfComponents, type RasterContext, type StreamObject } from "./context";
 import { boxOf, type DrawForm, MAX_FORM_DEPTH, ownMatrix, type PaintState } from "./graphicsState";
+import { RasterCanvas, SAMPLES, type Shader } from "./rasterCanvas";
 import { resourceIdOf } from "./streamObject";
 
 const MAX_TILES = 16;

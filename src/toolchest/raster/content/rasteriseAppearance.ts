@@ -1,21 +1,14 @@
-import {
-  clamp,
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  type Rect,
-  rectIntersection,
-  transformRect,
-} from "@quorvel/core/geometry";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { entryNumber } from "../../btx/dictionary/entries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, isMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectIntersection, transformRect } from "@quorvel/core/geometry/rect";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { entryNumber } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import { unescapeName } from "../../btx/dictionary/syntax";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
-import { fontForResource } from "../fonts";
-import { shaderFor } from "../shadings";
-import { SAMPLES } from "./canvas";
+import { fontForResource } from "../fonts/rasterFont";
+import { shaderFor } from "../shadings/shaderFor";
+import { contentTokens } from "./contentTokens";
 import { colourOfComponents, type RasterContext, type StreamObject } from "./context";
 import {
   boxOf,
@@ -30,10 +23,10 @@ import { drawImage, isImage, readImage } from "./images";
 import { inkColour } from "./inks";
 import { PathBuilder } from "./pathBuilder";
 import { inSamples, patternShader, softMask } from "./patterns";
+import { SAMPLES } from "./rasterCanvas";
 import type { InkColour } from "./readParts";
 import { resourceIdOf } from "./streamObject";
 import { TextPainter } from "./textPainter";
-import { contentTokens } from "./tokens";
 
 const MAX_SAVED = 64;
 const MAX_NUMBERS = 16;

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { RasterPicture } from "../picture";
 
 // What a picture keeps of the resources that it has read.

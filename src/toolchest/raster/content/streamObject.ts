@@ -1,8 +1,8 @@
-import { inflate } from "@quorvel/pdf/objects/stream-decoding";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { parseMarkupDictionary } from "../../btx/dictionary";
-import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
+import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
+import { parseMarkupDictionary } from "../../btx/dictionary/syntax";
 
 const MAX_HEAD = 8192;
 const MAX_PLAIN_OBJECT = 65_536;

@@ -1,15 +1,15 @@
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import {
   IDENTITY_MATRIX,
-  type Matrix,
   matrixScale,
   multiplyMatrices,
   transformPoint,
   translationMatrix,
-} from "@quorvel/core/geometry";
-import { glyphPolygons } from "../fonts";
-import { SAMPLES } from "./canvas";
+} from "@quorvel/core/geometry/matrix";
+import { glyphPolygons } from "../fonts/rasterFont";
 import type { RasterContext } from "./context";
 import { fillPainting, type PaintState, strokePainting } from "./graphicsState";
+import { SAMPLES } from "./rasterCanvas";
 import type { RasterFont } from "./readParts";
 
 const MAX_GLYPHS = 20_000;

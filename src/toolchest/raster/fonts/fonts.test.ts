@@ -1,16 +1,18 @@
 import { readFileSync } from "node:fs";
-import { isStrictType1, readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
+import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
+import { isStrictType1 } from "@quorvel/fonts/programs/glyph-programs/type1";
 import { beforeEach, expect, test } from "vitest";
-import { parseMarkupDictionary } from "../../btx/dictionary";
-import { RasterCanvas, RasterContext, WorkMeter } from "../content";
+import { parseMarkupDictionary } from "../../btx/dictionary/syntax";
+import { RasterContext } from "../content/context";
+import { RasterCanvas, WorkMeter } from "../content/rasterCanvas";
+import { fontForResource } from "./rasterFont";
 import {
-  fontForResource,
   loadStandardFonts,
   missingStandardFonts,
   resetStandardFontSource,
   standardCaptionGlyphs,
-} from ".";
-import { standardFontKey } from "./standardFonts";
+  standardFontKey,
+} from "./standardFonts";
 
 const FOLDER = "node_modules/pdfjs-dist";
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));

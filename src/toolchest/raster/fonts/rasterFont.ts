@@ -1,15 +1,10 @@
-import type { Point } from "@quorvel/core/geometry";
-import {
-  type BaseEncoding,
-  type FontFile,
-  type GlyphProgram,
-  namesOfCode,
-  readFontProgram,
-  type TrueTypeGlyphs,
-  windowsCharacter,
-} from "@quorvel/fonts/programs/glyph-programs";
-import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { type BaseEncoding, namesOfCode, windowsCharacter } from "@quorvel/fonts/programs/glyph-programs/encodings";
+import { type FontFile, readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
+import type { GlyphProgram } from "@quorvel/fonts/programs/glyph-programs/glyphProgram";
+import type { TrueTypeGlyphs } from "@quorvel/fonts/programs/glyph-programs/trueType";
+import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import type { RasterContext } from "../content/context";
 import type { RasterFont } from "../content/readParts";
 import { type StandardFontKey, standardFontKey, standardFontProgram } from "./standardFonts";

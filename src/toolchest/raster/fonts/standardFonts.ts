@@ -1,4 +1,5 @@
-import { type FontFile, MAX_FONT_BYTES, readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
+import { type FontFile, readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
+import { MAX_FONT_BYTES } from "@quorvel/fonts/programs/glyph-programs/glyphProgram";
 import { SYMBOL_CODES, type SymbolFontKey } from "./symbolCodes";
 
 /** The fonts that stand in for those that a file names but doesn't carry. They are fetched when one is missed. */

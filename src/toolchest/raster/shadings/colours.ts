@@ -1,4 +1,5 @@
-import { type Colour, colourFromPdf } from "@quorvel/core/geometry";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 
 /** The colour of what a function or a vertex gives: grey, CMYK, or else RGB whose missing parts are 0. */
 export function shadedColour(components: readonly number[]): Colour {

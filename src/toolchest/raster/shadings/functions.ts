@@ -1,7 +1,7 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { type Calculator, readCalculator } from "@quorvel/pdf/objects/calculator";
-import { entryList, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
-import type { MarkupDictValue } from "../../btx/dictionary/types";
+import { entryList, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
+import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import type { RasterContext, StreamObject } from "../content/context";
 
 const MAX_FUNCTIONS = 16_384;

@@ -1,17 +1,15 @@
+import type { Colour, Matrix, Point } from "@quorvel/core/geometry/geometry";
 import {
-  type Colour,
-  clamp,
   IDENTITY_MATRIX,
   invertMatrix,
   isMatrix,
-  type Matrix,
   multiplyMatrices,
-  type Point,
   transformPoint,
-} from "@quorvel/core/geometry";
-import { entryList, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
-import { SAMPLES, type Shader } from "../content/canvas";
+} from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { entryList, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
 import type { RasterContext } from "../content/context";
+import { SAMPLES, type Shader } from "../content/rasterCanvas";
 import { shadedColour } from "./colours";
 import { readFunction, readFunction2 } from "./functions";
 

@@ -1,7 +1,9 @@
-import { type Colour, type Matrix, type Point, roundTo, transformPoint } from "@quorvel/core/geometry";
-import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
-import { type RasterCanvas, SAMPLES, type Shader } from "../content/canvas";
+import type { Colour, Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/markupDictionary";
 import type { RasterContext } from "../content/context";
+import { type RasterCanvas, SAMPLES, type Shader } from "../content/rasterCanvas";
 import { shadedColour } from "./colours";
 import { type OneInputFunction, readFunction } from "./functions";
 

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { parseMarkupDictionary } from "../../btx/dictionary";
-import { RasterCanvas, RasterContext, WorkMeter } from "../content";
-import { shaderFor } from ".";
+import { parseMarkupDictionary } from "../../btx/dictionary/syntax";
+import { RasterContext } from "../content/context";
+import { RasterCanvas, WorkMeter } from "../content/rasterCanvas";
 import { readFunction } from "./functions";
+import { shaderFor } from "./shaderFor";
 
 const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
 

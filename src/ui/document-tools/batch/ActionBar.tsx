@@ -1,18 +1,17 @@
 import {
-  ACTION_LIMITS,
   ACTIONS_TOO_LARGE,
-  type BatchAction,
   exportActionList,
   importActionList,
-  NOT_STORED,
-  newActionId,
-  setActionLists,
-} from "@app/commands/document-tools/action-lists";
-import { downloadBlob } from "@app/drawings/exporting";
+} from "@app/commands/document-tools/action-lists/actionFile";
+import { NOT_STORED, setActionLists } from "@app/commands/document-tools/action-lists/actionLists";
+import { ACTION_LIMITS, type BatchAction, newActionId } from "@app/commands/document-tools/action-lists/checkAction";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { uniqueName } from "@app/model/uniqueName";
-import { Button, onFirstClick } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { Choice, Field } from "@app/widgets/field";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 
 interface ActionBarProps {
   readonly actions: readonly BatchAction[];

@@ -1,24 +1,28 @@
 import "../documentTools.css";
 import "./batch.css";
 import {
-  ACTION_LIMITS,
-  type BatchAction,
   NOT_STORED,
   reloadActionLists,
   renameAction,
   setActionLists,
   useCustomTools,
-} from "@app/commands/document-tools/action-lists";
-import { type BatchFile, batchSummary, checkBatchFiles } from "@app/commands/document-tools/batch-runner";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
-import type { Logo } from "@app/commands/document-tools/steps";
-import { countHiddenMarkups, hiddenLeftOutText, presentBytes } from "@app/drawings/exporting";
+} from "@app/commands/document-tools/action-lists/actionLists";
+import { ACTION_LIMITS, type BatchAction } from "@app/commands/document-tools/action-lists/checkAction";
+import { batchSummary } from "@app/commands/document-tools/batch-runner/batchRecords";
+import { type BatchFile, checkBatchFiles } from "@app/commands/document-tools/batch-runner/runBatch";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import type { Logo } from "@app/commands/document-tools/steps/logo";
+import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { DialogShell, Question } from "@app/widgets/dialog-shell";
-import { Choice, Field, RadioRows, TypedField } from "@app/widgets/field";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Question } from "@app/widgets/dialog-shell/Question";
+import { Choice, RadioRows } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { Notice, Progress } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";

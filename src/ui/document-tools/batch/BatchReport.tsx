@@ -4,16 +4,17 @@ import {
   batchTextReport,
   type FileRecord,
   fileSizeText,
-} from "@app/commands/document-tools/batch-runner";
+} from "@app/commands/document-tools/batch-runner/batchRecords";
+import { folderFileName } from "@app/commands/document-tools/batch-runner/outputNames";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
-import { frontDrawing } from "@app/state/drawing";
-import { Button } from "@app/widgets/button";
+import { frontDrawing } from "@app/state/drawing/front";
+import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import { useEffect, useRef, useState } from "react";
-import { resultNames } from "./resultNames";
 import type { BatchState } from "./useBatchRun";
 
 interface BatchReportProps {
@@ -93,4 +94,10 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
 function toneOf({ step, status }: FileRecord["steps"][number]): string {
   if (status === "failed") return "error";
   return step === "Open" ? "warn" : "quiet";
+}
+
+/** Names that can stand in one archive: inputs of one name may come from several folders. */
+function resultNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => uniqueName(folderFileName(name), taken));
 }

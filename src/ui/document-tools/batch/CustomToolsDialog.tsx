@@ -1,19 +1,19 @@
 import "../documentTools.css";
 import {
-  ACTION_LIMITS,
-  type BatchAction,
   deleteAction,
   renameAction,
   stepsSummary,
   useCustomTools,
-} from "@app/commands/document-tools/action-lists";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+} from "@app/commands/document-tools/action-lists/actionLists";
+import { ACTION_LIMITS, type BatchAction } from "@app/commands/document-tools/action-lists/checkAction";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { NameField } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { NameField } from "@app/widgets/field/NameField";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useState } from "react";
 
@@ -28,7 +28,7 @@ export function CustomToolsDialog() {
   const [message, setMessage] = useState<string | null>(null);
 
   const run = async ({ id }: BatchAction) => {
-    const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner");
+    const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner/runOnOpenDrawing");
     if (await runActionOnOpenDrawing(id)) close();
   };
   return (

@@ -1,4 +1,4 @@
-import type { Logo } from "@app/commands/document-tools/steps";
+import type { Logo } from "@app/commands/document-tools/steps/logo";
 import { FileButton } from "@app/widgets/button/FileButton";
 
 interface LogoPickerProps {

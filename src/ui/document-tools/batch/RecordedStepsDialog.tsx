@@ -1,19 +1,20 @@
 import "../documentTools.css";
+import { ACTION_LIMITS } from "@app/commands/document-tools/action-lists/checkAction";
 import {
-  ACTION_LIMITS,
   discardRecording,
   optionSummary,
   removeRecordedStep,
   saveRecordedTool,
   useStepRecorder,
-} from "@app/commands/document-tools/action-lists";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
-import { toolByKind } from "@app/commands/document-tools/steps";
-import { showToast } from "@app/state/app-store";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
+} from "@app/commands/document-tools/action-lists/recorder";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { toolByKind } from "@app/commands/document-tools/steps/stepTools";
+import { showToast } from "@app/state/app-store/toasts";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
 import { Empty } from "@app/widgets/notices";
 import { useState } from "react";
 

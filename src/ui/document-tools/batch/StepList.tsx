@@ -1,4 +1,4 @@
-import { ACTION_LIMITS } from "@app/commands/document-tools/action-lists";
+import { ACTION_LIMITS } from "@app/commands/document-tools/action-lists/checkAction";
 import {
   type BatchStep,
   newStep,
@@ -6,10 +6,11 @@ import {
   type StepField,
   type StepValue,
   toolByKind,
-} from "@app/commands/document-tools/steps";
-import { BarButton } from "@app/widgets/bar-controls";
-import { onFirstClick } from "@app/widgets/button";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+} from "@app/commands/document-tools/steps/stepTools";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { NumberInput } from "../NumberInput";
 
 interface StepListProps {

@@ -1,8 +1,8 @@
-import type { BatchFile } from "@app/commands/document-tools/batch-runner";
-import { checkBatchFiles } from "@app/commands/document-tools/batch-runner";
-import type { BatchStep } from "@app/commands/document-tools/steps";
+import type { BatchFile } from "@app/commands/document-tools/batch-runner/runBatch";
+import { checkBatchFiles } from "@app/commands/document-tools/batch-runner/runBatch";
+import type { BatchStep } from "@app/commands/document-tools/steps/stepTools";
 import { countText } from "@app/model/wording";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { useState } from "react";
 import { openDrawingFile } from "./openDrawingFile";
 

@@ -1,5 +1,5 @@
 import "@app/widgets/look";
-import { actionLists, setActionLists } from "@app/commands/document-tools/action-lists";
+import { actionLists, setActionLists } from "@app/commands/document-tools/action-lists/actionLists";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";

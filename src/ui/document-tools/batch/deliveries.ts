@@ -4,7 +4,7 @@ import {
   pickedFolderSink,
   type ResultSink,
   sweepStaleMarkers,
-} from "@app/commands/document-tools/batch-runner";
+} from "@app/commands/document-tools/batch-runner/sinks";
 
 export type Delivery = "folder" | "download" | "zip";
 

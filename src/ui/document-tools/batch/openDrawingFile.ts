@@ -1,7 +1,7 @@
-import type { BatchFile } from "@app/commands/document-tools/batch-runner";
-import { copyOfOpenPdf } from "@app/drawings/exporting";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import type { BatchFile } from "@app/commands/document-tools/batch-runner/runBatch";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 
 /** The drawing in front with the markups that show, as a file of a batch. Fails with a sentence. */
 export async function openDrawingFile(): Promise<BatchFile> {

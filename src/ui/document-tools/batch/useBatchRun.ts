@@ -1,14 +1,14 @@
-import type { BatchAction } from "@app/commands/document-tools/action-lists";
+import type { BatchAction } from "@app/commands/document-tools/action-lists/checkAction";
+import type { FileRecord } from "@app/commands/document-tools/batch-runner/batchRecords";
 import {
   type BatchFile,
   type BatchProgress,
   checkBatchFiles,
-  type FileRecord,
-  type ResultSink,
-  TimeLeft,
-} from "@app/commands/document-tools/batch-runner";
-import type { Logo } from "@app/commands/document-tools/steps";
-import { sessionRefuses } from "@app/state/engine-access";
+} from "@app/commands/document-tools/batch-runner/runBatch";
+import type { ResultSink } from "@app/commands/document-tools/batch-runner/sinks";
+import { TimeLeft } from "@app/commands/document-tools/batch-runner/timeLeft";
+import type { Logo } from "@app/commands/document-tools/steps/logo";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { useRef, useState } from "react";
 import type { TypedNumbering } from "../BatesFields";
 import { type Delivery, openSink } from "./deliveries";

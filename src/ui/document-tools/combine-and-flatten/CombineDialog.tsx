@@ -1,12 +1,12 @@
 import "../documentTools.css";
 import { type CombineSource, combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText, formatFileSize } from "@app/model/wording";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { classNames } from "@app/widgets/classNames";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice, Progress } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";

@@ -1,11 +1,12 @@
 import "../documentTools.css";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, RadioRows } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, RadioRows } from "@app/widgets/field/choices";
 import { useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 

@@ -1,18 +1,19 @@
 import "./disciplines.css";
-import { drawingBaseName } from "@app/drawings/exporting";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { disciplineFileNames } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import {
   type DisciplineGroup,
-  disciplineFileNames,
   groupByDiscipline,
   parseDisciplinePrefixes,
   type Sheet,
-} from "@app/model/drawing-set/sheet-index";
+} from "@app/model/drawing-set/sheet-index/disciplines";
 import { defaultDisciplines, disciplineTableText } from "@app/model/sheets/sheetNumbers";
 import { countText } from "@app/model/wording";
-import { currentAdapter } from "@app/state/engine-access";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { useEffect, useMemo, useState } from "react";

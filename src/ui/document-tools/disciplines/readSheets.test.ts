@@ -1,6 +1,6 @@
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
-import { checkPortfolioFolder } from "../portfolio/portfolioFolder";
+import { checkPortfolioFolder } from "../PortfolioDialog";
 import { readSheets } from "./readSheets";
 
 const labels =

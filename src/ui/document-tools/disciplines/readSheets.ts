@@ -1,7 +1,8 @@
-import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file";
-import { readTitleBlock, type Sheet } from "@app/model/drawing-set/sheet-index";
+import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
+import type { Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
+import { readTitleBlock } from "@app/model/drawing-set/sheet-index/readTitleBlock";
 import { isSheetNumber, titleBlockCorner, withoutPunctuation } from "@app/model/sheets/sheetNumbers";
-import type { MarkupAdapter } from "@app/state/engine-access";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 const MOST_PAGES = 5000;
@@ -23,7 +24,7 @@ export async function readSheets(
   session: Pick<MarkupAdapter, "pageBoxes" | "textInRect">,
   { onProgress, isWanted }: ReadingWatch,
 ): Promise<Sheet[] | null> {
-  const { readDocumentFacts } = await import("@quorvel/editing/pages/files/document-facts");
+  const { readDocumentFacts } = await import("@quorvel/editing/pages/files/document-facts/documentFacts");
   const { pages, labels, outline } = await readDocumentFacts(bytes);
   const total = Math.min(pages.length, MOST_PAGES);
   const guesses = new Map(sheetsFromPageLabels(total, labels, outline).map((sheet) => [sheet.page, sheet]));

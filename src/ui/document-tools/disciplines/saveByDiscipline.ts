@@ -1,19 +1,17 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { insertSheetIndex } from "@app/commands/pages/cropLabelsSelection";
-import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
-import {
-  disciplineFileNames,
-  groupByDiscipline,
-  type Sheet,
-  sheetIndexCsv,
-  sheetIndexPdf,
-  sheetIndexRows,
-} from "@app/model/drawing-set/sheet-index";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { disciplineFileNames } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
+import { groupByDiscipline, type Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
+import { sheetIndexCsv, sheetIndexRows } from "@app/model/drawing-set/sheet-index/sheetIndex";
+import { sheetIndexPdf } from "@app/model/drawing-set/sheet-index/sheetIndexPdf";
 import { type Refusal, refuse } from "@app/model/refusal";
 import type { DisciplinePrefix } from "@app/model/sheets/sheetNumbers";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionAllows } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { writeFilesOut } from "../split/filesOut";
 import { finishedPart } from "../split/splitCopies";

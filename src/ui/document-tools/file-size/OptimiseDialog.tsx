@@ -1,13 +1,14 @@
 import "../documentTools.css";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { copyText } from "@app/state/copyText";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, RadioRows } from "@app/widgets/field";
-import { formatAuditReport, type SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice, RadioRows } from "@app/widgets/field/choices";
+import { formatAuditReport } from "@quorvel/editing/pages/size/audit-and-reduce/auditReport";
+import type { SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce/auditSpace";
 import type { OptimiseReport } from "@quorvel/editing/pages/size/optimise";
 import {
   formatShrinkReport,

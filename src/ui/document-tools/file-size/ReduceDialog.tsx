@@ -1,11 +1,11 @@
 import "../documentTools.css";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText, formatFileSize } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";

@@ -1,8 +1,8 @@
-import { recordStep } from "@app/commands/document-tools/action-lists";
+import { recordStep } from "@app/commands/document-tools/action-lists/recorder";
 import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
-import { showToast } from "@app/state/app-store";
-import { sessionRefuses } from "@app/state/engine-access";
-import { auditSpace, type SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce";
+import { showToast } from "@app/state/app-store/toasts";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { auditSpace, type SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce/auditSpace";
 import { type OptimiseReport, optimisePdf } from "@quorvel/editing/pages/size/optimise";
 import {
   estimateShrink,

@@ -1,11 +1,16 @@
 import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { messageOf } from "@quorvel/core/messageOf";
-import { PagesError } from "@quorvel/editing/pages/frame";
-import { REDUCE_STEPS, type ReduceResult, reduceToTarget } from "@quorvel/editing/pages/size/audit-and-reduce";
+import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import {
+  REDUCE_STEPS,
+  type ReduceResult,
+  reduceToTarget,
+} from "@quorvel/editing/pages/size/audit-and-reduce/reduceToTarget";
 import { BYTES_PER_MB } from "./sizeTexts";
 
 /** It goes on while its dialog is closed. */

@@ -1,6 +1,6 @@
 import { countText } from "@app/model/wording";
-import { goTo } from "@app/state/engine-access";
-import type { SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import type { SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce/auditSpace";
 import type { OptimiseReport } from "@quorvel/editing/pages/size/optimise";
 import {
   describeImage,

@@ -1,27 +1,30 @@
-import { docToolDialog, fileToolDialog, pressDialog, tagDialog } from "@app/commands/document-tools/commands/dialogs";
+import {
+  docToolDialog,
+  fileToolDialog,
+  pressDialog,
+  tagDialog,
+} from "@app/commands/document-tools/commands/toolDialogs";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
-import { onOtherDrawing } from "@app/state/drawing";
+import { onOtherDrawing } from "@app/state/drawing/front";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
-import { webPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
 import { useEffect } from "react";
+import { webPageDialog } from "../../export/light-copy-and-web-page/openWebPageDialog";
 import { tableStore } from "../../text-tools/table-extraction/tableStore";
 import { closeStampDialog, stampDialog } from "../stamps/stampDialog";
 
 const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
 const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
 const ReduceDialog = later(async () => (await import("../file-size/ReduceDialog")).ReduceDialog);
-const PortfolioDialog = later(async () => (await import("../portfolio/PortfolioDialog")).PortfolioDialog);
+const PortfolioDialog = later(async () => (await import("../PortfolioDialog")).PortfolioDialog);
 const BatchDialog = later(async () => (await import("../batch/BatchDialog")).BatchDialog);
 const CustomToolsDialog = later(async () => (await import("../batch/CustomToolsDialog")).CustomToolsDialog);
 const RecordedStepsDialog = later(async () => (await import("../batch/RecordedStepsDialog")).RecordedStepsDialog);
-const SaveXfdfDialog = later(
-  async () => (await import("../../page-dialogs/lazy-panels/SaveXfdfDialog")).SaveXfdfDialog,
-);
+const SaveXfdfDialog = later(async () => (await import("../../page-dialogs/SaveXfdfDialog")).SaveXfdfDialog);
 const HeaderDialog = later(async () => (await import("../stamps/HeaderDialog")).HeaderDialog);
 const WatermarkDialog = later(async () => (await import("../stamps/WatermarkDialog")).WatermarkDialog);
 const BatesDialog = later(async () => (await import("../stamps/BatesDialog")).BatesDialog);

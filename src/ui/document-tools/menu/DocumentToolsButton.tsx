@@ -1,9 +1,10 @@
-import { reloadActionLists, useStepRecorder } from "@app/commands/document-tools/action-lists";
+import { reloadActionLists } from "@app/commands/document-tools/action-lists/actionLists";
+import { useStepRecorder } from "@app/commands/document-tools/action-lists/recorder";
 import { findPagesWithoutText, knownPagesWithoutText, noTextHint } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
-import { MenuButton } from "@app/widgets/menu";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { type OfferedTool, useDocumentTools } from "./useDocumentTools";
 import "./documentToolsButton.css";
 

@@ -1,8 +1,9 @@
-import { startRecording, useCustomTools, useStepRecorder } from "@app/commands/document-tools/action-lists";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { useCustomTools } from "@app/commands/document-tools/action-lists/actionLists";
+import { startRecording, useStepRecorder } from "@app/commands/document-tools/action-lists/recorder";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { SESSION_REFUSALS } from "@app/state/engine-access";
+import { SESSION_REFUSALS } from "@app/state/engine-access/sessionPermissions";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
@@ -82,6 +83,6 @@ export function useDocumentTools(): DocumentTools {
 }
 
 async function runCustomTool(id: string): Promise<void> {
-  const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner");
+  const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner/runOnOpenDrawing");
   await runActionOnOpenDrawing(id);
 }

@@ -1,4 +1,4 @@
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 
 interface ConversionButtonsProps {
   /** The drawing was converted. */

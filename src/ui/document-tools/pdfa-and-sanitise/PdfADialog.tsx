@@ -5,16 +5,17 @@ import {
   pdfaOpenDrawing,
   printCheckOfDrawing,
 } from "@app/commands/document-tools/commands/archiving";
-import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openDocToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { RadioRows } from "@app/widgets/field";
-import { Icon } from "@app/widgets/icon";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { RadioRows } from "@app/widgets/field/choices";
+import { Icon } from "@app/widgets/Icon";
 import { Notice } from "@app/widgets/notices";
-import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
-import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
+import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
+import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
+import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
 import { useRef, useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 import { ConversionButtons } from "./ConversionButtons";

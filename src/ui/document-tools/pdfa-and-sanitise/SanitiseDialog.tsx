@@ -1,14 +1,14 @@
 import "../documentTools.css";
-import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { SANITISE_LABELS } from "@app/commands/document-tools/commands/sanitiseLabels";
 import { partialCheckText, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
+import { openDocToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
-import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
+import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
 import { useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 

@@ -3,9 +3,10 @@ import { openSecurityDialog } from "@app/forms/document-security/securityDialog"
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field, RadioRow } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice, RadioRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import type { SplitRequest } from "@quorvel/editing/pages/files/splitFiles";
 import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";

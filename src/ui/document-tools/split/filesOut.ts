@@ -1,6 +1,6 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { type Refusal, refuse } from "@app/model/refusal";
-import type { Drawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { storedZip, type ZippedFile } from "@quorvel/core/zip/storedZip";
 
 /** Saves several files that were made of a drawing: into a folder that the person chooses, or in one zip. */

@@ -1,15 +1,18 @@
-import { batesPartNames } from "@app/commands/document-tools/batch-runner";
+import { batesPartNames } from "@app/commands/document-tools/batch-runner/outputNames";
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { movedBeside } from "@app/drawings/drafts";
-import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { movedBeside } from "@app/drawings/drafts/pageWays";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { type Refusal, refuse } from "@app/model/refusal";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionAllows } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import { type SplitPart, type SplitRequest, splitPdf } from "@quorvel/editing/pages/files/splitFiles";
-import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
+import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps/stampSpec";
 
 interface SavedParts {
   readonly ok: true;
@@ -55,7 +58,7 @@ export async function saveSplitCopy(
 
 /** A part with the scales of its own pages, protected as the drawing is. */
 export async function finishedPart({ bytes, pages }: SplitPart): Promise<Uint8Array> {
-  const { withBeside } = await import("@quorvel/annotations/pdf/writing");
+  const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
   return currentAdapter().lockBytes(whole);
 }

@@ -1,6 +1,8 @@
 import "../documentTools.css";
-import { Choice, Field } from "@app/widgets/field";
-import { batesNumber, STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { batesNumber } from "@quorvel/editing/pages/output/stamps/stampTexts";
 import { useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { LookRow, PagesRow, StampShell } from "./stampFields";

@@ -1,6 +1,6 @@
 import "../documentTools.css";
-import { Field } from "@app/widgets/field";
-import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps";
+import { Field } from "@app/widgets/field/Field";
+import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { LookRow, PagesRow, StampShell } from "./stampFields";

@@ -1,12 +1,13 @@
 import "../documentTools.css";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { Choice, Field } from "@app/widgets/field";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps";
+import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/pages/output/stamps/stampPicture";
+import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { useState } from "react";
 import { NumberInput } from "../NumberInput";
-import { pickedPicture, type StampPicture } from "./pickedPicture";
 import { LookRow, PagesRow, StampOpacityField, StampShell } from "./stampFields";
 import { ALL_PAGES, type StampLookInput, stampLook } from "./stampLook";
 
@@ -89,4 +90,20 @@ export function WatermarkDialog() {
       {problem && <Notice tone="error" text={problem} />}
     </StampShell>
   );
+}
+
+interface StampPicture {
+  readonly name: string;
+  readonly bytes: Uint8Array;
+}
+
+/** Reads a picture for a watermark. Fails with a sentence. */
+async function pickedPicture(file: File): Promise<StampPicture> {
+  if (file.size > WATERMARK_PICTURE_LIMITS.bytes) throw new Error("The image is over 20 MB.");
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const size = imageHeaderSize(bytes);
+  if (!size) throw new Error("Choose a PNG or JPEG image.");
+  if (size.width * size.height > WATERMARK_PICTURE_LIMITS.pixels)
+    throw new Error("The image has over 40 million pixels.");
+  return { name: file.name, bytes };
 }

@@ -1,5 +1,5 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { CheckRow } from "@app/widgets/field";
+import { CheckRow } from "@app/widgets/field/choices";
 import { useEffect, useState } from "react";
 
 export interface SignedChangeGuard {

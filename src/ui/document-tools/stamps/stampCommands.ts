@@ -1,15 +1,10 @@
-import { recordStamp } from "@app/commands/document-tools/action-lists";
+import { recordStamp } from "@app/commands/document-tools/action-lists/recorder";
 import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
-import { pageCount } from "@app/commands/pages/command-frame";
-import { showToast } from "@app/state/app-store";
-import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores";
-import {
-  addStamps,
-  listStamps,
-  removeStamps,
-  type StampKind,
-  type StampSpec,
-} from "@quorvel/editing/pages/output/stamps";
+import { pageCount } from "@app/commands/pages/command-frame/op";
+import { showToast } from "@app/state/app-store/toasts";
+import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { addStamps, listStamps, removeStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
+import type { StampKind, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 
 export const STAMP_NAMES: Readonly<Record<StampKind, string>> = {
   Header: "Header and footer",

@@ -1,10 +1,17 @@
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { ColourPicker, Swatch } from "@app/widgets/colour-picker";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
-import { STAMP_FONTS, type StampKind, type StampPages, type StampSpec } from "@quorvel/editing/pages/output/stamps";
+import { Button } from "@app/widgets/button/Button";
+import { ColourPicker } from "@app/widgets/colour-picker/ColourPicker";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { Popup } from "@app/widgets/popup/Popup";
+import {
+  STAMP_FONTS,
+  type StampKind,
+  type StampPages,
+  type StampSpec,
+} from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "./signedChangeGuard";

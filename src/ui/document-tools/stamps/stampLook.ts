@@ -1,11 +1,11 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type {
   StampFont,
   StampLook,
   StampMargins,
   StampPages,
   StampPosition,
-} from "@quorvel/editing/pages/output/stamps";
+} from "@quorvel/editing/pages/output/stamps/stampSpec";
 
 /** How the text of a stamp looks, as people choose it. */
 export interface StampLookInput {

@@ -1,8 +1,10 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { useState } from "react";
 import { EXPORT_FORMATS, type ExportFormat, exportDrawing } from "../exportDrawing";
 import { PageProgress } from "./PageChoice";

@@ -1,5 +1,6 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Field, Segments } from "@app/widgets/field";
+import { Segments } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Progress } from "@app/widgets/notices";
 import { PICTURE_LIMITS, parsePictureRange } from "@quorvel/convert/pictures/pictureOptions";
 import { NumberInput } from "../../document-tools/NumberInput";

@@ -1,8 +1,10 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import type { PageImageOptions } from "@quorvel/convert/pictures/pageImages";
 import {
   type ImageFormat,

@@ -1,4 +1,4 @@
-import { reportEngineFailure } from "@app/state/engine-access";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useEffect, useRef, useState } from "react";
 import type { ExportRun } from "../exportDrawing";
 import { exportDialog } from "./exportDialogs";

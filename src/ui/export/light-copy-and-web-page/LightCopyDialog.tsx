@@ -1,11 +1,11 @@
 import "../../document-tools/documentTools.css";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { hiddenLeftOutText } from "@app/drawings/exporting";
+import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
 import { useState } from "react";
 import { byteText } from "../../document-tools/file-size/sizeTexts";
 import { NumberInput } from "../../document-tools/NumberInput";

@@ -1,10 +1,12 @@
 import "../../document-tools/documentTools.css";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import type { WebPageRequest } from "@quorvel/core/bridge/shell";
 import { useEffect, useRef, useState } from "react";
-import { type WebPageTarget, webPageDialog } from "./webPageDialog";
+import { type WebPageTarget, webPageDialog } from "./openWebPageDialog";
 import { addWebPage } from "./webPages";
 
 const SIZES = (["A4", "Letter", "A3"] as const).map((value) => ({ value, label: value }));

@@ -1,6 +1,6 @@
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { DetailRenderRequest } from "@quorvel/editing/content/clean-up/dense-detail";
-import { ANNOTATION_MODE } from "@quorvel/viewer/document/renderer/types";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { DetailRenderRequest } from "@quorvel/editing/content/clean-up/dense-detail/flattenDenseDetail";
+import { ANNOTATION_MODE } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 const CLEAR = "rgba(0,0,0,0)";
 

@@ -1,11 +1,15 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { copyOfOpenPdf, drawingBaseName } from "@app/drawings/exporting";
-import { appStore, showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail";
-import type { LightCopyReport } from "@quorvel/editing/content/clean-up/vector-optimisation";
+import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail/flattenDenseDetail";
+import type { LightCopyReport } from "@quorvel/editing/content/clean-up/vector-optimisation/lightenVectorContent";
 
 export interface LightCopyRequest {
   /** Whether what lies past the sheet's edge is dropped. */
@@ -41,7 +45,7 @@ export async function makeLightCopy({
   }
   try {
     const [{ lightenVectorContent }, { bytes: source, left }] = await Promise.all([
-      import("@quorvel/editing/content/clean-up/vector-optimisation"),
+      import("@quorvel/editing/content/clean-up/vector-optimisation/lightenVectorContent"),
       copyOfOpenPdf(),
     ]);
     const flat = flatten && (await flattened(source, flatten));
@@ -61,7 +65,7 @@ export async function makeLightCopy({
 
 async function flattened(source: Uint8Array, options: { readonly maxSize: number; readonly dpi: number }) {
   const [{ flattenDenseDetail }, { detailPicture }] = await Promise.all([
-    import("@quorvel/editing/content/clean-up/dense-detail"),
+    import("@quorvel/editing/content/clean-up/dense-detail/flattenDenseDetail"),
     import("./detailPicture"),
   ]);
   return flattenDenseDetail(source, { ...options, render: detailPicture });

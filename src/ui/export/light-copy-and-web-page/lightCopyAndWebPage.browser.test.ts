@@ -1,14 +1,16 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { currentAdapter, setSessionPermissions } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import type { WebPageRequest, WebPageResult } from "@quorvel/core/bridge/shell";
+import { joinBytes } from "@quorvel/core/bytes";
 import { PDFDict, PDFDocument, PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeLightCopy } from "./lightCopy";
-import { openWebPageDialog, webPageDialog } from "./webPageDialog";
+import { openWebPageDialog, webPageDialog } from "./openWebPageDialog";
 import { addWebPage, WEB_PAGE_MAX_BYTES, webPageToPdf } from "./webPages";
 
 let drawing: Drawing;

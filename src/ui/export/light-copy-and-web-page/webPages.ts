@@ -1,11 +1,12 @@
-import { insertFromFile, readSource } from "@app/commands/pages/insert-replace-extract";
-import { openNewFile } from "@app/drawings/opening";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
+import { insertFromFile } from "@app/commands/pages/insert-replace-extract/inserting";
+import { readSource } from "@app/commands/pages/insert-replace-extract/readSources";
+import { openNewFile } from "@app/drawings/opening/openBytes";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { WebPageRequest } from "@quorvel/core/bridge/shell";
 import { PDFDict, PDFName, textString } from "@quorvel/pdf/library/pdfLibrary";
-import type { WebPageTarget } from "./webPageDialog";
+import type { WebPageTarget } from "./openWebPageDialog";
 
 export const WEB_PAGE_MAX_BYTES = 67_108_864;
 const MAX_NAME = 60;
@@ -30,7 +31,7 @@ export async function webPageToPdf(request: WebPageRequest): Promise<WebPagePdf>
 }
 
 async function withSource(bytes: Uint8Array, title: string, address: string): Promise<Uint8Array> {
-  const { loadPdf, savePdf } = await import("@quorvel/editing/pages/frame");
+  const { loadPdf, savePdf } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
   const document = await loadPdf(bytes);
   document.setTitle(title);
   document.setSubject(address);

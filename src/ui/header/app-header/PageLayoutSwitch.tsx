@@ -1,12 +1,12 @@
+import { setPageLayout } from "@app/commands/markup-and-view/view";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { setPageLayout } from "@app/ui/menus/features";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Menu } from "@app/widgets/menu";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Menu } from "@app/widgets/menu/Menu";
 import { useRef } from "react";
 import { useIsReady } from "../useIsReady";
 import { ViewChoices } from "../ViewChoices";
-import { PAGE_ARRANGEMENTS, type PageArrangement, pageArrangementOf, withArrangement } from "./pageLayout";
+import { PAGE_ARRANGEMENTS, type PageArrangement, pageArrangementOf, withArrangement } from "./pageArrangement";
 
 /** How the pages stand beside each other: a button for each way, or in a narrow window one with a list. */
 export function PageLayoutSwitch() {

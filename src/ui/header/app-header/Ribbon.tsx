@@ -1,11 +1,12 @@
-import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
-import type { RibbonTab } from "@app/state/app-store";
+import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
+import { ribbonTabs } from "@app/commands/tool-choice/ribbonTabs";
+import { closeCompare } from "@app/search/compare/comparison/closeCompare";
+import type { RibbonTab } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { Choice } from "@app/widgets/field";
-import { Tabs } from "@app/widgets/tabs";
-import { closeCompare } from "../slots";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Choice } from "@app/widgets/field/choices";
+import { Tabs } from "@app/widgets/Tabs";
 
 const COMPARE = { id: "compare", label: "Compare" } as const;
 

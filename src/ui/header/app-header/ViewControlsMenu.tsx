@@ -1,16 +1,17 @@
-import { hideMarkupsNote } from "@app/model/measuring/rules";
+import { rotateView, setPageLayout } from "@app/commands/markup-and-view/view";
+import { hideMarkupsNote } from "@app/model/measuring/rules/leftOutMarkups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { runCommand } from "@app/ui/menus/commands";
-import { rotateView, setPageLayout, toggleFullScreen } from "@app/ui/menus/features";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useHideAll } from "@app/ui/menus/menu-bar/features";
 import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Menu, type MenuRow } from "@app/widgets/menu";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useRef } from "react";
+import { runCommand } from "../../menus/commands/runCommand";
+import { toggleFullScreen } from "../../sheet/view-modes/fullScreen";
 import { useIsReady } from "../useIsReady";
 import {
   PAGE_ARRANGEMENTS,
@@ -19,7 +20,7 @@ import {
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "./pageLayout";
+} from "./pageArrangement";
 
 /** Everything about how the drawing is shown, behind one button. */
 export function ViewControlsMenu() {

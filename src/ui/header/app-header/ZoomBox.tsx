@@ -1,15 +1,15 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useOfDrawing } from "@app/state/useOfDrawing";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { runCommand } from "@app/ui/menus/commands";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Menu, type MenuRow } from "@app/widgets/menu";
-import { useEscape } from "@app/widgets/popup";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
-import { clamp } from "@quorvel/core/geometry";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
+import { useEscape } from "@app/widgets/popup/escape";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { useRef, useState } from "react";
+import { runCommand } from "../../menus/commands/runCommand";
 import { useIsReady } from "../useIsReady";
 
 const ZOOM_PRESETS = [0.1, 0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4, 8];

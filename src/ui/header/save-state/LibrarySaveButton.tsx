@@ -1,8 +1,8 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { libraryHooks } from "@app/state/engine-access";
-import { BarButton } from "@app/widgets/bar-controls";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { messageOf } from "@quorvel/core/messageOf";
 
 /** Saves a drawing back to the library or the account that it was opened from. */

@@ -1,18 +1,19 @@
 import "./saveState.css";
-import { discardDraft, restoreDraft, type SaveBadge, saveBadge } from "@app/drawings/save-state";
+import { useLiveSaving } from "@app/collab/session/client/forPanels";
+import { type SaveBadge, saveBadge } from "@app/drawings/save-state/saveBadge";
+import { discardDraft, restoreDraft } from "@app/drawings/save-state/saveWatch";
 import { useSaveState } from "@app/drawings/save-state/useSaveState";
-import type { IconName } from "@app/model/tool-registry";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useUntilReady } from "@app/state/useOfDrawing";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Icon } from "@app/widgets/icon";
-import { Popup } from "@app/widgets/popup";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Icon } from "@app/widgets/Icon";
+import { Popup } from "@app/widgets/popup/Popup";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useEffect, useRef, useState } from "react";
-import { useLiveSaving } from "../slots";
 
 const ICONS: { readonly [icon in SaveBadge["icon"]]: IconName } = {
   tick: "savedTick",

@@ -1,11 +1,16 @@
-import { updateSelectedMarkups } from "@app/commands/markup-and-view";
+import {
+  deleteSelection,
+  duplicateSelection,
+  groupSelection,
+  ungroupSelection,
+  updateSelectedMarkups,
+} from "@app/commands/markup-and-view/markups";
+import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
-import { groupSelection, ungroupSelection } from "@app/ui/menus/features";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { useSelectedRows } from "@app/ui/panels/style/selectedRows";
-import { deleteSelection, duplicateSelection, redoCommand, undoCommand } from "@app/ui/shell/frame/commands";
-import { BarButton } from "@app/widgets/bar-controls";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useIsReady } from "../useIsReady";
 
 /** What can be done to the selected markups. */

@@ -1,6 +1,7 @@
+import { rotateView, setPageLayout } from "@app/commands/markup-and-view/view";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { rotateView, setPageLayout } from "@app/ui/menus/features";
-import { BarButton, Toolbar } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Toolbar } from "@app/widgets/bar-controls/Toolbar";
 import {
   PAGE_ARRANGEMENTS,
   PAGE_TRANSITIONS,
@@ -8,7 +9,7 @@ import {
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "../app-header/pageLayout";
+} from "../app-header/pageArrangement";
 import { useIsReady } from "../useIsReady";
 import { ViewChoices } from "../ViewChoices";
 

@@ -1,18 +1,22 @@
 import "./commandSearch.css";
-import { showToast } from "@app/state/app-store";
+import { readStoredJson, storeJson } from "@app/model/storedJson";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { browserStorage } from "@app/state/browserStorage";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { holdKeys } from "@app/state/typeAhead";
 import { useStore } from "@app/state/useStore";
-import { viewerStore } from "@app/state/viewer-store";
-import { type PlaceRule, Popup } from "@app/widgets/popup";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { type PlaceRule, Popup } from "@app/widgets/popup/Popup";
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { attempt } from "../attempt";
 import type { AppMenu } from "../menu-bar/menuEntry";
-import { recentCommands, rememberCommand } from "./recentCommands";
-import { type CommandSearchRow, groupSearchRows, rowKey } from "./searchRows";
+import { type CommandSearchRow, groupSearchRows, MAX_RECENT_COMMANDS, rowKey } from "./searchRows";
 import { type OpenSetting, useSearchRows } from "./useSearchRows";
 import { useTextRows } from "./useTextRows";
+
+const STORAGE_KEY = "quorvel-markup.command-recent.v1";
+const MAX_KEY_CHARS = 200;
 
 export interface CommandSearchProps {
   readonly menus: readonly AppMenu[];
@@ -214,4 +218,16 @@ function Option({ id, row, isActive, onPick, onHover }: OptionProps) {
       {hint && <kbd>{hint}</kbd>}
     </div>
   );
+}
+
+/** The keys of the rows that were picked last, newest first. */
+export function recentCommands(storage: Pick<Storage, "getItem"> | null = browserStorage()): readonly string[] {
+  const stored = readStoredJson(storage, STORAGE_KEY);
+  const isKey = (key: unknown) => typeof key === "string" && key.length <= MAX_KEY_CHARS;
+  return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT_COMMANDS) : [];
+}
+
+export function rememberCommand(key: string, storage: Storage | null = browserStorage()): void {
+  const keys = [key, ...recentCommands(storage).filter((other) => other !== key)].slice(0, MAX_RECENT_COMMANDS);
+  storeJson(storage, STORAGE_KEY, keys);
 }

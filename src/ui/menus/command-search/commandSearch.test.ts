@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { menuSearchRows } from "./menuSearchRows";
-import { recentCommands, rememberCommand } from "./recentCommands";
+import { recentCommands, rememberCommand } from "./CommandSearchDialog";
 import { type CommandSearchRow, groupSearchRows, rankSearchRows, rowKey } from "./searchRows";
+import { menuSearchRows } from "./useSearchRows";
 
 const row = (label: string, path = "View", more: Partial<CommandSearchRow> = {}): CommandSearchRow => ({
   ...{ label, path, run() {} },

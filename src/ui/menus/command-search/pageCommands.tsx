@@ -1,22 +1,16 @@
 import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDialog";
-import type { DialogIconName } from "@app/model/tool-registry";
+import { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
+import { insertFromClipboard } from "@app/commands/pages/insert-replace-extract/inserting";
+import { arePagesFirst, arePagesLast, movePages, rotatePages } from "@app/commands/pages/pageOrder";
+import type { DialogIconName } from "@app/model/tool-registry/icons";
 import { dialogIcons } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { BarButton } from "@app/widgets/bar-controls";
+import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { openWebPageDialog } from "../../export/light-copy-and-web-page/openWebPageDialog";
+import { openPageActionsDialog } from "../../page-dialogs/page-actions/pageActionsState";
 import { attempt } from "../attempt";
-import {
-  arePagesFirst,
-  arePagesLast,
-  endBox,
-  insertFromClipboard,
-  movePages,
-  openPageActionsDialog,
-  openWebPageDialog,
-  rotatePages,
-  startBox,
-} from "./features";
 
 export interface PageCommand {
   readonly icon: DialogIconName;

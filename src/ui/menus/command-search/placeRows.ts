@@ -1,10 +1,14 @@
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
-import { selectPageMarkups, setNotesWide, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
-import { chooseRibbonTab } from "@app/commands/tool-choice";
-import { type AppState, appStore, type LeftPanel, type RightPanel, showToast } from "@app/state/app-store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
+import { selectPageMarkups } from "@app/commands/markup-and-view/markups";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
+import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
+import { askForSignature } from "@app/forms/filling/fillTools";
+import type { AppState, LeftPanel, RightPanel } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { typeAhead } from "@app/state/typeAhead";
 import { noteMissingTarget } from "@app/ui/panels/style/properties/styleTarget";
-import { askForSignature } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 const left = (panel: LeftPanel, label: string, ...keywords: string[]) => ({

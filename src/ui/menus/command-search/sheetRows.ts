@@ -1,6 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import type { MenuTarget } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type ContextMenuItem, type ContextMenuRow, contextMenuItems, stampStatusMenuItems } from "../contextMenuModel";
 import * as features from "./features";
 import type { CommandSearchRow } from "./searchRows";

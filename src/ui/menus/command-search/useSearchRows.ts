@@ -1,23 +1,25 @@
 import { navigateHub } from "@app/adapter/models/hubStore";
-import { chooseRibbonTab, ribbonTabs } from "@app/commands/tool-choice";
-import { toolRegistry } from "@app/model/tool-registry";
+import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { ribbonTabs } from "@app/commands/tool-choice/ribbonTabs";
+import { toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { viewerStore } from "@app/state/viewer-store";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { focusDrawing } from "@app/ui/shell/accessibility";
-import { chooseTool } from "@app/ui/shell/frame/commands";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
-import { runCommand, shortcutCommands } from "../commands";
-import type { AppMenu } from "../menu-bar/menuEntry";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
+import { focusDrawing } from "../../shell/accessibility/skipLink";
+import { runCommand } from "../commands/runCommand";
+import { shortcutCommands } from "../commands/settings";
+import { type AppMenu, type MenuBarRow, parseAccelerator } from "../menu-bar/menuEntry";
 import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW, PAGES_BUSY } from "../reasons";
 import { onDrawing } from "../showDrawing";
 import * as features from "./features";
-import { menuEntryIds, menuSearchRows } from "./menuSearchRows";
 import { usePageCommands } from "./pageCommands";
 import { panelRows, placeRows } from "./placeRows";
 import type { CommandSearchRow } from "./searchRows";
 import { useSheetRows } from "./sheetRows";
+
+const NEED_MARKUPS = ["copy", "duplicate", "delete"];
 
 export type OpenSetting = (tab: string, label: string) => void;
 
@@ -153,4 +155,32 @@ function fieldRows(): CommandSearchRow[] {
       features.setCreateKind(kind);
     },
   }));
+}
+
+/** The entries of the menus, and those of their submenus, as rows of the command search. */
+export function menuSearchRows(
+  menus: readonly AppMenu[],
+  isReady: boolean,
+  without: readonly string[] = ["commandSearch"],
+): CommandSearchRow[] {
+  const rowsOf = (rows: readonly MenuBarRow[], path: string): CommandSearchRow[] =>
+    rows.flatMap((row) => {
+      if (row === "separator" || without.includes(row.id)) return [];
+      const { id, hint, disabled, why, run, submenu } = row;
+      const { text } = parseAccelerator(row.label);
+      if (submenu) return rowsOf(submenu, `${path} > ${text}`);
+      if (!run) return [];
+      const reason = isReady ? (NEED_MARKUPS.includes(id) ? "Select a markup first" : NOT_NOW) : NEEDS_DOCUMENT;
+      return [
+        { label: text.replace(/\.\.\.$/, ""), path, hint, disabled, why: disabled ? (why ?? reason) : undefined, run },
+      ];
+    });
+  return menus.flatMap(({ label, items }) => rowsOf(items, parseAccelerator(label).text));
+}
+
+/** The ids of all entries: no other row has to say the same again. */
+function menuEntryIds(menus: readonly AppMenu[]): ReadonlySet<string> {
+  const idsOf = (rows: readonly MenuBarRow[]): string[] =>
+    rows.flatMap((row) => (row === "separator" ? [] : [row.id, ...idsOf(row.submenu ?? [])]));
+  return new Set(menus.flatMap(({ items }) => idsOf(items)));
 }

@@ -1,9 +1,9 @@
-import type { TextHit } from "@app/state/app-store";
+import { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view/search";
+import type { TextHit } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { useEffect, useState } from "react";
 import { onDrawing } from "../showDrawing";
-import { quickSearch, searchAndShowHit } from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 const TYPING_PAUSE_MS = 180;

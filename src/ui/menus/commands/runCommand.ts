@@ -1,22 +1,20 @@
-import { closeOpenDrawing } from "@app/drawings/opening";
-import { cycle } from "@app/drawings/tabs";
-import { isToolKind, type ToolKind } from "@app/model/tool-registry";
-import { appStore, showToast } from "@app/state/app-store";
-import {
-  callEngine,
-  desktopHooks,
-  formCommandHooks,
-  goTo,
-  hiddenMarkupHooks,
-  menuHooks,
-  sessionRefuses,
-} from "@app/state/engine-access";
-import { measureStore, pagePanelStore } from "@app/state/panel-stores";
+import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
+import { cycle } from "@app/drawings/tabs/drawingTabs";
+import { isToolKind, type ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { desktopHooks, formCommandHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { FIRST_IN_DIALOG, typeAhead } from "@app/state/typeAhead";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
-import * as frame from "@app/ui/shell/frame/commands";
-import type { ShellAction } from "@quorvel/core/bridge";
+import type { ShellAction } from "@quorvel/core/bridge/menuCommands";
+import * as frame from "../../shell/frame/frameServices";
 import { attempt } from "../attempt";
 import * as features from "../features";
 import { COMPARISON_OPEN } from "../reasons";

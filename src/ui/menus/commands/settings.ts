@@ -1,13 +1,11 @@
-import {
-  listShortcutCommands,
-  type ShortcutCommand,
-  type ShortcutOverrides,
-  saveShortcutOverrides,
-} from "@app/model/shortcuts";
-import { toolRegistry } from "@app/model/tool-registry";
+import { type ShortcutOverrides, saveShortcutOverrides } from "@app/model/shortcuts/overrides";
+import { listShortcutCommands, type ShortcutCommand } from "@app/model/shortcuts/shortcutCommands";
+import { toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import { browserStorage } from "@app/state/browserStorage";
-import { saveViewerSettings, type ViewerSettings, viewerStore } from "@app/state/viewer-store";
-import { applyFieldHighlight, refreshLinks, wakePageBar } from "../features";
+import { saveViewerSettings, type ViewerSettings } from "@app/state/viewer-store/viewerSettings";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { refreshLinks } from "../../sheet/links/frontLinks";
+import { applyFieldHighlight, wakePageBar } from "../../sheet/view-modes/pageBar";
 
 /** The commands that can have keys, as people see them. */
 export function shortcutCommands(): readonly ShortcutCommand[] {

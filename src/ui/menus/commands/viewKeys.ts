@@ -1,9 +1,10 @@
-import { canMeanText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
-import { appStore } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { matchShortcut } from "@app/model/shortcuts/overrides";
+import { canMeanText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { appStore } from "@app/state/app-store/appStore";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { openMenuByKey } from "@app/ui/sheet/menu-actions/menuKey";
-import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids";
+import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import * as features from "../features";
 import { isUnderComparison, runCommand } from "./runCommand";
 import { shortcutCommands } from "./settings";

@@ -1,13 +1,16 @@
 import "./documentDialogs.css";
-import { appStore, requireDocumentBytes } from "@app/state/app-store";
+import { countText } from "@app/model/wording";
+import { appStore } from "@app/state/app-store/appStore";
+import { requireDocumentBytes } from "@app/state/app-store/documentBytes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { countText, DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DestinationChange,
@@ -15,7 +18,7 @@ import {
   type DestinationEntry,
   listDestinations,
   MAX_DEST_NAME_CHARS,
-} from "@quorvel/editing/pages/navigation/named-destinations";
+} from "@quorvel/editing/pages/navigation/named-destinations/namedDestinations";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { changeDestination, deletedText, renamedText, usesText } from "./destinationChanges";
 

@@ -1,13 +1,18 @@
 import "./documentDialogs.css";
-import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
-import { requireDocumentBytes } from "@app/state/app-store";
+import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import { op } from "@app/commands/pages/command-frame/op";
+import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { requireDocumentBytes } from "@app/state/app-store/documentBytes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button, onFirstClick } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Empty, Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
@@ -16,7 +21,7 @@ import {
   MAX_FIELD_CHARS,
   readDocProps,
   writeDocProps,
-} from "@quorvel/editing/pages/standards/document-properties";
+} from "@quorvel/editing/pages/standards/document-properties/documentProperties";
 import { useEffect, useState } from "react";
 import { dateText, exactFileSize, pageSizeText } from "./propertyTexts";
 

@@ -1,14 +1,16 @@
-import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
-import { countText } from "@app/widgets/dialog-shell";
+import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import { op } from "@app/commands/pages/command-frame/op";
+import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { countText } from "@app/model/wording";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DestinationChange,
   type DestinationEdit,
   type DestinationEntry,
   editDestinations,
-} from "@quorvel/editing/pages/navigation/named-destinations";
+} from "@quorvel/editing/pages/navigation/named-destinations/namedDestinations";
 
 export type ChangeOutcome =
   | { readonly kind: "done"; readonly edit: DestinationEdit }

@@ -1,5 +1,5 @@
-import type { Size } from "@quorvel/core/geometry";
-import { fromPoints, PAPER_SIZES } from "@quorvel/editing/pages/frame";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { fromPoints, PAPER_SIZES } from "@quorvel/editing/pages/frame/pageSizes";
 
 const ISO_SIZES = PAPER_SIZES.filter(({ id }) => /^A[0-5]$/.test(id));
 const TOLERANCE_MM = 2;

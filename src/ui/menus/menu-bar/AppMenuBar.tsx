@@ -3,14 +3,13 @@ import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BrandMark } from "@app/ui/header/app-header/BrandMark";
-import { onFirstClick } from "@app/widgets/button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { attempt } from "../attempt";
-import { CommandSearch } from "../command-search";
+import { CommandSearch } from "../command-search/CommandSearch";
 import { MarkedLabel } from "./AppMenuRow";
 import type { BarDialog } from "./appMenus";
-import { dialogLayer } from "./dialogLayer";
 import * as features from "./features";
 import type { AppMenu } from "./menuEntry";
 import { OpenMenu } from "./OpenMenu";
@@ -178,4 +177,17 @@ function TopButton({ label, isOpen, isTabStop, hasFocus, onKeyDown, onPress, onH
       <MarkedLabel label={label} />
     </button>
   );
+}
+
+/** The element at the end of the page that open menus and the bar's dialogs stand in. */
+function dialogLayer(): HTMLElement {
+  const found = document.getElementById("dialog-layer");
+  if (found) return found;
+  const layer = document.createElement("section");
+  layer.id = "dialog-layer";
+  layer.ariaLabel = "Menus and dialogs";
+  layer.className = "dialog-layer";
+  layer.dataset.dialogLayer = "";
+  document.body.append(layer);
+  return layer;
 }

@@ -1,21 +1,24 @@
 import { navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
-import { hideMarkupsNote } from "@app/model/measuring/rules";
-import type { AppState } from "@app/state/app-store";
-import { desktopHooks, hiddenMarkupHooks, SESSION_REFUSALS, type SessionAction } from "@app/state/engine-access";
+import { setPageLayout } from "@app/commands/markup-and-view/view";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { openPdfUrl } from "@app/drawings/opening/openUrl";
+import { hideMarkupsNote } from "@app/model/measuring/rules/leftOutMarkups";
+import type { AppState } from "@app/state/app-store/appState";
+import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { SESSION_REFUSALS, type SessionAction } from "@app/state/engine-access/sessionPermissions";
 import { reachesServers } from "@app/state/reachesServers";
-import { setThemeMode } from "@app/state/theme";
-import type { RecentFile, ShellAction } from "@quorvel/core/bridge";
-import type { ThemePrefs } from "@quorvel/core/theme";
+import { setThemeMode } from "@app/state/theme/themeChanges";
+import type { RecentFile } from "@quorvel/core/bridge/files";
+import type { ShellAction } from "@quorvel/core/bridge/menuCommands";
+import type { ThemePrefs } from "@quorvel/core/theme/prefs";
 import {
   PAGE_ARRANGEMENTS,
   pageArrangementOf,
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "../../header/app-header/pageLayout";
-import { chooseTool, openPdfUrl } from "../../shell/frame/commands";
-import { runCommand } from "../commands";
-import { setPageLayout } from "../features";
+} from "../../header/app-header/pageArrangement";
+import { runCommand } from "../commands/runCommand";
 import { COMPARISON_OPEN } from "../reasons";
 import { onDrawing } from "../showDrawing";
 import { tidySeparators } from "../tidySeparators";

@@ -1,11 +1,13 @@
+import { useIsSetOpen } from "@app/commands/drawing-set/open-set/openSet";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useTheme } from "@app/state/theme/useTheme";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
+import { useLayoutModified, useProfiles } from "../../settings/profiles/profileStore";
 import { appMenus, type BarActions } from "./appMenus";
-import { useHasSelectedFields, useHideAll, useIsSetOpen, useLayoutModified, useProfiles } from "./features";
+import { useHasSelectedFields, useHideAll } from "./features";
 import type { AppMenu } from "./menuEntry";
 
 /** The File, Edit, View and Help menus as they are now. The command search reads them, too. */

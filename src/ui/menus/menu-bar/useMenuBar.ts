@@ -1,5 +1,6 @@
-import { keepFromDrawing, useEscape } from "@app/widgets/popup";
-import { isModalOpen } from "@app/widgets/view-aids";
+import { useEscape } from "@app/widgets/popup/escape";
+import { keepFromDrawing } from "@app/widgets/popup/useDismiss";
+import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import {
   type KeyboardEvent as ReactKeyboardEvent,
   type RefObject,

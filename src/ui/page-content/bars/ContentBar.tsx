@@ -1,7 +1,7 @@
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { useStore } from "@app/state/useStore";
-import { useEscape } from "@app/widgets/popup";
-import type { Rect } from "@quorvel/core/geometry";
+import { useEscape } from "@app/widgets/popup/escape";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type ReactNode, useEffect, useRef } from "react";
 import { type BarRule, useBarPlace } from "./useBarPlace";

@@ -1,5 +1,5 @@
 import "./contentBars.css";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { useStore } from "@app/state/useStore";
 import { createPortal } from "react-dom";
 import { LinesBar } from "./LinesBar";

@@ -1,11 +1,18 @@
 import { chosenLinesClientBoxes } from "@app/commands/content/contentCommands";
 import { pathListPartial } from "@app/commands/content/contentHandle";
-import { chosenLines, clearChoice, deleteChosenLines, recolourChosenLines } from "@app/commands/content/edit-commands";
-import type { ChosenPaths } from "@app/commands/content/redaction-marks/store";
+import {
+  chosenLines,
+  clearChoice,
+  deleteChosenLines,
+  recolourChosenLines,
+} from "@app/commands/content/edit-commands/chosenObjects";
+import type { ChosenPaths } from "@app/commands/content/redaction-marks/pageEditStore";
 import { placeNearAnchor } from "@app/ui/panels/findingPopover";
 import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
-import { BarButton } from "@app/widgets/bar-controls";
-import { BLACK, type Point, parseHexColour, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { useMemo, useRef } from "react";
 import { ContentBar } from "./ContentBar";
 import type { BarRule } from "./useBarPlace";

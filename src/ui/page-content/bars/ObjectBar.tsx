@@ -1,15 +1,15 @@
 import {
   arrangeSelected,
-  canEditText,
   clearChoice,
   deleteSelectedObject,
-  openTextEditor,
   restyleSelectedText,
-} from "@app/commands/content/edit-commands";
-import { replaceSelectedImage, saveSelectedImage } from "@app/commands/content/picture-and-snip";
-import type { ChosenObject } from "@app/commands/content/redaction-marks/store";
-import { BarButton } from "@app/widgets/bar-controls";
-import { MenuButton } from "@app/widgets/menu";
+} from "@app/commands/content/edit-commands/chosenObjects";
+import { canEditText } from "@app/commands/content/edit-commands/scannedText";
+import { openTextEditor } from "@app/commands/content/edit-commands/textEditor";
+import { replaceSelectedImage, saveSelectedImage } from "@app/commands/content/picture-and-snip/pictureCommands";
+import type { ChosenObject } from "@app/commands/content/redaction-marks/pageEditStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { ContentBar } from "./ContentBar";
 import { TextBar } from "./TextBar";
 

@@ -1,28 +1,26 @@
 import { clientBoxOnPage, clientScaleOnPage } from "@app/commands/content/contentCommands";
-import {
-  canTurnVertical,
-  closeTextEditor,
-  commitTextEdit,
-  editableText,
-  editorColumnHeight,
-  editorDirection,
-  noteTyping,
-  verticalColumnCount,
-} from "@app/commands/content/edit-commands";
-import type { TextEditorState } from "@app/commands/content/redaction-marks/store";
-import { canMeanText, isMacPlatform } from "@app/model/shortcuts";
-import { currentAdapter } from "@app/state/engine-access";
+import { canTurnVertical, editableText, editorDirection } from "@app/commands/content/edit-commands/editedText";
+import { closeTextEditor, noteTyping } from "@app/commands/content/edit-commands/textEditor";
+import { commitTextEdit } from "@app/commands/content/edit-commands/typedText";
+import { editorColumnHeight, verticalColumnCount } from "@app/commands/content/edit-commands/verticalBoxes";
+import type { TextEditorState } from "@app/commands/content/redaction-marks/pageEditStore";
+import { canMeanText, isMacPlatform } from "@app/model/shortcuts/shortcutKeys";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { formatKeyFlag } from "@app/ui/sheet/text-editor/model/editorText";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { classNames } from "@app/widgets/classNames";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { degToRad, type Point, rectWidth } from "@quorvel/core/geometry";
-import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rectWidth } from "@quorvel/core/geometry/rect";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { normaliseLink } from "@quorvel/editing/content/objects/text-runs/typedLinks";
 import { indentList, type ListEdit, type ListKind, toggleList } from "@quorvel/text/editing/lists";
-import { caretPastArabicMarks, editTextDirection, firstStrongDirection } from "@quorvel/text/editing/right-to-left";
-import { blockWrapWidth } from "@quorvel/text/editing/text-blocks";
+import { caretPastArabicMarks } from "@quorvel/text/editing/right-to-left/caretMarks";
+import { editTextDirection, firstStrongDirection } from "@quorvel/text/editing/right-to-left/editDirection";
+import { blockWrapWidth } from "@quorvel/text/editing/text-blocks/textBlock";
 import {
   type KeyboardEvent,
   type MouseEvent,

@@ -5,12 +5,12 @@ import {
   downloadSnip,
   makePageFromSnip,
   setSnipOptions,
-} from "@app/commands/content/picture-and-snip";
-import { pageEditStore, type SnippedArea } from "@app/commands/content/redaction-marks/store";
+} from "@app/commands/content/picture-and-snip/snips";
+import { pageEditStore, type SnippedArea } from "@app/commands/content/redaction-marks/pageEditStore";
 import { sessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Segments } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Segments } from "@app/widgets/field/choices";
 import { ContentBar } from "./ContentBar";
 import type { BarRule } from "./useBarPlace";
 

@@ -1,12 +1,14 @@
-import { textFacesFor } from "@app/commands/content/edit-commands";
+import { textFacesFor } from "@app/commands/content/edit-commands/editedText";
 import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
-import { BarButton, textStyleFlags } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Choice, TypedField } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
-import { BLACK, parseHexColour, toHexColour } from "@quorvel/core/geometry";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import type { FaceOffer } from "@quorvel/text/editing/textFaces";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { textStyleFlags } from "@app/widgets/bar-controls/textChoices";
+import { Button } from "@app/widgets/button/Button";
+import { Choice } from "@app/widgets/field/choices";
+import { TypedField } from "@app/widgets/field/TypedField";
+import { Popup } from "@app/widgets/popup/Popup";
+import { BLACK, parseHexColour, toHexColour } from "@quorvel/core/geometry/colour";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import type { FaceOffer } from "@quorvel/text/editing/textFaces/faceOffers";
 import { useEffect, useRef, useState } from "react";
 import { AlignmentButtons } from "../AlignmentButtons";
 

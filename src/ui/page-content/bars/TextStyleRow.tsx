@@ -1,11 +1,11 @@
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import {
-  BarButton,
   horizontalAlignments,
   type TextStyleFlag,
   textStyleFlags,
   verticalAlignments,
-} from "@app/widgets/bar-controls";
-import { Segments } from "@app/widgets/field";
+} from "@app/widgets/bar-controls/textChoices";
+import { Segments } from "@app/widgets/field/choices";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
 
 /** How a text looks beside its font, size and colour. */

@@ -1,14 +1,14 @@
 import { openContentHandle, pageObjectsFor } from "@app/commands/content/contentHandle";
-import { openTextEditor } from "@app/commands/content/edit-commands";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { openTextEditor } from "@app/commands/content/edit-commands/textEditor";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { deletePages } from "@app/commands/pages/pageOrder";
-import { chooseTool } from "@app/commands/tool-choice";
-import { openBytes } from "@app/drawings/opening";
-import { activate } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
 import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
-import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 

@@ -1,5 +1,5 @@
 import { indentList, type ListEdit, listBackspace, listEnter } from "@quorvel/text/editing/lists";
-import { backspaceArabicMark, deleteArabicMark } from "@quorvel/text/editing/right-to-left";
+import { backspaceArabicMark, deleteArabicMark } from "@quorvel/text/editing/right-to-left/caretMarks";
 import type { KeyboardEvent } from "react";
 
 /** What a key does to the text beyond what every field does; null leaves it to the field. */

@@ -1,8 +1,8 @@
-import { editorColumnHeight } from "@app/commands/content/edit-commands";
-import type { TextEditorState } from "@app/commands/content/redaction-marks/store";
-import { standardFontCss } from "@app/widgets/view-aids/texts";
-import { cssColour } from "@quorvel/core/geometry";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { editorColumnHeight } from "@app/commands/content/edit-commands/verticalBoxes";
+import type { TextEditorState } from "@app/commands/content/redaction-marks/pageEditStore";
+import { standardFontCss } from "@app/widgets/view-aids/authorAndTime";
+import { cssColour } from "@quorvel/core/geometry/colour";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { CSSProperties } from "react";
 
 /** Around the letters, in pixels. */

@@ -1,7 +1,8 @@
 import { clientBoxOnPage } from "@app/commands/content/contentCommands";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { moveRect, type Point, type Rect, rectsIntersect, type Size } from "@quorvel/core/geometry";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { moveRect, rectsIntersect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 

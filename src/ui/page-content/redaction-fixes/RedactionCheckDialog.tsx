@@ -1,18 +1,34 @@
-import { findingKey, findingSentence, type RedactionCheckResult } from "@app/commands/content/redaction-check/records";
+import {
+  type FixCategory,
+  findingKey,
+  findingSentence,
+  type RedactionCheckResult,
+  type RedactionFinding,
+} from "@app/commands/content/redaction-check/redactionFindings";
 import {
   closeRedactionCheck,
   redactionCheckStore,
   saveCheckReport,
   saveCheckReportPdf,
-} from "@app/commands/content/redaction-check/running";
+} from "@app/commands/content/redaction-check/runRedactionCheck";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice, Progress } from "@app/widgets/notices";
 import { fixFindings } from "./fixFindings";
-import { fixTitle } from "./fixTitle";
+
+const CATEGORY_TEXTS: Readonly<Record<FixCategory, string>> = {
+  metadata: "the document's properties (title, subject, author, keywords) and XMP metadata",
+  scripts: "the file's scripts and actions",
+  attachments: "the attached files",
+  forms: "the form fields",
+  bookmarks: "the bookmarks",
+  hiddenText: "the hidden text on the pages",
+  overlapping: "content hidden under other content",
+  outsidePage: "content outside the page edges",
+};
 
 /** What is left of redacted content in the file that a save would write, and what takes it away. */
 export function RedactionCheckDialog() {
@@ -92,4 +108,20 @@ function summaryOf({ passed, findings }: RedactionCheckResult): string {
   if (passed) return "Passed: nothing of the redacted content is left in the file.";
   if (findings.length === 0) return "The check could not finish";
   return `${findings.length} ${findings.length === 1 ? "thing" : "things"} left in the file`;
+}
+
+/** What repairing a finding does. */
+export function fixTitle({ fix }: Pick<RedactionFinding, "fix">): string {
+  switch (fix?.kind) {
+    case "sanitise":
+      return `Removes ${fix.cats.map((category) => CATEGORY_TEXTS[category]).join(", ")}`;
+    case "reapply":
+      return "Applies the redaction over this area again";
+    case "markup":
+      return "Takes the redacted words out of this markup's text";
+    case "scrub":
+      return fix.removes ? `Removes ${fix.removes}` : "Blanks the redacted words in this part of the file";
+    default:
+      return "";
+  }
 }

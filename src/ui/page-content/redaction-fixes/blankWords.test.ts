@@ -3,7 +3,7 @@ import { loadPdfAsIs, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary"
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
 import { blankWordsInObjects } from "./blankWords";
-import { blankWholeWords, removeWholeWords } from "./words";
+import { blankWholeWords, removeWholeWords } from "./wordRemoval";
 
 test.each([
   ["See plot, then road", ["plot"], "See, then road"],

@@ -1,5 +1,5 @@
+import { joinGlyphs } from "@app/commands/content/redaction-check/checkedGlyphs";
 import { readGlyph } from "@app/commands/content/redaction-check/contentTexts";
-import { joinGlyphs } from "@app/commands/content/redaction-check/glyphs";
 import {
   isPackedFile,
   type StoredText,
@@ -7,7 +7,8 @@ import {
   storedTextsOf,
   wideEncodingOf,
 } from "@app/commands/content/redaction-check/storedTexts";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
 import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
 import {
@@ -16,9 +17,9 @@ import {
   isDictOperand,
   isStringOperand,
   type Operand,
-  parseContentStream,
-  serializeContent,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/contentOp";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
+import { serializeContent } from "@quorvel/editing/content/stream/operations/serializeContent";
 import {
   checkContentIsWhole,
   pageContentBytes,
@@ -30,10 +31,11 @@ import {
   pageParts,
   type StreamPart,
   streamParts,
-  withContent,
-} from "@quorvel/editing/pages/content/rewriting";
-import { removeStoredFile } from "@quorvel/editing/pages/files/attachments";
-import { collectGarbage, dictEntry, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+} from "@quorvel/editing/pages/content/rewriting/contentParts";
+import { withContent } from "@quorvel/editing/pages/content/rewriting/rewriteContent";
+import { removeStoredFile } from "@quorvel/editing/pages/files/attachments/documentAttachments";
+import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import {
   PDFArray,
   PDFDict,
@@ -47,7 +49,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
-import { blankWholeWords, removeWholeWords, termRanges } from "./words";
+import { blankWholeWords, removeWholeWords, termRanges } from "./wordRemoval";
 
 /** Words to take out of one object of a file. */
 export interface WordScrub {

@@ -1,14 +1,19 @@
-import { bytesToCheck, redactionCheckStore, runRedactionCheck } from "@app/commands/content/redaction-check/running";
+import {
+  bytesToCheck,
+  redactionCheckStore,
+  runRedactionCheck,
+} from "@app/commands/content/redaction-check/runRedactionCheck";
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { frontDrawing } from "@app/state/drawing";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { addAttachmentsToFile, listAttachments, readAttachment } from "@quorvel/editing/pages/files/attachments";
+import { frontDrawing } from "@app/state/drawing/front";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { addAttachmentsToFile, readAttachment } from "@quorvel/editing/pages/files/attachments/documentAttachments";
+import { listAttachments } from "@quorvel/editing/pages/files/attachments/listAttachments";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
 import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { fixFindings } from "./fixFindings";
-import { fixTitle } from "./fixTitle";
+import { fixTitle } from "./RedactionCheckDialog";
 
 test("forms and attached files lose the redacted words, and nothing else", async () => {
   const form = testForm({

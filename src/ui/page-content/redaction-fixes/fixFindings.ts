@@ -1,19 +1,20 @@
-import type { CheckArea, RedactionFinding } from "@app/commands/content/redaction-check/records";
+import type { CheckArea, RedactionFinding } from "@app/commands/content/redaction-check/redactionFindings";
 import {
   bytesToCheck,
   lastCheckInputs,
   redactionCheckStore,
   runRedactionCheck,
-} from "@app/commands/content/redaction-check/running";
-import { runBusy } from "@app/commands/content/redaction-marks/store";
+} from "@app/commands/content/redaction-check/runRedactionCheck";
+import { runBusy } from "@app/commands/content/redaction-marks/pageEditStore";
 import { type SanitiseChoices, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
-import { bytesForEdit, reopenWith } from "@app/commands/pages/command-frame";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ScrubbedFile, WordScrub } from "./blankWords";
-import { removeWholeWords } from "./words";
+import { removeWholeWords } from "./wordRemoval";
 
 /** Takes away what the findings tell of, and checks the file again. */
 export async function fixFindings(findings: readonly RedactionFinding[]): Promise<void> {
@@ -86,7 +87,7 @@ async function blankWords(scrubs: readonly WordScrub[]): Promise<ScrubbedFile | 
 
 /** Null when it was not done. */
 async function removeHidden(categories: readonly string[]): Promise<number | null> {
-  const { SANITISE_CATEGORIES } = await import("@quorvel/editing/pages/hidden-information/sanitise");
+  const { SANITISE_CATEGORIES } = await import("@quorvel/editing/pages/hidden-information/sanitise/sanitise");
   const choices = Object.fromEntries(
     SANITISE_CATEGORIES.map((category) => [category, categories.includes(category)]),
   ) as SanitiseChoices;

@@ -1,6 +1,7 @@
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
-import { reportEngineFailure } from "@app/state/engine-access";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 

@@ -1,6 +1,6 @@
 import "./redaction.css";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
-import type { ToolKind } from "@app/model/tool-registry";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
 import { EachGuarded } from "@app/ui/shell/frame/Guarded";

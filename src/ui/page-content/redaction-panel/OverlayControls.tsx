@@ -1,10 +1,10 @@
 import { setOverlayOptions } from "@app/commands/content/redaction-marks/marks";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { TypedField } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { TypedField } from "@app/widgets/field/TypedField";
+import { Popup } from "@app/widgets/popup/Popup";
 import { useRef, useState } from "react";
 import { AlignmentButtons } from "../AlignmentButtons";
 import { cleanRedactionCode, loadRedactionCodes, REDACTION_CODE_LIMITS, saveRedactionCodes } from "./codes";

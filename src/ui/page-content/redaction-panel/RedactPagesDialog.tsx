@@ -1,10 +1,10 @@
 import { markChosenPages, pagesToRedact } from "@app/commands/content/redaction-marks/marks";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { RadioRow } from "@app/widgets/field";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { RadioRow } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";

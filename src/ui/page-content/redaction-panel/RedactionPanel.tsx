@@ -7,7 +7,7 @@ import {
   markRowsByPage,
   removeMarks,
 } from "@app/commands/content/redaction-marks/marks";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import {
   DETAIL_KINDS,
   markSearchResults,
@@ -17,14 +17,14 @@ import {
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { CheckRow, SearchField } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, SearchField } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
-import { PanelHead, Section } from "@app/widgets/panel";
-import { useFocusReturn } from "@app/widgets/popup";
+import { PanelHead, Section } from "@app/widgets/Panel";
+import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
 import { Pill } from "@app/widgets/status";
-import { authorAndTime } from "@app/widgets/view-aids/texts";
+import { authorAndTime } from "@app/widgets/view-aids/authorAndTime";
 import { useMemo, useRef } from "react";
 import { useRedactingText } from "./useRedactingText";
 

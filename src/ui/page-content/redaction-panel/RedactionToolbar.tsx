@@ -1,12 +1,12 @@
 import "./redaction.css";
 import { askToRedact, setOverlayOptions } from "@app/commands/content/redaction-marks/marks";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useStore } from "@app/state/useStore";
 import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { OverlayTextOptions, RedactionCodesButton } from "./OverlayControls";
 import { useRedactingText } from "./useRedactingText";
 

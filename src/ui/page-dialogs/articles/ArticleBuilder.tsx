@@ -1,12 +1,13 @@
-import { articleBuilder, createArticle, MAX_TITLE_CHARS } from "@app/commands/pages/articles";
+import { articleBuilder, MAX_TITLE_CHARS } from "@app/commands/pages/articles/articleBuilder";
+import { createArticle } from "@app/commands/pages/articles/articles";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { viewHooks } from "@app/state/engine-access";
+import { frontDrawing } from "@app/state/drawing/front";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
-import { Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { Field } from "@app/widgets/field/Field";
 import { useState } from "react";
 
 /**

@@ -1,10 +1,11 @@
 import "./articles.css";
-import { articleBuilder, articlesInFront } from "@app/commands/pages/articles";
+import { articleBuilder } from "@app/commands/pages/articles/articleBuilder";
+import { articlesInFront } from "@app/commands/pages/articles/articles";
 import { countText } from "@app/model/wording";
-import { type Article, viewHooks } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { type Article, viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useEffect, useRef, useState } from "react";
 

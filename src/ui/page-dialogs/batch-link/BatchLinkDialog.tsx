@@ -1,6 +1,10 @@
 import "./batchLink.css";
 import { addBatchLinks, unsavedText, updateBatchLinks } from "@app/commands/drawing-set/batch-links/batchLinkMarkups";
-import type { BatchScan, LinkCandidate } from "@app/commands/drawing-set/batch-links/scan";
+import {
+  type BatchScan,
+  type LinkCandidate,
+  scanBatchLinks,
+} from "@app/commands/drawing-set/batch-links/scanBatchLinks";
 import {
   batchLinkStore,
   closeBatchLink,
@@ -10,17 +14,19 @@ import {
   undoBatch,
 } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
 import { Empty, Notice, Progress } from "@app/widgets/notices";
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { readPageLinksOf } from "../../sheet/links/frontLinks";
 import { FoundLinks, OldLinks } from "./linkLists";
-import { useBatchScan } from "./useBatchScan";
+
+const START: BatchScanState = { kind: "reading", done: 0, total: 1 };
 
 /** Links the sheet numbers in the text of a drawing, or of a whole set, to their sheets. */
 export function BatchLinkDialog() {
@@ -198,4 +204,30 @@ function foundText({ skipped, ambiguous, sheets, loading }: BatchScan, found: nu
   ];
   const read = `${parts.filter(Boolean).join(", ")}. ${countText(sheets.length, "sheet")} read.`;
   return [read, stillLoadingText(loading)].filter(Boolean).join(" ");
+}
+
+type BatchScanState =
+  | { readonly kind: "reading"; readonly done: number; readonly total: number }
+  | { readonly kind: "failed" }
+  | { readonly kind: "read"; readonly scan: BatchScan };
+
+/** Reads the sheets, and again for other choices; the reading before is given up. */
+function useBatchScan(withTitles: boolean): BatchScanState {
+  const [state, setState] = useState<BatchScanState>(START);
+  useEffect(() => {
+    const reading = new AbortController();
+    const { signal } = reading;
+    const tell = (next: BatchScanState) => signal.aborted || setState(next);
+    tell(START);
+    const onProgress = (done: number, total: number) => tell({ kind: "reading", done, total });
+    scanBatchLinks({ withTitles, signal, onProgress, readLinks: readPageLinksOf }).then(
+      (scan) => tell(scan ? { kind: "read", scan } : { kind: "failed" }),
+      (error) => {
+        console.error("The sheets could not be read:", error);
+        tell({ kind: "failed" });
+      },
+    );
+    return () => reading.abort();
+  }, [withTitles]);
+  return state;
 }

@@ -1,7 +1,7 @@
-import type { BatchScan, LinkCandidate } from "@app/commands/drawing-set/batch-links/scan";
-import { findTypedSheet, type NumberedSheet, sheetDisplayText } from "@app/model/sheets/title-blocks";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import type { BatchScan, LinkCandidate } from "@app/commands/drawing-set/batch-links/scanBatchLinks";
+import { findTypedSheet, type NumberedSheet, sheetDisplayText } from "@app/model/sheets/title-blocks/sheetReferences";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { Empty } from "@app/widgets/notices";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { memo, useCallback, useEffect, useId, useMemo, useState } from "react";

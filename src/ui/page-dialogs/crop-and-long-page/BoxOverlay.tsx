@@ -1,12 +1,13 @@
 import "./boxes.css";
 import { endBox } from "@app/commands/pages/cropLabelsSelection";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { Button } from "@app/widgets/button";
-import { useEscape } from "@app/widgets/popup";
+import { Button } from "@app/widgets/button/Button";
+import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { type CSSProperties, useEffect } from "react";
 import { followPinning, PinBar } from "../paperclips/pinning";
 import { CropBar } from "./CropBar";

@@ -1,14 +1,11 @@
-import { type LongPageMode, makeLongPage } from "@app/commands/pages/long-page";
+import { type LongPageMode, makeLongPage } from "@app/commands/pages/long-page/makeLongPage";
+import { countText } from "@app/model/wording";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import {
-  closePageDialog,
-  countText,
-  DialogButtons,
-  DialogShell,
-  PageRangeField,
-  usePageRangeText,
-} from "@app/widgets/dialog-shell";
-import { RadioRows } from "@app/widgets/field";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { RadioRows } from "@app/widgets/field/choices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
 

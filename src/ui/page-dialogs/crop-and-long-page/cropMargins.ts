@@ -1,6 +1,8 @@
 import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
-import { type Rect, rectHeight, rectWidth, rotatedSize } from "@quorvel/core/geometry";
-import { fromPoints, orient, PAPER_SIZES, type PaperUnit, toPoints } from "@quorvel/editing/pages/frame";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { fromPoints, orient, PAPER_SIZES, type PaperUnit, toPoints } from "@quorvel/editing/pages/frame/pageSizes";
 import { type PageMargins, userMarginsToView } from "@quorvel/editing/pages/sequence/pageGeometry";
 
 /** Margins as they are typed. */

@@ -1,8 +1,10 @@
-import { showToast } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { askOnSheet } from "@app/state/sheetAsk";
-import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** A smaller box was a click. In pixels. */

@@ -1,9 +1,11 @@
 import { deletePages } from "@app/commands/pages/pageOrder";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell } from "@app/widgets/dialog-shell";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
+import { Button } from "@app/widgets/button/Button";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 

@@ -1,9 +1,14 @@
 import { insertBlank } from "@app/commands/pages/pageOrder";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { closePageDialog, countText, DialogButtons, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
-import { Choice, Field, Segments } from "@app/widgets/field";
-import type { Size } from "@quorvel/core/geometry";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { Choice, Segments } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   fromPoints,
@@ -13,7 +18,7 @@ import {
   type PaperUnit,
   toPoints,
   validPageSize,
-} from "@quorvel/editing/pages/frame";
+} from "@quorvel/editing/pages/frame/pageSizes";
 import { useState } from "react";
 import { InsertPlace } from "./InsertPlace";
 

@@ -1,7 +1,11 @@
-import { insertFromFile } from "@app/commands/pages/insert-replace-extract";
+import { insertFromFile } from "@app/commands/pages/insert-replace-extract/inserting";
+import { countText } from "@app/model/wording";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import { closePageDialog, countText, DialogButtons, DialogShell, usePageRangeText } from "@app/widgets/dialog-shell";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
 import { InsertPlace } from "./InsertPlace";

@@ -1,5 +1,5 @@
-import { PageRangeField, type usePageRangeText } from "@app/widgets/dialog-shell";
-import { Choice } from "@app/widgets/field";
+import { PageRangeField, type usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { Choice } from "@app/widgets/field/choices";
 
 type Side = "before" | "after";
 

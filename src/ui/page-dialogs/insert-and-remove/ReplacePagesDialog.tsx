@@ -1,16 +1,13 @@
-import { replacePages } from "@app/commands/pages/insert-replace-extract";
+import { replacePages } from "@app/commands/pages/insert-replace-extract/inserting";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import {
-  closePageDialog,
-  countText,
-  DialogButtons,
-  DialogShell,
-  PageRangeField,
-  usePageRangeText,
-} from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { CheckRow } from "@app/widgets/field/choices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
 import { type PickedPages, SourcePicker } from "./SourcePicker";

@@ -1,10 +1,11 @@
 import "./sourcePicker.css";
-import { readSources, renderSourceThumb } from "@app/commands/pages/insert-replace-extract";
+import { readSources } from "@app/commands/pages/insert-replace-extract/readSources";
+import { renderSourceThumb } from "@app/commands/pages/insert-replace-extract/sourcePictures";
 import { togglePage } from "@app/commands/pages/pageSelection";
+import { countText, formatFileSize } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { countText, formatFileSize } from "@app/widgets/dialog-shell";
 import { Notice } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { useFileReading } from "@app/widgets/view-aids/useFileReading";

@@ -1,16 +1,23 @@
 import "./pageActions.css";
+import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { MAX_URI_LENGTH, type PageAction } from "@quorvel/editing/pages/navigation/pageActionRules";
+import {
+  MAX_URI_LENGTH,
+  type PageAction,
+  type PageActionEdit,
+} from "@quorvel/editing/pages/navigation/pageActionRules";
 import { useEffect, useRef, useState } from "react";
 import { type ActionChoice, actionFromChoice, choiceOf } from "./actionChoices";
 import { closePageActions } from "./pageActionsState";
 import { type ReadActions, readPageActionsCached } from "./readingActions";
-import { savePageActions } from "./savePageActions";
 
 const [SHOWN, LEFT] = ["When shown", "When left"];
 
@@ -133,4 +140,15 @@ function ActionGroup({ name, isReading, pageCount, stored, value, onChange }: Ac
       )}
     </div>
   );
+}
+
+/** Tells whether it was done; the person is told why not. */
+export async function savePageActions(edit: PageActionEdit): Promise<boolean> {
+  const isDone = await changeDrawing("Page actions", async (before) => {
+    const { writePageActions } = await import("@quorvel/editing/pages/navigation/pageActions");
+    return { bytes: await writePageActions(before, [edit]), result: true };
+  });
+  if (!isDone) return false;
+  showToast(`Page ${edit.page + 1}: actions saved`);
+  return true;
 }

@@ -1,4 +1,5 @@
-import { currentBytes, pageCount } from "@app/commands/pages/command-frame";
+import { currentBytes } from "@app/commands/pages/command-frame/drawingBytes";
+import { pageCount } from "@app/commands/pages/command-frame/op";
 import { askOnce } from "@quorvel/core/events/workerReply";
 import { mayHavePageActions, type OpenCloseActions } from "@quorvel/editing/pages/navigation/pageActionRules";
 import { createPageActionsWorker } from "@quorvel/editing/pages/workers/createWorkers";

@@ -1,11 +1,11 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { appStore } from "@app/state/app-store";
-import { goTo } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { beforeAll, expect, test, vi } from "vitest";
+import { savePageActions } from "./PageActionsDialog";
 import { pageActionsState } from "./pageActionsState";
 import { readPageActionsCached } from "./readingActions";
-import { savePageActions } from "./savePageActions";
 import { watchPageActions } from "./watchPages";
 
 const address = (uri: string) => `<< /S /URI /URI (${uri}) >>`;

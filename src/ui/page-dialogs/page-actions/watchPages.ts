@@ -1,7 +1,8 @@
-import { currentBytes } from "@app/commands/pages/command-frame";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing";
-import { goTo } from "@app/state/engine-access";
+import { currentBytes } from "@app/commands/pages/command-frame/drawingBytes";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PageAction } from "@quorvel/editing/pages/navigation/pageActionRules";
 import { pageActionsState } from "./pageActionsState";

@@ -3,11 +3,14 @@ import { setLabels, startBox, textsInBox } from "@app/commands/pages/cropLabelsS
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { hasCustomLabels, type LabelStyle, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { hasCustomLabels, type LabelStyle, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { useEffect, useMemo, useState } from "react";
 import { firstNumber, LABEL_STYLE_CHOICES, labelledByTexts, numberedPages } from "./newLabels";
 

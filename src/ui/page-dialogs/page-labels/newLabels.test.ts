@@ -1,4 +1,4 @@
-import { pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { expect, test } from "vitest";
 import { firstNumber, labelledByTexts, numberedPages } from "./newLabels";
 

@@ -4,8 +4,8 @@ import {
   type LabelRange,
   type LabelStyle,
   pageLabels,
-  setLabelRange,
-} from "@quorvel/editing/pages/sequence/pageLabels";
+} from "@quorvel/editing/pages/sequence/labelTexts";
+import { setLabelRange } from "@quorvel/editing/pages/sequence/pageLabels";
 
 const MAX_TEXT = 60;
 

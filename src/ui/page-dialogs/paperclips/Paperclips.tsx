@@ -1,13 +1,15 @@
 import "./paperclips.css";
 import { deletePageAttachment, downloadPageAttachment, movePageAttachment } from "@app/commands/pages/attachments";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter, type EngineHandles } from "@app/state/engine-access";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Icon } from "@app/widgets/icon";
-import { useEscape } from "@app/widgets/popup";
+import { Icon } from "@app/widgets/Icon";
+import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import { type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import { type PagePin, PagePins } from "./pagePins";
 

@@ -1,5 +1,6 @@
-import type { EngineHandles } from "@app/state/engine-access";
-import { type Rect, rectFromArray } from "@quorvel/core/geometry";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** A file that is pinned to a page. */

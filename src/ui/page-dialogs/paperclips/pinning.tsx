@@ -1,12 +1,12 @@
 import { pinFiles } from "@app/commands/pages/attachments";
 import { endBox } from "@app/commands/pages/cropLabelsSelection";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { askOnSheet } from "@app/state/sheetAsk";
-import { Button } from "@app/widgets/button";
-import type { Point } from "@quorvel/core/geometry";
+import { Button } from "@app/widgets/button/Button";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { CSSProperties } from "react";
 
 /** A press that moves further is no click. In pixels. */

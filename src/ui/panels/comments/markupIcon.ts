@@ -1,5 +1,5 @@
-import { type ToolKind, toolRegistry } from "@app/model/tool-registry";
-import type { IconName } from "@app/widgets/icon";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { type ToolKind, toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import type { MarkupKind } from "@quorvel/annotations/model/markupRecord";
 
 const icons = new Map<ToolKind, IconName>(toolRegistry.map(({ id, icon }) => [id, icon]));

@@ -1,18 +1,19 @@
 import "@app/widgets/look";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { endTextEdit } from "@app/state/textEditing";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { MarkupList } from ".";
+import { MarkupList } from "./table/MarkupList";
 
 let root: Root;
 let host: HTMLElement;

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { nextRowHeight, rowSegments, rowWindow, scrollTargetFor } from "./rowWindow";
-import { placePopupBesideTable } from "./toolbar/placing";
+import { placePopupBesideTable } from "./toolbar/BesideTablePopup";
 
 test.each([
   [200, 0, 800, 30, { start: 0, end: 200 }],

@@ -1,10 +1,10 @@
 import "./markupPopup.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { shownNoteId } from "@app/state/noteFocus";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { type PointerEvent, useRef } from "react";
 import { NoteBox } from "../comments/editor/NoteBox";
 import { useSelectedRows } from "../style/selectedRows";

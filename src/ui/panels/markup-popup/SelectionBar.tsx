@@ -2,16 +2,16 @@ import {
   deleteSelection,
   duplicateSelection,
   groupSelection,
-  showLeftPanel,
   updateSelectedMarkups,
-} from "@app/commands/markup-and-view";
+} from "@app/commands/markup-and-view/markups";
 import type { MarkupRow } from "@app/model/markupRow";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { commentOnSelection } from "@app/state/noteFocus";
-import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
-import { BarButton } from "@app/widgets/bar-controls";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { showLeftPanel } from "@app/state/sidePanels";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { type CSSProperties, memo, type Ref, useRef } from "react";
+import { openSelectionMenu } from "../../sheet/menu-actions/openMenus";
 
 /** Between the "More" button and its menu. */
 const MENU_GAP = 4;

@@ -1,14 +1,15 @@
 import "@app/widgets/look";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { MarkupPopup } from ".";
+import { MarkupPopup } from "./MarkupPopup";
 
 let root: Root;
 let host: HTMLElement;

@@ -1,6 +1,8 @@
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { menuHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { noteWishes } from "@app/state/noteFocus";
 import { afterEach, expect, test, vi } from "vitest";
 import { placeMarkupPopup } from "./popupPlace";

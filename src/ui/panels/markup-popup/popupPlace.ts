@@ -1,6 +1,7 @@
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { placeBesideAnchor } from "@app/ui/sheet/stage/placeBesideAnchor";
-import { clamp, type Point, type Size } from "@quorvel/core/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 /** So much of the selection has to be in view. */
 const LEAST_VISIBLE = 24;

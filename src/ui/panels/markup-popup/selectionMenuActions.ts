@@ -1,7 +1,9 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { callEngine, menuHooks } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { renameInPanel } from "@app/state/noteFocus";
-import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
+import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { saveToToolSet } from "./toolSetMenu";
 

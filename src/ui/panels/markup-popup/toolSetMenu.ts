@@ -1,7 +1,7 @@
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { chestSets } from "@app/toolchest/model/toolChest";
-import { requestNewSet, saveMarkupsAsTools } from "@app/toolchest/using-tools";
+import { requestNewSet, saveMarkupsAsTools } from "@app/toolchest/using-tools/savingMarkups";
 import type { ContextMenuRow } from "@app/ui/menus/contextMenuModel";
 
 const SET = "chest:";

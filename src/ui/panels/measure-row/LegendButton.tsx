@@ -1,8 +1,8 @@
-import type { LegendSettings } from "@app/markuplist/legend/legendModel";
+import type { LegendSettings } from "@app/markuplist/legend/legendSettings";
 import { togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { LegendPopup } from "@app/ui/header/slots";
 import { useIsReady } from "@app/ui/header/useIsReady";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useRef, useState } from "react";
 
 const POPUP = "legend";

@@ -1,28 +1,24 @@
 import "./legendPopup.css";
-import { type OtherDrawings, otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
-import { selectMarkups } from "@app/commands/markup-and-view";
-import { chooseTool } from "@app/commands/tool-choice";
+import { type OtherDrawings, otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/legendMarkups";
+import { isLegend, isRowOff, isSameRow, type LegendRow, legendRowsAll } from "@app/markuplist/legend/legendRows";
 import {
   DEFAULT_LEGEND_SETTINGS,
-  isLegend,
-  isRowOff,
-  isSameRow,
   type LegendColumn,
-  type LegendRow,
   type LegendSettings,
   legendColumnLabels,
-  legendRowsAll,
-} from "@app/markuplist/legend/legendModel";
+} from "@app/markuplist/legend/legendSettings";
 import { legendSources } from "@app/markuplist/legend/legendSources";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { closePopup } from "@app/state/namedPopup";
-import { Button } from "@app/widgets/button";
-import { CheckRow, RadioRows } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, RadioRows } from "@app/widgets/field/choices";
+import { Popup } from "@app/widgets/popup/Popup";
 import { type RefObject, useMemo } from "react";
 
 interface LegendPopupProps {

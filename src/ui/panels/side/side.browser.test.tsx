@@ -1,15 +1,18 @@
 import "@app/widgets/look";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
-import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { pagePanelStore } from "@app/state/panel-stores";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { LeftSidePanel } from "./left-panel";
-import { PagesPanel } from "./pages";
+import { LeftSidePanel } from "./left-panel/LeftSidePanel";
+import { PagesPanel } from "./pages/PagesPanel";
 
 const PAGES = 2000;
 let root: Root;

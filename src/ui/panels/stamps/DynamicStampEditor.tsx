@@ -1,22 +1,25 @@
-import {
-  cleanStampText,
-  type DynamicStamp,
-  dateFormatChoices,
-  MAX_CUSTOM_STAMPS,
-  putCustomStamp,
-  STAMP_FIELDS,
-  stampColours,
-  stampFrames,
-  timeFormatChoices,
-} from "@app/model/stamps";
-import { showToast } from "@app/state/app-store";
-import { Button } from "@app/widgets/button";
-import { Swatch } from "@app/widgets/colour-picker";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field, Segments } from "@app/widgets/field";
+import { MAX_CUSTOM_STAMPS, putCustomStamp } from "@app/model/stamps/customStamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { dateFormatChoices, timeFormatChoices } from "@app/model/stamps/datePatterns";
+import { type DynamicStamp, fillDynamicStamp, stampColours, stampFrames } from "@app/model/stamps/dynamicStamp";
+import { STAMP_FIELDS } from "@app/model/stamps/stampText";
+import { showToast } from "@app/state/app-store/toasts";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Button } from "@app/widgets/button/Button";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice, Segments } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { cleanStampText } from "@quorvel/annotations/model/data-records/filledStamp";
 import { useRef, useState } from "react";
 import { StampFormatField } from "./StampFormatField";
-import { type StampFields, StampPreview } from "./StampPreview";
+
+const BORDERS: { readonly [frame in StampFields["frame"]]: string } = {
+  none: "none",
+  single: "2px solid",
+  dashed: "2px dashed",
+  double: "3px double",
+};
 
 const MAX_NAME = 40;
 const MAX_TEMPLATE = 400;
@@ -154,5 +157,25 @@ export function DynamicStampEditor({ stamp, onClose, onSaved }: DynamicStampEdit
       </Field>
       <StampPreview fields={{ ...fields, status: status.trim() || label.trim() || "Approved" }} />
     </DialogShell>
+  );
+}
+
+/** What a stamp is made of while it is edited. */
+type StampFields = Required<Omit<DynamicStamp, "id" | "builtin" | "seal">>;
+
+/** The stamp as it would be placed now. */
+function StampPreview({ fields }: { readonly fields: StampFields }) {
+  const name = useAppStore(({ author }) => author);
+  const stamp = { ...fields, id: "", builtin: false };
+  const { lines } = fillDynamicStamp(stamp, { name, now: new Date(), locale: dateLocale(), page: 1 });
+  return (
+    <section className="stamp-preview" aria-label="Preview">
+      <div style={{ color: fields.colour, border: BORDERS[fields.frame] }}>
+        {lines.map((line, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing but their place
+          <p key={place}>{line}</p>
+        ))}
+      </div>
+    </section>
   );
 }

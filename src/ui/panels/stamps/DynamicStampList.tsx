@@ -1,23 +1,20 @@
 import "./stamps.css";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { builtInStamps, DYNAMIC_STAMP_PREFIX, unsignedSealStamp } from "@app/model/stamps/builtInStamps";
 import {
-  builtInStamps,
   customStamps,
-  DYNAMIC_STAMP_PREFIX,
-  type DynamicStamp,
   deleteCustomStamp,
   mergeCustomStamps,
   onCustomStampsChange,
-  readStampFile,
   STAMP_FILE_MAX_BYTES,
-  unsignedSealStamp,
-  writeStampFile,
-} from "@app/model/stamps";
+} from "@app/model/stamps/customStamps";
+import type { DynamicStamp } from "@app/model/stamps/dynamicStamp";
+import { readStampFile, writeStampFile } from "@app/model/stamps/stampFile";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { reportEngineFailure } from "@app/state/engine-access";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { showToast } from "@app/state/app-store/toasts";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { useState, useSyncExternalStore } from "react";
 import { DynamicStampEditor } from "./DynamicStampEditor";

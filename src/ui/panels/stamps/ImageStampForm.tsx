@@ -1,5 +1,5 @@
 import "./stamps.css";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { FileButton } from "@app/widgets/button/FileButton";
 
 /** Makes a stamp of a picture, on the current page. */

@@ -1,5 +1,5 @@
-import type { PatternChoice } from "@app/model/stamps";
-import { Choice } from "@app/widgets/field";
+import type { PatternChoice } from "@app/model/stamps/datePatterns";
+import { Choice } from "@app/widgets/field/choices";
 import { useState } from "react";
 
 const OTHER = "other";

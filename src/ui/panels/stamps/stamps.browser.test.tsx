@@ -1,11 +1,12 @@
 import "@app/widgets/look";
-import { customStamps, type DynamicStamp, saveCustomStamps } from "@app/model/stamps";
-import { appStore } from "@app/state/app-store";
+import { customStamps, saveCustomStamps } from "@app/model/stamps/customStamps";
+import type { DynamicStamp } from "@app/model/stamps/dynamicStamp";
+import { appStore } from "@app/state/app-store/appStore";
 import { useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { DynamicStampList } from ".";
+import { DynamicStampList } from "./DynamicStampList";
 
 let root: Root;
 let host: HTMLElement;

@@ -1,9 +1,6 @@
 import { CheckedField } from "@app/measure/CheckedField";
 import {
   canCarryThickness,
-  parseOpenings,
-  parseRise,
-  parseSize,
   setLabelVolume,
   setSlopeRise,
   setThickness,
@@ -12,18 +9,15 @@ import {
   sharedSizeOf,
   type TakeoffDetails,
   takeoffDetails,
-} from "@app/measure/details/edits";
+} from "@app/measure/details/edits/takeoffInputs";
+import { parseOpenings, parseRise, parseSize } from "@app/measure/details/edits/typedInputs";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import {
-  areaUnitText,
-  parseWidthOrDepth,
-  type TypedNumber,
-  toMetres,
-  twoPlaces,
-  volumeText,
-} from "@app/model/measuring/quantity-units";
-import { CheckRow, FieldRow } from "@app/widgets/field";
-import { roundTo } from "@quorvel/core/geometry";
+import { areaUnitText, twoPlaces, volumeText } from "@app/model/measuring/quantity-units/quantityTexts";
+import { parseWidthOrDepth, type TypedNumber } from "@app/model/measuring/quantity-units/typedNumbers";
+import { toMetres } from "@app/model/measuring/quantity-units/volumes";
+import { CheckRow } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 
 interface MeasureEditFieldsProps {
   readonly record: MarkupRow;

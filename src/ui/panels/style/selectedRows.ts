@@ -1,6 +1,6 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
-import { commonStyleProperties, type StyleProperty } from "@app/model/tool-registry";
+import { commonStyleProperties, type StyleProperty } from "@app/model/tool-registry/styleProperties";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useDeferredValue, useMemo } from "react";
 

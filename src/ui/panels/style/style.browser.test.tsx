@@ -1,12 +1,13 @@
 import "@app/widgets/look";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore } from "@app/state/app-store";
-import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { StylePanelBody } from "./properties";
+import { StylePanelBody } from "./properties/StylePanelBody";
 import { refreshStyleContext, useStyleTarget } from "./properties/styleTarget";
 import { MarkupPropertyBar } from "./property-bar/MarkupPropertyBar";
 

@@ -1,6 +1,7 @@
-import { Button } from "@app/widgets/button";
-import { HexField, Swatch } from "@app/widgets/colour-picker";
-import type { ThemeName } from "@quorvel/core/theme";
+import { Button } from "@app/widgets/button/Button";
+import { HexField } from "@app/widgets/colour-picker/HexField";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import type { ThemeName } from "@quorvel/core/theme/colours";
 
 interface ColourRowProps {
   readonly label: string;

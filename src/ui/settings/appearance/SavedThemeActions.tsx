@@ -1,10 +1,11 @@
-import { deleteSavedTheme, renameSavedTheme } from "@app/state/theme";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
-import { useEscape } from "@app/widgets/popup";
-import { MAX_THEME_NAME, type SavedTheme } from "@quorvel/core/theme";
+import { deleteSavedTheme, renameSavedTheme } from "@app/state/theme/themeChanges";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
+import { useEscape } from "@app/widgets/popup/escape";
+import type { SavedTheme } from "@quorvel/core/theme/prefs";
+import { MAX_THEME_NAME } from "@quorvel/core/theme/themeName";
 import { useEffect, useRef, useState } from "react";
-import type { SettingsMessage } from "../controls";
+import type { SettingsMessage } from "../settingsControls";
 
 interface SavedThemeActionsProps {
   readonly theme: SavedTheme;

@@ -1,9 +1,11 @@
-import { applySavedTheme, derivedTokens, setThemeMode, themeColoursFor } from "@app/state/theme";
+import { derivedTokens } from "@app/state/theme/derivedColours";
+import { applySavedTheme, setThemeMode, themeColoursFor } from "@app/state/theme/themeChanges";
 import { useTheme } from "@app/state/theme/useTheme";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { type ColourMap, THEME_LABELS, type ThemeMode, type ThemeName, type ThemePrefs } from "@quorvel/core/theme";
+import { type ColourMap, THEME_LABELS, type ThemeName } from "@quorvel/core/theme/colours";
+import type { ThemeMode, ThemePrefs } from "@quorvel/core/theme/prefs";
 import type { ReactNode } from "react";
-import { THEME_CARDS } from "./catalogue";
+import { THEME_CARDS } from "./colourCatalogue";
 
 interface Card {
   readonly id: string;

@@ -1,8 +1,7 @@
 import "./appearance.css";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { contrastWarnings, derivedTokens } from "@app/state/theme/derivedColours";
 import {
-  contrastWarnings,
-  derivedTokens,
   exportThemeFile,
   importThemeFile,
   rememberRecentColour,
@@ -10,23 +9,18 @@ import {
   saveAsTheme,
   setThemeColour,
   themeColoursFor,
-} from "@app/state/theme";
+} from "@app/state/theme/themeChanges";
 import { useTheme } from "@app/state/theme/useTheme";
-import { Button } from "@app/widgets/button";
-import { ColourPicker } from "@app/widgets/colour-picker";
-import { Icon } from "@app/widgets/icon";
-import {
-  activeSaved,
-  BASE_TOKENS,
-  type ColourMap,
-  MAX_THEME_NAME,
-  type ThemeName,
-  type TokenKey,
-} from "@quorvel/core/theme";
+import { Button } from "@app/widgets/button/Button";
+import { ColourPicker } from "@app/widgets/colour-picker/ColourPicker";
+import { Icon } from "@app/widgets/Icon";
+import { BASE_TOKENS, type ColourMap, type ThemeName, type TokenKey } from "@quorvel/core/theme/colours";
+import { activeSaved } from "@quorvel/core/theme/prefs";
+import { MAX_THEME_NAME } from "@quorvel/core/theme/themeName";
 import { useState } from "react";
-import { MessageLine, type SettingsMessage, TextFileButton } from "../controls";
+import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
 import { ColourRow } from "./ColourRow";
-import { type ColourInfo, FURTHER_COLOURS, hintOf, MAIN_COLOURS } from "./catalogue";
+import { type ColourInfo, FURTHER_COLOURS, hintOf, MAIN_COLOURS } from "./colourCatalogue";
 import { SavedThemeActions } from "./SavedThemeActions";
 import { ThemeCards } from "./ThemeCards";
 

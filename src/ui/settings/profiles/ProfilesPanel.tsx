@@ -1,12 +1,12 @@
 import "./profiles.css";
-import { downloadBlob } from "@app/drawings/exporting";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
-import { Icon } from "@app/widgets/icon";
-import { useEscape } from "@app/widgets/popup";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
+import { Icon } from "@app/widgets/Icon";
+import { useEscape } from "@app/widgets/popup/escape";
 import { useEffect, useRef, useState } from "react";
-import { MessageLine, type SettingsMessage, TextFileButton } from "../controls";
+import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
 import { MAX_PROFILE_NAME } from "./layout";
 import {
   addProfile,

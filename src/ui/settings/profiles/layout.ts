@@ -1,14 +1,10 @@
-import {
-  type ColumnStore,
-  cleanColumnStore,
-  EMPTY_COLUMN_STORE,
-  isEmptyColumnStore,
-} from "@app/model/columns/columnStore";
-import type { LeftPanel, RibbonTab, RightPanel } from "@app/state/app-store";
-import type { ViewerSetting } from "@app/state/viewer-store";
-import { clamp } from "@quorvel/core/geometry";
+import { cleanColumnStore, EMPTY_COLUMN_STORE, isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
+import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
+import type { LeftPanel, RibbonTab, RightPanel } from "@app/state/app-store/appState";
+import type { ViewerSetting } from "@app/state/viewer-store/viewerSettings";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { ThemeMode } from "@quorvel/core/theme";
+import type { ThemeMode } from "@quorvel/core/theme/prefs";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 
 /** How the window is arranged. */

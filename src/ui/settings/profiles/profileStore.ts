@@ -1,10 +1,11 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { onColumnDefsSet, pagePanelStore, setColumnDefsSource } from "@app/state/panel-stores";
+import { onColumnDefsSet, setColumnDefsSource } from "@app/state/panel-stores/columnDefs";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { Store } from "@app/state/store";
-import { subscribeTheme } from "@app/state/theme";
+import { subscribeTheme } from "@app/state/theme/themeStore";
 import { useStore } from "@app/state/useStore";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useSyncExternalStore } from "react";
 import { looksTheSame, readLayout } from "./layout";
 import {

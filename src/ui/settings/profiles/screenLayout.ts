@@ -1,9 +1,13 @@
-import { setNotesWide, setPageLayout, showLeftPanel, showRightPanel } from "@app/commands/markup-and-view";
-import { chooseRibbonTab } from "@app/commands/tool-choice";
-import { appStore } from "@app/state/app-store";
-import { currentColumnDefs, offerColumnDefs, pagePanelStore, setThumbWidth } from "@app/state/panel-stores";
-import { activeSavedName, applySavedThemeByName, currentThemeMode, setThemeMode } from "@app/state/theme";
-import { viewerStore } from "@app/state/viewer-store";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
+import { setPageLayout } from "@app/commands/markup-and-view/view";
+import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentColumnDefs, offerColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { pagePanelStore, setThumbWidth } from "@app/state/panel-stores/pagePanelStore";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { activeSavedName, applySavedThemeByName, setThemeMode } from "@app/state/theme/themeChanges";
+import { currentThemeMode } from "@app/state/theme/themeStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { setViewerSetting } from "@app/ui/menus/commands/settings";
 import { DEFAULT_LAYOUT, LAYOUT_SWITCHES, layoutThumbWidth, readLayout, type WorkspaceLayout } from "./layout";
 

@@ -1,5 +1,6 @@
-import { Button } from "@app/widgets/button";
-import type { DefaultPdfChange, DefaultPdfStatus, QuorvelDesktop } from "@quorvel/core/bridge";
+import { Button } from "@app/widgets/button/Button";
+import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import type { DefaultPdfChange, DefaultPdfStatus } from "@quorvel/core/bridge/shell";
 import { useEffect, useState } from "react";
 
 type Shell = Pick<QuorvelDesktop, "isDefaultPdfApp" | "makeDefaultPdfApp">;

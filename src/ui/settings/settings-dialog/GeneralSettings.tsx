@@ -1,8 +1,10 @@
-import { setAuthorName } from "@app/commands/markup-and-view";
-import { setTextFont } from "@app/commands/tool-choice";
-import { commonTextFont } from "@app/model/saved-tools";
+import { setAuthorName } from "@app/commands/markup-and-view/markups";
+import { setTextFont } from "@app/commands/tool-choice/chooseTool";
+import { commonTextFont } from "@app/model/saved-tools/toolStyle";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Choice, Field, TypedField } from "@app/widgets/field";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { DefaultPdfRow } from "./DefaultPdfRow";
 
 export function GeneralSettings() {

@@ -1,6 +1,6 @@
-import { viewerSettingRows } from "@app/state/viewer-store";
-import { MAIN_COLOURS, THEME_CARDS } from "../appearance/catalogue";
-import { SETTINGS_TABS, type SettingsTab } from "./tabs";
+import { viewerSettingRows } from "@app/state/viewer-store/viewerSettings";
+import { MAIN_COLOURS, THEME_CARDS } from "../appearance/colourCatalogue";
+import { SETTINGS_TABS, type SettingsTab } from "./settingsTabs";
 
 /** A setting as the command search finds it. */
 export interface SettingsSearchRow {

@@ -1,30 +1,30 @@
 import "./shortcutsAndAdvanced.css";
-import { downloadBlob } from "@app/drawings/exporting";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
 import {
   assignShortcut,
-  isMacPlatform,
-  keyFromEvent,
-  readShortcutFile,
-  SHORTCUT_FILE_NAME,
-  type ShortcutCommand,
   type ShortcutOverrides,
-  type SkippedShortcut,
   shortcutKeyMap,
-  shortcutLabel,
   shortcutOwner,
   shortcutRefusal,
+} from "@app/model/shortcuts/overrides";
+import type { ShortcutCommand } from "@app/model/shortcuts/shortcutCommands";
+import {
+  readShortcutFile,
+  SHORTCUT_FILE_NAME,
+  type SkippedShortcut,
   writeShortcutFile,
-} from "@app/model/shortcuts";
+} from "@app/model/shortcuts/shortcutFile";
+import { isMacPlatform, keyFromEvent, shortcutLabel } from "@app/model/shortcuts/shortcutKeys";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { setShortcuts, shortcutCommands } from "@app/ui/menus/commands";
-import { Button } from "@app/widgets/button";
-import { Question } from "@app/widgets/dialog-shell";
-import { SearchField } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { Question } from "@app/widgets/dialog-shell/Question";
+import { SearchField } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import { KeyCaps } from "@app/widgets/status";
 import { useEffect, useEffectEvent, useState } from "react";
-import { MessageLine, type SettingsMessage, TextFileButton } from "../controls";
+import { setShortcuts, shortcutCommands } from "../../menus/commands/settings";
+import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
 
 const MAX_FILE_BYTES = 65_536;
 

@@ -1,15 +1,20 @@
-import { openInNewTab } from "@app/drawings/tabs";
-import { pageActions, reportEngineFailure } from "@app/state/engine-access";
-import { type MediaClipRow, type MediaFile, type MediaScript, viewerStore } from "@app/state/viewer-store";
+import { attachedFileAt, goToClipPage, playableClipAt } from "@app/commands/pages/media/documentMedia";
+import { mediaFileName } from "@app/commands/pages/media/mediaFileName";
+import { openInNewTab } from "@app/drawings/tabs/drawingTabs";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { pageActions } from "@app/state/engine-access/pageActions";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import type { MediaClipRow, MediaFile, MediaScript } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { attempt } from "@app/ui/menus/attempt";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Icon } from "@app/widgets/icon";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Icon } from "@app/widgets/Icon";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
-import { attachedFileAt, goToClipPage, mediaFileName, playableClipAt } from "../features";
-import { roundedFileSize } from "./roundedFileSize";
+
+const KB = 1024;
+const MB = KB * KB;
 
 const close = () => viewerStore.set({ dialog: null });
 
@@ -161,4 +166,10 @@ function goToClip(index: number): void {
 function saveClip(index: number): void {
   const clip = playableClipAt(index);
   if (clip) pageActions().downloadBlob(clip.bytes, mediaFileName(clip.name, clip.mime), clip.mime);
+}
+
+/** The size of a file that a drawing carries. Whole kilobytes are enough here, unlike in `formatFileSize`. */
+export function roundedFileSize(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`;
+  return bytes < MB ? `${Math.round(bytes / KB)} KB` : `${(bytes / MB).toFixed(1)} MB`;
 }

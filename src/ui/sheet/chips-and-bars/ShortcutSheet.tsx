@@ -1,9 +1,11 @@
-import { isMacPlatform, type ShortcutCommand, type ShortcutOverrides, shortcutLabel } from "@app/model/shortcuts";
-import { viewerStore } from "@app/state/viewer-store";
+import type { ShortcutOverrides } from "@app/model/shortcuts/overrides";
+import type { ShortcutCommand } from "@app/model/shortcuts/shortcutCommands";
+import { isMacPlatform, shortcutLabel } from "@app/model/shortcuts/shortcutKeys";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { shortcutCommands } from "@app/ui/menus/commands";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { KeyCaps } from "@app/widgets/status";
+import { shortcutCommands } from "../../menus/commands/settings";
 
 const close = () => viewerStore.set({ dialog: null });
 

@@ -1,15 +1,15 @@
 import "./tabsBar.css";
+import { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs/drawingTabs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { newDrawing } from "@app/state/newDrawing";
 import { useStore } from "@app/state/useStore";
-import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store";
+import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { activateTab, closeTab, moveTab } from "@app/ui/shell/frame/commands";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { FileName } from "@app/widgets/FileName";
-import { MenuButton } from "@app/widgets/menu";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 

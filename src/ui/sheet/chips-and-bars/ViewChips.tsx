@@ -1,11 +1,11 @@
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { setMarquee } from "@app/ui/menus/features";
-import { useSurroundings } from "@app/ui/shell/prompts/places";
-import { Icon } from "@app/widgets/icon";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Icon } from "@app/widgets/Icon";
 import { Pill } from "@app/widgets/status";
+import { useSurroundings } from "../../shell/prompts/promptPlaces";
+import { setMarquee } from "../pointer-input/marqueeZoom";
 
 /** What is going on in the view, and what the drawing carries beside its sheets. */
 export function ViewChips() {

@@ -1,10 +1,11 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { goTo } from "@app/state/engine-access";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { runCommand } from "@app/ui/menus/commands";
-import { setPresentation, setReadMode } from "@app/ui/menus/features";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useEffect, useState } from "react";
+import { runCommand } from "../../menus/commands/runCommand";
+import { setPresentation } from "../view-modes/presentation";
+import { setReadMode } from "../view-modes/readMode";
 
 /** The bars of the modes that show the drawing alone. They fade after a while, and stay as long as they have the focus. */
 

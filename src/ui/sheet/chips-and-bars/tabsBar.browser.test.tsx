@@ -1,13 +1,14 @@
 import "@app/widgets/look";
-import { makeDrawing, tabOf } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { tabOf } from "@app/state/drawing/changes";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { TabsBar } from "./TabsBar";
 
 const commands = vi.hoisted(() => ({ activateTab: vi.fn(), closeTab: vi.fn(), moveTab: vi.fn() }));
-vi.mock("@app/ui/shell/frame/commands", () => commands);
+vi.mock("../../shell/frame/frameServices", () => commands);
 
 let root: Root;
 let host: HTMLElement;

@@ -1,10 +1,11 @@
 import { hiddenWidgetIds } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { dropRepeatedPdfLinks } from "@quorvel/viewer/navigation/links";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { dropRepeatedPdfLinks } from "@quorvel/viewer/navigation/linkTargets";
 import { type LinkDocument, readPageLinks } from "@quorvel/viewer/navigation/pageLinks";
 
 /**

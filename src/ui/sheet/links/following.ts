@@ -1,12 +1,14 @@
-import { isSetPdfPath } from "@app/model/drawing-set/set-file";
-import { appStore, showToast } from "@app/state/app-store";
-import { callEngine, goTo, reportEngineFailure } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { followSetLink } from "@app/commands/drawing-set/open-set/visiting";
+import { isSetPdfPath } from "@app/model/drawing-set/set-file/setPaths";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { checkLinkAddress } from "@quorvel/core/links/linkAddress";
 import type { LinkRecord, LinkTarget } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { namedPageTarget } from "@quorvel/viewer/navigation/links";
-import { followSetLink } from "../features";
+import { namedPageTarget } from "@quorvel/viewer/navigation/linkTargets";
 
 /** Goes where a link leads. A dead end is told, and changes nothing. */
 export function followLink({ target }: Pick<LinkRecord, "target">): void {
@@ -64,7 +66,7 @@ async function followLinkToTab(file: string, page: PageIndex): Promise<void> {
     else showToast("That link names a file this viewer does not open.", "error");
     return;
   }
-  const { activate } = await import("@app/drawings/tabs");
+  const { activate } = await import("@app/drawings/tabs/drawingTabs");
   if (!(await activate(tab.id))) return; // the page shows why
   if (viewerStore.get().tabs.active !== tab.id) return; // the person went elsewhere meanwhile
   if (isPageOfDrawing(page)) goTo(page + 1);

@@ -1,11 +1,13 @@
 import { onHiddenWidgetsChange } from "@app/adapter/checks-and-waits/hiddenWidgets";
-import { appStore } from "@app/state/app-store";
-import { callEngine, type EngineHandles } from "@app/state/engine-access";
-import { type LinkHover, viewerStore } from "@app/state/viewer-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import type { LinkHover } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { LinkRecord, LinkTarget } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { linkTargetLabel } from "@quorvel/viewer/navigation/links";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { linkTargetLabel } from "@quorvel/viewer/navigation/linkTargets";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { engineHandles } from "../menu-actions/selectedText";
 import { DrawingLinks } from "./drawingLinks";
 import { LinkLayer, type ShownLinks } from "./linkLayer";

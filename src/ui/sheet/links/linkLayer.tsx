@@ -1,23 +1,17 @@
 import "./links.css";
-import { type MediaSound, viewerStore } from "@app/state/viewer-store";
-import { Icon } from "@app/widgets/icon";
-import {
-  type PageView,
-  pageToView,
-  pageToViewMatrix,
-  type Rect,
-  rectCentre,
-  rectFromQuad,
-  rectHeight,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { playSoundClip } from "@app/commands/pages/media/documentMedia";
+import type { MediaSound } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Icon } from "@app/widgets/Icon";
+import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { pageToView, pageToViewMatrix } from "@quorvel/core/geometry/page";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { LinkRecord } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
 import { createRoot } from "react-dom/client";
 import { attempt } from "../../menus/attempt";
-import { playSoundClip } from "../features";
 
 interface MountedPage {
   readonly element: HTMLElement;

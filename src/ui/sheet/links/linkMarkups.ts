@@ -1,9 +1,13 @@
 import { type LinkPlace, linkElement, makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
-import { chooseTool } from "@app/commands/tool-choice";
-import { appStore, showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { type LinkDialogState, viewerStore } from "@app/state/viewer-store";
-import { quadFromRect, type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { LinkDialogState } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { findWebAddress, mergeLineBoxes } from "@quorvel/viewer/navigation/textLinks";
 import { markupHandles, selectedText } from "../menu-actions/selectedText";

@@ -1,5 +1,5 @@
 import { copyText } from "@app/state/copyText";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 
 export async function copySelectedText(): Promise<void> {
   const selection = viewerStore.get().textSelection;

@@ -1,16 +1,20 @@
-import { appStore } from "@app/state/app-store";
-import { type EngineHandles, setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { toHexColour } from "@quorvel/core/geometry";
-import { buildPageText } from "@quorvel/text/page-text/building";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { toHexColour } from "@quorvel/core/geometry/colour";
+import { buildPageText } from "@quorvel/text/page-text/building/buildPageText";
 import { testRun } from "@quorvel/text/page-text/testRuns";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { squareAt } from "@quorvel/tools/testMarkups";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { markTextEdit, markTextSelection, openPageMenu, openSelectionMenu, openTextMenu, runMenuAction } from "./index";
+import { markTextEdit, markTextSelection } from "./markSelectedText";
+import { openTextMenu } from "./menuKey";
+import { openPageMenu, openSelectionMenu } from "./openMenus";
+import { runMenuAction } from "./runMenuAction";
 
 vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
 vi.stubGlobal("CSS", { escape: String });

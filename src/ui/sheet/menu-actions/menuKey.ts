@@ -1,6 +1,6 @@
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { drawingPlace, isLayerOpen } from "@app/ui/shell/accessibility/drawingPlace";
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { openSelectionMenu } from "./openMenus";
 import { selectionClientBox } from "./runMenuAction";
 

@@ -1,13 +1,17 @@
-import { selectMarkups } from "@app/commands/markup-and-view";
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { pagePanelStore } from "@app/state/panel-stores";
-import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { MenuTarget } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { selectedRows } from "@app/ui/panels/style/selectedRows";
-import { inflateRect, type Point, rectContainsPoint, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectContainsPoint, rectUnionAll } from "@quorvel/core/geometry/rect";
 import { groupHead } from "@quorvel/tools/selection/markupSelection";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { clearTextSelection, linkUnderPointer, markupUnderPointer } from "../../menus/features";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { clearTextSelection } from "../pointer-input/textSelection";
+import { linkUnderPointer, markupUnderPointer } from "../pointer-input/underPointer";
 import { engineHandles, markupHandles, selectedText } from "./selectedText";
 
 /** How far beside the selected text a click still means it, in units of the page. */

@@ -1,20 +1,23 @@
-import { updateSelectedMarkups } from "@app/commands/markup-and-view";
+import { deleteSelection, duplicateSelection, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import { deletePages, rotatePages } from "@app/commands/pages/pageOrder";
-import { isToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { isToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
 import { copyText } from "@app/state/copyText";
-import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { formCommandHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import type { PastePosition } from "@app/state/engine-access/operations/clipboard";
 import { commentOnSelection, renameInPanel } from "@app/state/noteFocus";
 import { showLeftPanel } from "@app/state/sidePanels";
-import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
+import type { ContextMenuState } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { selectedRows } from "@app/ui/panels/style/selectedRows";
-import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
-import { pageToView } from "@quorvel/core/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
 import { attempt } from "../../menus/attempt";
 import * as features from "../../menus/features";
 import { copySelectedText } from "./copySelectedText";
-import { engineHandles } from "./selectedText";
 import {
   commentOnSelectedText,
   markTextEdit,
@@ -22,7 +25,8 @@ import {
   redactSelectedText,
   type TextEditKind,
   type TextMarkupKind,
-} from "./textMarkups";
+} from "./markSelectedText";
+import { engineHandles } from "./selectedText";
 
 type MenuAction = (menu: ContextMenuState) => unknown;
 

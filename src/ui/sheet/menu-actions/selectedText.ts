@@ -1,9 +1,10 @@
-import { callEngine, type EngineHandles, type MarkupHandles } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import type { Quad } from "@quorvel/core/geometry";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { EngineHandles, MarkupHandles } from "@app/state/engine-access/operations/engine";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Quad } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PageText } from "@quorvel/text/page-text/building";
-import { rangeQuads } from "@quorvel/text/page-text/textSelection";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
+import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 
 export interface SelectedText {
   readonly page: PageIndex;

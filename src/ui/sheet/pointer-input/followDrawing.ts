@@ -1,12 +1,14 @@
-import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
-import { frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
-import type { EngineHandles } from "@app/state/engine-access";
-import { NO_MEDIA, viewerStore } from "@app/state/viewer-store";
+import { awaitFirstPaint } from "@app/adapter/checks-and-waits/awaitFirstPaint";
+import { listDocumentMedia, refreshDocumentMedia } from "@app/commands/pages/media/documentMedia";
+import { onDrawingChange } from "@app/state/drawing/changes";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { NO_MEDIA } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
-import { listDocumentMedia, refreshDocumentMedia } from "../features";
-import { followLinks, refreshLinks } from "../links";
+import { followLinks, refreshLinks } from "../links/frontLinks";
 import { engineHandles } from "../menu-actions/selectedText";
-import { stopAutoScroll } from "../view-modes";
+import { stopAutoScroll } from "../view-modes/autoScroll";
 import { clearTextSelection, followTextSelection } from "./textSelection";
 import { forgetGestures } from "./viewInput";
 

@@ -1,18 +1,16 @@
-import { appStore } from "@app/state/app-store";
-import { viewHooks, viewInputHooks } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { followRemoteTarget } from "../links";
-import { openPageMenu } from "../menu-actions";
-import {
-  applyFieldHighlight,
-  notePlace,
-  setPresentation,
-  setReadMode,
-  startArticleReading,
-  stopAutoScroll,
-  visiblePageArea,
-  wakePageBar,
-} from "../view-modes";
+import { appStore } from "@app/state/app-store/appStore";
+import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { followRemoteTarget } from "../links/following";
+import { openPageMenu } from "../menu-actions/openMenus";
+import { startArticleReading } from "../view-modes/articleReading";
+import { stopAutoScroll } from "../view-modes/autoScroll";
+import { applyFieldHighlight, wakePageBar } from "../view-modes/pageBar";
+import { notePlace } from "../view-modes/placeHistory";
+import { setPresentation } from "../view-modes/presentation";
+import { setReadMode } from "../view-modes/readMode";
+import { visiblePageArea } from "../view-modes/shownPlace";
 import { followDrawings } from "./followDrawing";
 import { routeViewPointer, selectWordAt } from "./viewInput";
 

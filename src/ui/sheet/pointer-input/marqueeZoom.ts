@@ -1,7 +1,7 @@
-import { viewerStore } from "@app/state/viewer-store";
-import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { marqueeZoom } from "@quorvel/viewer/navigation/zooming";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { engineHandles } from "../menu-actions/selectedText";
 
 /** Where the drag began. */

@@ -1,10 +1,14 @@
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import { viewerStore } from "@app/state/viewer-store";
-import { type Colour, parseHexColour, type Quad, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour, Quad } from "@quorvel/core/geometry/geometry";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { TextRange } from "@quorvel/text/page-text/building";
-import { rangeQuads, textOfRange } from "@quorvel/text/page-text/textSelection";
+import type { TextRange } from "@quorvel/text/page-text/building/pageText";
+import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
+import { textOfRange } from "@quorvel/text/page-text/textSelection";
 import { engineHandles } from "../menu-actions/selectedText";
 
 /** The name of the highlights that show it. */

@@ -1,10 +1,10 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { LinkRecord } from "@quorvel/core/links/linkRecord";
-import { isOverText } from "@quorvel/text/page-text/textSelection";
-import { pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults";
+import { isOverText } from "@quorvel/text/page-text/text-selection/hitTesting";
+import { pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults/pagePoints";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
-import { linkAt } from "@quorvel/viewer/navigation/links";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { linkAt } from "@quorvel/viewer/navigation/linkTargets";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { pageLinksOf } from "../links/frontLinks";
 import { engineHandles, markupHandles } from "../menu-actions/selectedText";
 

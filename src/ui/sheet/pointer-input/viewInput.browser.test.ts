@@ -1,13 +1,14 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { addLinkFromSelection, pageLinksOf, removeLink, setLinkTarget } from "../links";
-import { markTextSelection } from "../menu-actions";
-import { installViewInput } from "./index";
+import { pageLinksOf } from "../links/frontLinks";
+import { addLinkFromSelection, removeLink, setLinkTarget } from "../links/linkMarkups";
+import { markTextSelection } from "../menu-actions/markSelectedText";
+import { installViewInput } from "./installViewInput";
 import { setMarquee } from "./marqueeZoom";
 
 const FONT = "/Resources << /Font << /F1 4 0 R >> >>";

@@ -1,21 +1,22 @@
-import { selectMarkups } from "@app/commands/markup-and-view";
-import { appStore } from "@app/state/app-store";
-import { type EngineHandles, goTo } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { type Point, pointDistance } from "@quorvel/core/geometry";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { appStore } from "@app/state/app-store/appStore";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import type { LinkRecord } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { TextRange } from "@quorvel/text/page-text/building";
-import {
-  adjustSelection,
-  caretAt,
-  isOverText,
-  rangeQuads,
-  selectByClicks,
-} from "@quorvel/text/page-text/textSelection";
+import type { TextRange } from "@quorvel/text/page-text/building/pageText";
+import { caretAt } from "@quorvel/text/page-text/text-selection/caret";
+import { isOverText } from "@quorvel/text/page-text/text-selection/hitTesting";
+import { adjustSelection } from "@quorvel/text/page-text/text-selection/quadRanges";
+import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
+import { selectByClicks } from "@quorvel/text/page-text/text-selection/selecting";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { followLink, setHotLink } from "../links";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { followLink } from "../links/following";
+import { setHotLink } from "../links/frontLinks";
 import { engineHandles } from "../menu-actions/selectedText";
 import { takeMarqueeEvent } from "./marqueeZoom";
 import { clearTextSelection, commitTextSelection, showTextSelection } from "./textSelection";

@@ -1,14 +1,16 @@
+import "./popups.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { type LinkDialogState, viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Field } from "@app/widgets/field";
-import { Tabs } from "@app/widgets/tabs";
+import type { LinkDialogState } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Field } from "@app/widgets/field/Field";
+import { Tabs } from "@app/widgets/Tabs";
 import { checkLinkAddress } from "@quorvel/core/links/linkAddress";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { type FormEvent, useId, useState } from "react";
-import { addLinkFromSelection, setLinkTarget } from "../links";
+import { addLinkFromSelection, setLinkTarget } from "../links/linkMarkups";
 import { parsePageTarget } from "./parsePageTarget";
 
 const TABS = [

@@ -1,9 +1,11 @@
-import { type LinkHover, viewerStore } from "@app/state/viewer-store";
+import "./popups.css";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { openLinkDialog, removeLink } from "@app/ui/menus/features";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Icon } from "@app/widgets/icon";
+import type { LinkHover } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Icon } from "@app/widgets/Icon";
 import { useEffect, useRef, useState } from "react";
+import { openLinkDialog, removeLink } from "../links/linkMarkups";
 import { placeAtBox } from "./placeAtBox";
 
 /** Time for the pointer to get from the link into the popup. */

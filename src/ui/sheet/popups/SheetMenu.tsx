@@ -1,7 +1,10 @@
-import { toolsById } from "@app/commands/tool-choice";
-import { type IconName, isToolKind } from "@app/model/tool-registry";
-import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
+import "./popups.css";
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { isToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import type { ContextMenuState } from "@app/state/viewer-store/viewerState";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import {
   type ContextMenuItem,
   type ContextMenuRow,
@@ -11,13 +14,13 @@ import {
 } from "@app/ui/menus/contextMenuModel";
 import { tidySeparators } from "@app/ui/menus/tidySeparators";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { Icon } from "@app/widgets/icon";
-import { MenuButtonRow } from "@app/widgets/menu";
-import { type PlaceRule, Popup } from "@app/widgets/popup";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { Icon } from "@app/widgets/Icon";
+import { MenuButtonRow } from "@app/widgets/menu/Menu";
+import { type PlaceRule, Popup } from "@app/widgets/popup/Popup";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { type KeyboardEvent, useLayoutEffect, useState } from "react";
-import { toolSetMenuItems } from "../features";
-import { runMenuAction, selectionClientBox } from "../menu-actions";
+import { toolSetMenuItems } from "../../panels/markup-popup/toolSetMenu";
+import { runMenuAction, selectionClientBox } from "../menu-actions/runMenuAction";
 
 /** The tools that a menu of the page shows first, as a row of icons. */
 const QUICK_COMMANDS: ReadonlySet<string> = new Set([

@@ -1,7 +1,9 @@
+import "./popups.css";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { openLinkDialog } from "@app/ui/menus/features";
-import { BarButton } from "@app/widgets/bar-controls";
-import { commentOnSelectedText, copySelectedText, markTextSelection } from "../menu-actions";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { openLinkDialog } from "../links/linkMarkups";
+import { copySelectedText } from "../menu-actions/copySelectedText";
+import { commentOnSelectedText, markTextSelection } from "../menu-actions/markSelectedText";
 import { placeAtBox } from "./placeAtBox";
 
 const MARKUPS = [

@@ -1,10 +1,10 @@
-import { reportEngineFailure } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { followFileLink, pickLinkedFile } from "@app/commands/drawing-set/fileLinks";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { followFileLink, pickLinkedFile } from "../features";
-import { openWebLink } from "../links";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { openWebLink } from "../links/following";
 
 const closeWebLink = () => viewerStore.set({ linkConfirm: null });
 const closeFileLink = () => viewerStore.set({ fileLink: null });

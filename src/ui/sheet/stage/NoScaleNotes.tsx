@@ -1,5 +1,5 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import { useMemo } from "react";

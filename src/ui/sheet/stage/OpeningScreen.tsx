@@ -1,13 +1,16 @@
+import { openPdfDialog, openPdfFiles } from "@app/drawings/opening/openFiles";
+import { openPdfUrl } from "@app/drawings/opening/openUrl";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { type ComingDrawing, comingDrawing } from "@app/state/comingDrawing";
 import { firstDrawing } from "@app/state/firstDrawing";
+import { useShowsToolSetsHint } from "@app/state/panel-stores/hooks";
+import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { useStore } from "@app/state/useStore";
-import { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/ui/shell/frame/commands";
 import { RecentDrawings } from "@app/ui/shell/frame/slots";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
+import { Icon } from "@app/widgets/Icon";
 import { KeyCaps } from "@app/widgets/status";
 import { type DragEvent, useState } from "react";
-import { ToolSetsHint } from "./ToolSetsHint";
 
 const SAMPLE_PLAN = "samples/sample-plan.pdf";
 /** These say by themselves what to do. */
@@ -160,5 +163,19 @@ function ShortKeys() {
         <KeyCaps keys="K" /> Calibrate
       </span>
     </p>
+  );
+}
+
+/** Tells of the tool sets until the person has read it. */
+function ToolSetsHint() {
+  if (!useShowsToolSetsHint()) return null;
+  return (
+    <div className="notice tool-sets-hint" role="note">
+      <Icon name="toolChest" />
+      <p>Tool sets keep a tool with its style, subject, layer and columns - one click on any page.</p>
+      <button type="button" className="btn link" aria-label="Dismiss the tool sets hint" onClick={markToolSetsHintDone}>
+        Got it
+      </button>
+    </div>
   );
 }

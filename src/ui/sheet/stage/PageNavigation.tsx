@@ -1,11 +1,12 @@
-import { goToSheet, useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set";
-import type { SheetRecord } from "@app/state/app-store";
+import { useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set/openSet";
+import { goToSheet } from "@app/commands/drawing-set/open-set/visiting";
+import type { SheetRecord } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { goTo } from "@app/state/engine-access";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useUntilReady } from "@app/state/useOfDrawing";
-import { BarButton } from "@app/widgets/bar-controls";
-import { TypedField } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { parsePageTarget } from "../popups/parsePageTarget";
 
 /**

@@ -1,13 +1,13 @@
 import "./stage.css";
-import type { ToolKind } from "@app/model/tool-registry";
-import type { DocPhase } from "@app/state/app-store";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { DocPhase } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { useStore } from "@app/state/useStore";
 import { drawingPlace } from "@app/ui/shell/accessibility/drawingPlace";
-import { installNoTextDragHint } from "@app/ui/shell/frame/commands";
 import { GeoReadout } from "@app/ui/shell/frame/slots";
 import { type Ref, useEffect } from "react";
+import { installNoTextDragHint } from "../noTextHints";
 import { OpeningScreen } from "./OpeningScreen";
 import { PageNavigation } from "./PageNavigation";
 import { MeasureDetails, StageOverlays } from "./StageOverlays";

@@ -1,6 +1,6 @@
 import { type FloatingPlace, placeFloating, type Side } from "@app/measure/floating/placeFloating";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 
 interface PlaceOptions {
   readonly gap: number;

@@ -1,13 +1,17 @@
-import type { AppState } from "@app/state/app-store";
-import { appStore } from "@app/state/app-store";
+import type { AppState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { TurnedSelection } from "@app/state/engine-access/operations/selectionAndSearch";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad, normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
 import { type PointerEvent, useMemo, useRef } from "react";
-import { handleOffset, keyTurn, normaliseAngle, pointerAngle } from "./turning";
+
+/** From the edge of what is turned to the middle of its handle, in pixels. */
+const HANDLE_DISTANCE = 22;
+const SNAP_STEP = 15;
 
 const PLACING = "Placing the rotate handle";
 
@@ -165,4 +169,31 @@ function RotateHandle({ what, centre, angle, onDrag, turnTo, turnBy }: RotateHan
       </button>
     </>
   );
+}
+
+/** Degrees from 0 up to 360, without the crumbs of sums. */
+export function normaliseAngle(degrees: number): number {
+  return roundTo(normaliseDegrees(degrees), 2) % 360;
+}
+
+/** The angle of a point seen from the centre: 0 straight above, 90 on the left. */
+export function pointerAngle(dx: number, dy: number, snaps: boolean): number {
+  if (dx === 0 && dy === 0) return 0;
+  const degrees = radToDeg(Math.atan2(-dx, -dy));
+  const step = snaps ? SNAP_STEP : 1;
+  return normaliseAngle(Math.round(degrees / step) * step);
+}
+
+/** Where the handle stands, seen from the centre. */
+export function handleOffset(degrees: number, size: number): Point {
+  const angle = degToRad(degrees);
+  const distance = size + HANDLE_DISTANCE;
+  return { x: -Math.sin(angle) * distance, y: -Math.cos(angle) * distance };
+}
+
+/** How far a key turns, in degrees; 0 for other keys. */
+export function keyTurn(key: string, isLarge: boolean): number {
+  const step = isLarge ? SNAP_STEP : 5;
+  if (key === "ArrowLeft" || key === "ArrowUp") return step;
+  return key === "ArrowRight" || key === "ArrowDown" ? -step : 0;
 }

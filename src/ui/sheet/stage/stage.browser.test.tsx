@@ -1,6 +1,7 @@
 import "@app/widgets/look";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -9,8 +10,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { noScaleNote } from "./NoScaleNotes";
 import { placeBesideAnchor } from "./placeBesideAnchor";
+import { handleOffset, keyTurn, normaliseAngle, pointerAngle } from "./rotateHandles";
 import { pageBarMode, Stage } from "./Stage";
-import { handleOffset, keyTurn, normaliseAngle, pointerAngle } from "./turning";
 
 let root: Root;
 let host: HTMLElement;

@@ -5,7 +5,7 @@ import {
   selectedMeasurement,
   visibleSurfaces,
 } from "@app/state/floatingSurfaces";
-import { measureStore } from "@app/state/panel-stores";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useSyncExternalStore } from "react";

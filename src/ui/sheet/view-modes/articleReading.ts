@@ -1,6 +1,8 @@
-import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { type Article, callEngine } from "@app/state/engine-access";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { Article } from "@app/state/engine-access/hooks/interfaceHooks";
 import { restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 interface Reading extends ViewBefore {

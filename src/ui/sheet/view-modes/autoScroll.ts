@@ -1,7 +1,7 @@
-import { showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { clamp } from "@quorvel/core/geometry";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 
 /** Pixels a second. */
 const AUTO_SCROLL_SPEEDS: readonly number[] = [20, 40, 80, 160, 320, 640];

@@ -1,4 +1,4 @@
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 
 const IDLE_MS = 3000;
 let fading: ReturnType<typeof setTimeout> | undefined;

@@ -1,6 +1,7 @@
-import { appStore, showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { goTo } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** The pages that the person has been at, to go back and forth between. Times are milliseconds. */

@@ -1,8 +1,9 @@
-import { setPageLayout } from "@app/commands/markup-and-view";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { callEngine } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
+import { setPageLayout } from "@app/commands/markup-and-view/view";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import { setMarquee } from "../pointer-input/marqueeZoom";
 import { clearTextSelection } from "../pointer-input/textSelection";

@@ -1,10 +1,11 @@
-import { chooseTool } from "@app/commands/tool-choice";
-import type { SavedTool } from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
-import type { KeptView, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { afterPanels, isSameSize, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 /** What leaving read mode brings back. */

@@ -1,5 +1,7 @@
-import { type Drawing, frontDrawing } from "@app/state/drawing";
-import type { KeptView, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { engineHandles } from "../menu-actions/selectedText";
 
 /** The panels come or go first, and change the room for the drawing. */

@@ -1,17 +1,9 @@
-import { showToast } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import {
-  clamp,
-  type PageView,
-  type Point,
-  type Rect,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-  roundTo,
-  viewSize,
-  viewToPage,
-} from "@quorvel/core/geometry";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import { viewSize, viewToPage } from "@quorvel/core/geometry/page";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { selectionZoomRect } from "@quorvel/viewer/navigation/zooming";
 import { engineHandles } from "../menu-actions/selectedText";

@@ -1,18 +1,16 @@
-import { installRovingTabIndex } from "@app/widgets/view-aids";
+import { installRovingTabIndex } from "@app/widgets/view-aids/rovingTabIndex";
 import "@app/widgets/look";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { askOnSheet } from "@app/state/sheetAsk";
 import { typeAhead } from "@app/state/typeAhead";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import {
-  installFocusKeeper,
-  installKeyboardDrawing,
-  installLiveRegion,
-  installPageGroupLabels,
-  installSkipLink,
-} from ".";
-import { ocrAnnouncement } from "./liveRegion";
+import { installFocusKeeper } from "./focusKeeper";
+import { installKeyboardDrawing } from "./keyboardDrawing";
+import { installLiveRegion, ocrAnnouncement } from "./liveRegion";
+import { installPageGroupLabels } from "./pageGroupLabels";
+import { installSkipLink } from "./skipLink";
 
 const offs: (() => void)[] = [];
 let host: HTMLElement;

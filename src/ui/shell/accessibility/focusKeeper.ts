@@ -1,4 +1,4 @@
-import { isTextEntryTarget } from "@app/model/shortcuts";
+import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { drawingPlace } from "./drawingPlace";
 

@@ -1,11 +1,13 @@
-import { isTextEntryTarget } from "@app/model/shortcuts";
-import type { ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine } from "@app/state/engine-access";
+import "./accessibility.css";
+import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { sheetAsk } from "@app/state/sheetAsk";
 import { isTypedAhead } from "@app/state/typeAhead";
-import { clamp, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
 import { announceLive } from "./liveRegion";
 

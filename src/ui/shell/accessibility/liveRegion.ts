@@ -1,5 +1,5 @@
 import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 
 /** The same text twice is only spoken twice when the region was empty in between. */
 const PAUSE_MS = 30;

@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 
 /** Tells assistive technology which page is which. Gives the function that ends it. */

@@ -1,3 +1,4 @@
+import "./accessibility.css";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
 
 const BARS = '[role="toolbar"], .tools-row, .appbar, .header';

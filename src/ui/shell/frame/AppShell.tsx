@@ -1,12 +1,16 @@
 import "./frame.css";
-import { callEngine } from "@app/state/engine-access";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
-import { Stage } from "@app/ui/sheet/stage";
-import { AuthorNamePrompt, DiscardDrawingConfirm, QuestionDialog, SaveChangesDialog, ToastView } from "../prompts";
-import { EngineBanner } from "./EngineBanner";
+import { Stage } from "../../sheet/stage/Stage";
+import { AuthorNamePrompt } from "../prompts/AuthorNamePrompt";
+import { DiscardDrawingConfirm } from "../prompts/DiscardDrawingConfirm";
+import { QuestionDialog, SaveChangesDialog } from "../prompts/SaveChangesDialog";
+import { ToastView } from "../prompts/ToastView";
 import { Guarded } from "./Guarded";
 import { HubSlots, LeftSlot, RightSlot, SessionSlot } from "./panels";
 import * as slots from "./slots";
+import { EngineNotice } from "./slots";
 import { useFrameServices } from "./useFrameServices";
 
 /** The window: bars above, the drawing between its panels, and everything that floats over them. */
@@ -71,4 +75,15 @@ export function AppShell() {
 
 function mountEngine(host: HTMLElement | null): void {
   callEngine("Showing drawings", (adapter) => (host ? adapter.mount(host) : adapter.unmount()));
+}
+
+/** Shows while the engine lacks a part. */
+function EngineBanner() {
+  const isWhole = useAppStore(({ engine }) => engine.parts.every(({ ready }) => ready));
+  if (isWhole) return null;
+  return (
+    <div className="engine-banner">
+      <EngineNotice />
+    </div>
+  );
 }

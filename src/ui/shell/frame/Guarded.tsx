@@ -1,4 +1,4 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { Children, Component, type ReactNode } from "react";
 
 const FIRST_PAUSE_MS = 1000;

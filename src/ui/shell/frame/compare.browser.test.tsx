@@ -1,9 +1,10 @@
-import { openBytes } from "@app/drawings/opening";
-import { changeCompare, overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { changeCompare } from "@app/search/compare/comparison/comparison";
+import { overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison/runningComparison";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";

@@ -1,5 +1,5 @@
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { wait } from "@quorvel/core/events/wait";
 
 /** The shell's drawings come a moment after the page can open them. */

@@ -1,8 +1,9 @@
 import "@app/widgets/look";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AppShell } from "./AppShell";
@@ -10,8 +11,8 @@ import { AppShell } from "./AppShell";
 /** What the frame asked for, as "command argument". */
 const done: string[] = [];
 
-vi.mock("./commands", async (importOriginal) => {
-  const original = await importOriginal<typeof import("./commands")>();
+vi.mock("./frameServices", async (importOriginal) => {
+  const original = await importOriginal<typeof import("./frameServices")>();
   const noted = Object.entries(original).map(([name, command]) => {
     if (typeof command !== "function" || /^(handle|install)/.test(name)) return [name, command];
     return [name, (argument: unknown) => void done.push(argument === undefined ? name : `${name} ${nameOf(argument)}`)];

@@ -1,13 +1,16 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
-import { canMeanText, editsText, isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
-import { toolRegistry } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { handleViewKey, runCommand, shortcutCommands } from "@app/ui/menus/commands";
-import { isModalOpen } from "@app/widgets/view-aids";
-import * as commands from "./commands";
+import { matchShortcut } from "@app/model/shortcuts/overrides";
+import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { toolRegistry } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
+import { runCommand } from "../../menus/commands/runCommand";
+import { shortcutCommands } from "../../menus/commands/settings";
+import { handleViewKey } from "../../menus/commands/viewKeys";
+import * as commands from "./frameServices";
 
 const ZOOM_COMMANDS: ReadonlyMap<string, string> = new Map([
   ["=", "zoomIn"],

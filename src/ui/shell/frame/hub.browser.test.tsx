@@ -1,14 +1,14 @@
 import { navigateHub } from "@app/adapter/models/hubStore";
-import { openBytes } from "@app/drawings/opening";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { desktopHooks } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { selectMarkups } from "./commands";
 import { showFrame, soon } from "./testFrame";
 
 test("the home area lies over the drawing, which no key and no paste changes meanwhile", async () => {

@@ -1,4 +1,4 @@
-import { openBytes } from "@app/drawings/opening";
+import { openBytes } from "@app/drawings/opening/openBytes";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { helpCommands, searchHelp } from "@app/ui/help/searchHelp";
 import { endShowMe, showMe } from "@app/ui/help/showMe";

@@ -1,7 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import { useIsInSession } from "@app/collab/session/client/forPanels";
 import { signatureChecking } from "@app/forms/signing-client/checking";
-import type { LeftPanel, RightPanel } from "@app/state/app-store";
+import type { LeftPanel, RightPanel } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
@@ -19,7 +19,7 @@ const VIEWS = {
 
 /** What panels show out of the drawing's file. */
 const READINGS: { readonly [panel in SidePanel]?: Preparation } = {
-  bookmarks: readFirst(async () => (await import("@app/commands/pages/bookmarks")).outlineReading),
+  bookmarks: readFirst(async () => (await import("@app/commands/pages/bookmarks/outlineStore")).outlineReading),
   attachments: readFirst(async () => (await import("@app/commands/pages/attachments")).carriedFilesReading),
   objects: readFirst(async () => (await import("@app/measure/geo/objectData")).objectDataReading),
   signatures: readFirst(async () => signatureChecking),
@@ -83,7 +83,7 @@ export function SessionSlot() {
   );
 }
 
-const HOME = [slots.HubRoot, readFirst(async () => (await import("@app/collab/hub/home")).homeReading)];
+const HOME = [slots.HubRoot, readFirst(async () => (await import("@app/collab/hub/shared/homeLists")).homeReading)];
 
 /**
  * The home area, which opens with its lists, and its dialogs. Their place is there as long as the home area is wanted, so

@@ -9,13 +9,15 @@ import { later } from "./later";
 // The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
 
 /** `header`: view controls, ribbon tabs, state chips, search and comments. */
-export { AppHeader } from "@app/ui/header/app-header";
+export { AppHeader } from "../../header/app-header/AppHeader";
 /** `tools-row`: the tools of the chosen ribbon tab. */
-export { ToolsRow } from "@app/ui/header/tool-rows";
+export { ToolsRow } from "../../header/tool-rows/ToolsRow";
 /** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
-export { AppMenuBar } from "@app/ui/menus/menu-bar";
+export { AppMenuBar } from "../../menus/menu-bar/AppMenuBar";
 /** Inside a banner under the bars, while parts of the engine are missing. */
-export const EngineNotice = later(async () => (await import("@app/ui/panels/style/properties")).EngineNotice);
+export const EngineNotice = later(
+  async () => (await import("../../panels/style/properties/EngineNotice")).EngineNotice,
+);
 
 // The panels beside the drawing. Each is one element of class `panel`, which fills its place.
 
@@ -28,10 +30,14 @@ export const CommentsPanel = later(
   async () => (await import("@app/ui/panels/comments/panel/CommentsPanel")).CommentsPanel,
 );
 /** The wide markup list. */
-export const MarkupListPanel = later(async () => (await import("@app/ui/panels/markup-list")).MarkupList);
-export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
+export const MarkupListPanel = later(
+  async () => (await import("../../panels/markup-list/table/MarkupList")).MarkupList,
+);
+export const SearchPanel = later(async () => (await import("@app/search/panel/SearchPanel")).SearchPanel);
 export const FieldPanel = later(async () => (await import("@app/forms/FieldPanel")).FieldPanel);
-export const QuantitiesPanel = later(async () => (await import("@app/measure/quantities-panel")).QuantitiesPanel);
+export const QuantitiesPanel = later(
+  async () => (await import("@app/measure/quantities-panel/QuantitiesPanel")).QuantitiesPanel,
+);
 export const RedactionPanel = later(
   async () => (await import("@app/ui/page-content/redaction-panel/RedactionPanel")).RedactionPanel,
 );
@@ -47,7 +53,7 @@ export const SessionDock = later(async () => (await import("@app/collab/session/
 export const MeasurePrompt = later(async () => (await import("@app/measure/calibration/MeasurePrompt")).MeasurePrompt);
 export const MeasureDetailsCard = later(async () => (await import("@app/ui/sheet/stage/DetailsCard")).DetailsCard);
 export const FloatSlot = later(async () => (await import("@app/measure/floating/FloatSlot")).FloatSlot);
-export const MarkupPopup = later(async () => (await import("@app/ui/panels/markup-popup")).MarkupPopup);
+export const MarkupPopup = later(async () => (await import("../../panels/markup-popup/MarkupPopup")).MarkupPopup);
 /** What a note says, beside the pointer. */
 export const NoteHover = later(async () => (await import("@app/ui/panels/comments/editor/NoteHover")).NoteHover);
 /** The copies of a symbol, and the card that finds them. */
@@ -57,7 +63,7 @@ export const MatchlineOverlay = later(
   async () => (await import("@app/measure/matchlines/MatchlineOverlay")).MatchlineOverlay,
 );
 /** At the right end of the page bar. */
-export const GeoReadout = later(async () => (await import("@app/ui/panels/side/object-data")).GeoReadout);
+export const GeoReadout = later(async () => (await import("../../panels/side/object-data/GeoReadout")).GeoReadout);
 /** On the opening screen, in its short form. */
 export const RecentDrawings = later(
   async () => (await import("@app/collab/hub/library-screen/RecentDrawings")).RecentDrawings,
@@ -87,7 +93,7 @@ export const SigningDialogs = later(async () => (await import("@app/forms/Signin
 export const CompareStartDialog = later(
   async () => (await import("@app/search/compare/view/CompareStartDialog")).CompareStartDialog,
 );
-export const HubDialogs = later(async () => (await import("@app/collab/hub/home")).HubDialogs);
+export const HubDialogs = later(async () => (await import("@app/collab/hub/home/HubDialogs")).HubDialogs);
 /** The home area, which lies over all but the application bar. It also acts on join links. */
 export const HubRoot = later(async () => {
   const { fetchSessionViews, HubRoot } = await import("@app/collab/hub/home");
@@ -104,6 +110,6 @@ export const PasswordPrompt = later(
 
 /** What people see who follow a signing link. It asks the hub settings for the session server. */
 export const RemoteSigningPage = later<{ readonly token: string }>(
-  async () => (await import("@app/collab/signing-requests/remote-page")).RemoteSigningPage,
+  async () => (await import("@app/collab/signing-requests/remote-page/RemoteSigningPage")).RemoteSigningPage,
   { isUrgent: true },
 );

@@ -1,17 +1,16 @@
-import { chooseRibbonTab } from "@app/commands/tool-choice";
-import { openBytes } from "@app/drawings/opening";
-import { activate, close } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
-import { setInterfaceScale, startAccessibility } from "@app/state/interface-options";
+import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate, close } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { setInterfaceScale, startAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
-import { viewerStore } from "@app/state/viewer-store";
-import { setPresentation } from "@app/ui/sheet/view-modes";
-import { metricScalePresets } from "@quorvel/measure/scales";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { metricScalePresets } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
-import { chooseTool } from "./commands";
+import { setPresentation } from "../../sheet/view-modes/presentation";
 import { showFrame, soon } from "./testFrame";
 
 startAccessibility();

@@ -1,9 +1,9 @@
 import "@app/widgets/look";
-import { checkEnginePackages } from "@app/adapter/engine";
-import { close } from "@app/drawings/tabs";
-import { appStore } from "@app/state/app-store";
-import { noteSaved } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { checkEnginePackages } from "@app/adapter/engine/makeAdapter";
+import { close } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
+import { noteSaved } from "@app/state/drawing/changes";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot } from "react-dom/client";
 import { expect, vi } from "vitest";
 import { page } from "vitest/browser";

@@ -1,13 +1,14 @@
 import { noteSheetPlace } from "@app/adapter/documents/lifecycle/firstSheet";
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
-import { installMenuCommands } from "@app/ui/menus/commands";
-import { installViewInput } from "@app/ui/sheet/pointer-input";
+import { openPdfFiles } from "@app/drawings/opening/openFiles";
+import { isPdfFile } from "@app/model/pdfFiles";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useLayoutEffect } from "react";
-import { frameServices } from "./commands";
-import { installFileDrop } from "./fileDrop";
+import { installMenuCommands } from "../../menus/commands/runCommand";
+import { installViewInput } from "../../sheet/pointer-input/installViewInput";
 import { onFrameKey } from "./frameKeys";
+import { frameServices } from "./frameServices";
 
 /** Everything that works for the whole window, for as long as the frame is there. It follows no store: all views would follow, too. */
 export function useFrameServices(): void {
@@ -59,4 +60,23 @@ function noteSheetPlaceOnLeaving(): () => void {
   };
   window.addEventListener("pagehide", note);
   return () => window.removeEventListener("pagehide", note);
+}
+
+/** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone, and other files do nothing. */
+function installFileDrop(target: Window = window): () => void {
+  const onDragOver = (event: DragEvent) => {
+    if (!event.defaultPrevented && event.dataTransfer?.types.includes("Files")) event.preventDefault();
+  };
+  const onDrop = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault(); // or the browser would leave the page for the file
+    const pdfs = [...event.dataTransfer.files].filter(isPdfFile);
+    if (pdfs.length > 0) void openPdfFiles(pdfs);
+  };
+  target.addEventListener("dragover", onDragOver);
+  target.addEventListener("drop", onDrop);
+  return () => {
+    target.removeEventListener("dragover", onDragOver);
+    target.removeEventListener("drop", onDrop);
+  };
 }

@@ -1,17 +1,19 @@
 import "./prompts.css";
 import { useHubStore } from "@app/adapter/models/hubStore";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
+import { setAuthorName } from "@app/commands/markup-and-view/markups";
 import { showsDrawing } from "@app/model/hub/routes";
-import { appStore, showToast } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import { useEffect, useId, useRef, useState } from "react";
-import { setAuthorName } from "../frame/commands";
+import { namePromptPlace, useSurroundings } from "./promptPlaces";
 import {
   cleanAuthorName,
   hasUnnamedMarkups,
@@ -20,8 +22,7 @@ import {
   unnamedMarkIds,
   unnamedMarkupIds,
   wasNameAsked,
-} from "./authorName";
-import { namePromptPlace, useSurroundings } from "./places";
+} from "./unnamedMarkups";
 
 /** Asks people once for their name, when they start to mark up without one, and whenever something can't do without. */
 export function AuthorNamePrompt() {

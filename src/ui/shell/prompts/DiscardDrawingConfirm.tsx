@@ -1,10 +1,11 @@
 import "./prompts.css";
 import { countText } from "@app/model/wording";
 import { answerDiscardConfirm, useDiscardRequest } from "@app/state/discardConfirm";
-import { Button } from "@app/widgets/button";
-import { useEscape, useFocusReturn } from "@app/widgets/popup";
+import { Button } from "@app/widgets/button/Button";
+import { useEscape } from "@app/widgets/popup/escape";
+import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
 import { useLayoutEffect, useRef } from "react";
-import { useSurroundings } from "./places";
+import { useSurroundings } from "./promptPlaces";
 
 /** Leaves room for a toast. */
 const ABOVE_BAR = 40;

@@ -1,7 +1,8 @@
 import { type AskedQuestion, useDialogQuestion } from "@app/state/dialogQuestion";
 import { type SaveQuestion, useSaveQuestion } from "@app/state/saveQuestion";
-import { Button } from "@app/widgets/button";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { Button } from "@app/widgets/button/Button";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { useEffect } from "react";
 
 /** Asks what becomes of a drawing's changes before it is closed. */

@@ -1,11 +1,12 @@
 import "./prompts.css";
-import { endOffer, type Toast } from "@app/state/app-store";
+import type { Toast } from "@app/state/app-store/appState";
+import { endOffer } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { classNames } from "@app/widgets/classNames";
-import { Menu } from "@app/widgets/menu";
-import { rectsIntersect } from "@quorvel/core/geometry";
+import { Menu } from "@app/widgets/menu/Menu";
+import { rectsIntersect } from "@quorvel/core/geometry/rect";
 import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
-import { type ToastPlace, toastInBar, useSurroundings } from "./places";
+import { type ToastPlace, toastInBar, useSurroundings } from "./promptPlaces";
 
 /** The passing message of the page, with the one thing that can be done about it. */
 export function ToastView() {

@@ -1,22 +1,29 @@
 import "@app/widgets/look";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore, EMPTY_DOC, showToast } from "@app/state/app-store";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { requireAuthorName } from "@app/state/authorName";
 import { askInDialog } from "@app/state/dialogQuestion";
 import { requestDiscardConfirm } from "@app/state/discardConfirm";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { askToSave } from "@app/state/saveQuestion";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AuthorNamePrompt, DiscardDrawingConfirm, QuestionDialog, SaveChangesDialog, ToastView } from ".";
-import { cleanAuthorName, unnamedMarkupIds } from "./authorName";
-import { namePromptPlace, toastInBar } from "./places";
+import { AuthorNamePrompt } from "./AuthorNamePrompt";
+import { DiscardDrawingConfirm } from "./DiscardDrawingConfirm";
+import { namePromptPlace, toastInBar } from "./promptPlaces";
+import { QuestionDialog, SaveChangesDialog } from "./SaveChangesDialog";
+import { ToastView } from "./ToastView";
+import { cleanAuthorName, unnamedMarkupIds } from "./unnamedMarkups";
 
-vi.mock("../frame/commands", () => ({ setAuthorName: (author: string) => appStore.set({ author }) }));
+vi.mock("@app/commands/markup-and-view/markups", () => ({
+  setAuthorName: (author: string) => appStore.set({ author }),
+}));
 
 let root: Root;
 let host: HTMLElement;

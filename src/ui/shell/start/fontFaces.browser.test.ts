@@ -1,6 +1,6 @@
-import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { askedFontsSettled, canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
 import { canvasFont } from "@quorvel/viewer/painting/canvasFont";
+import { askedFontsSettled, canvasTextMeasurer } from "@quorvel/viewer/painting/textMeasurer";
 import { expect, test } from "vitest";
 import { loadFontFaces, registerFontFaces } from "./fontFaces";
 

@@ -1,36 +1,40 @@
 import "@app/widgets/look";
 import { fetchWriters } from "@app/adapter/documents/saving/writers";
-import { checkEnginePackages } from "@app/adapter/engine";
+import { checkEnginePackages } from "@app/adapter/engine/makeAdapter";
 import { offerLibrary, openLeftFile } from "@app/collab/library/offerLibrary";
 import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
-import { takeUpLastTool } from "@app/commands/tool-choice";
-import { copyOfOpenPdf, downloadBlob } from "@app/drawings/exporting";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { takeUpLastTool } from "@app/commands/tool-choice/chooseTool";
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
 import { hasLostDrawings } from "@app/drawings/lostNames";
-import { openBytes, openPdfUrl } from "@app/drawings/opening";
-import { installSaveWatch } from "@app/drawings/save-state";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { openPdfUrl } from "@app/drawings/opening/openUrl";
+import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
-import { fileNameOfUrl } from "@app/state/app-store/names";
-import { currentAdapter, goTo, hiddenMarkupHooks, type PageActions, setPageActions } from "@app/state/engine-access";
+import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
-import { startAccessibility } from "@app/state/interface-options";
+import { startAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { tellOfToolsKeptAside } from "@app/state/savedToolsNotice";
-import { startTheme } from "@app/state/theme";
-import { viewerStore } from "@app/state/viewer-store";
+import { startTheme } from "@app/state/theme/themeStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { offerSymbolGlyphs } from "@app/toolchest/symbolCaptions";
-import { installProfileColumns } from "@app/ui/settings/profiles";
-import { installDialogFocusReturn, installRovingTabIndex } from "@app/widgets/view-aids";
+import { installDialogFocusReturn } from "@app/widgets/view-aids/dialogFocus";
+import { installRovingTabIndex } from "@app/widgets/view-aids/rovingTabIndex";
 import { wait } from "@quorvel/core/events/wait";
 import { createRoot } from "react-dom/client";
-import {
-  installFocusKeeper,
-  installKeyboardDrawing,
-  installLiveRegion,
-  installPageGroupLabels,
-  installSkipLink,
-} from "../accessibility";
+import { installProfileColumns } from "../../settings/profiles/profileStore";
+import { installFocusKeeper } from "../accessibility/focusKeeper";
+import { installKeyboardDrawing } from "../accessibility/keyboardDrawing";
+import { installLiveRegion } from "../accessibility/liveRegion";
+import { installPageGroupLabels } from "../accessibility/pageGroupLabels";
+import { installSkipLink } from "../accessibility/skipLink";
 import { AppShell } from "../frame/AppShell";
 import { firstPictureShown, putPictureFirst } from "../frame/firstPicture";
 import { fetchViewsWhenIdle } from "../frame/later";
@@ -102,7 +106,7 @@ async function fetchEngineRest(): Promise<void> {
 async function openFirstDrawings(engine: Promise<void>): Promise<void> {
   const desktop = window.quorvelDesktop;
   if (desktop) {
-    await (await import("@app/desktop/host")).wireDesktop(desktop, engine);
+    await (await import("@app/desktop/host/wireDesktop")).wireDesktop(desktop, engine);
     return;
   }
   await engine;

@@ -4,11 +4,12 @@ import { type OcrLayout, type OcrPageProgress, type OcrPages, ocrStore } from "@
 import { countText } from "@app/model/wording";
 import { useStore } from "@app/state/useStore";
 import { SignedCheck, useSignedChangeGuard } from "@app/ui/document-tools/stamps/signedChangeGuard";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import { closeOcrDialog, pickOcrArea, saveReviewedWords } from "./ocrDialog";
+import { closeOcrDialog, pickOcrArea, saveReviewedWords } from "./openOcrDialog";
 import { ReviewList } from "./ReviewList";
 import { checkSavedTextSpelling } from "./savedText";
 

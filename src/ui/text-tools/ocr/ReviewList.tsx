@@ -1,9 +1,9 @@
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import type { OcrReviewItem } from "@app/commands/ocr/reviewList";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
+import { Button } from "@app/widgets/button/Button";
 import { memo } from "react";
-import { setReviewEdit } from "./ocrDialog";
+import { setReviewEdit } from "./openOcrDialog";
 import { useReviewSpelling } from "./reviewSpelling";
 import { OCR_REVIEW_LIMIT } from "./savedText";
 

@@ -1,12 +1,12 @@
 import "@app/widgets/look";
-import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { runOcr } from "@app/commands/ocr/ocrRun";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { deletePages } from "@app/commands/pages/pageOrder";
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { currentAdapter } from "@app/state/engine-access";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -14,7 +14,7 @@ import { page, userEvent } from "vitest/browser";
 import { closeTable, startTableSnip } from "../table-extraction/readTable";
 import { tableStore } from "../table-extraction/tableStore";
 import { OcrDialog } from "./OcrDialog";
-import { openOcrDialog, pickOcrArea } from "./ocrDialog";
+import { openOcrDialog, pickOcrArea } from "./openOcrDialog";
 
 /** Two pages: a picture of a few words, which lies a little askew, and a blank one. */
 async function scan(): Promise<Uint8Array> {

@@ -1,12 +1,7 @@
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import type { OcrReviewItem } from "@app/commands/ocr/reviewList";
-import {
-  checkSpelling,
-  findSpellWords,
-  isSpellCheckable,
-  onSpellingChange,
-  spellSuggestions,
-} from "@app/spell/checker";
+import { checkSpelling, onSpellingChange, spellSuggestions } from "@app/spell/checker/checker";
+import { findSpellWords, isSpellCheckable } from "@app/spell/checker/spellWords";
 import { useStore } from "@app/state/useStore";
 import { useEffect, useState } from "react";
 import { OCR_REVIEW_LIMIT } from "./savedText";

@@ -3,8 +3,9 @@ import { changeOcrText, DRAWING_CHANGED, isReadDrawingInFront, readChosenPages }
 import { NOTHING_LISTED, ocrStore } from "@app/commands/ocr/ocrStore";
 import type { OcrReviewItem } from "@app/commands/ocr/reviewList";
 import { countText } from "@app/model/wording";
-import { checkSpelling, distinctSpellWords, findSpellWords, isSpellCheckable } from "@app/spell/checker";
-import { showToast } from "@app/state/app-store";
+import { checkSpelling } from "@app/spell/checker/checker";
+import { distinctSpellWords, findSpellWords, isSpellCheckable } from "@app/spell/checker/spellWords";
+import { showToast } from "@app/state/app-store/toasts";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { CorrectedPage, LayerCorrection } from "@quorvel/text/ocr/textLayer";
 

@@ -1,4 +1,6 @@
-import { clamp, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { type KeyboardEvent, memo, type PointerEvent, useRef } from "react";
 import { MOST_COLUMNS, MOST_ROWS, type TableGrid } from "./tableGrid";
 import type { TableWord } from "./tableWords";

@@ -1,8 +1,8 @@
 import "./table.css";
 import { useStore } from "@app/state/useStore";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { CheckRow } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useMemo } from "react";
 import { GridPreview } from "./GridPreview";

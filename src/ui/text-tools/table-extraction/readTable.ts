@@ -2,26 +2,19 @@
 
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { dragArea } from "@app/commands/ocr/dragArea";
-import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import {
-  type Matrix,
-  normaliseDegrees,
-  type PageRotation,
-  type Point,
-  type Rect,
-  rectArea,
-  rectCorners,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { rectArea, rectCorners, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { drawPageForOcr, prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine";
+import { drawPageForOcr } from "@quorvel/text/ocr/engine/readPage";
+import { prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine/scanPreparation";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
-import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { type Rules, ruledLinesIn } from "./ruledLines";
 import { looksLikeHeader, tableRows } from "./tableCells";
 import { detectTableGrid } from "./tableGrid";

@@ -1,5 +1,8 @@
 /** What stands in the cells of a table. */
-import { normaliseDegrees, type Rect, rectHeight, rectUnion, rectWidth } from "@quorvel/core/geometry";
+
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectUnion, rectWidth } from "@quorvel/core/geometry/rect";
 import { crossesColumns, medianHeight, type TableGrid, tableTextLines } from "./tableGrid";
 import type { TableWord } from "./tableWords";
 

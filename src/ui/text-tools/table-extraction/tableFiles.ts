@@ -1,6 +1,6 @@
 /** Writes a table for spreadsheet programs. */
-import { type KeptFile, keepCsv, keepFile } from "@app/drawings/exporting";
-import { appStore } from "@app/state/app-store";
+import { type KeptFile, keepCsv, keepFile } from "@app/drawings/exporting/downloads";
+import { appStore } from "@app/state/app-store/appStore";
 import { csvLine } from "@quorvel/annotations/measuring/takeoff/csv";
 import {
   contentTypes,
@@ -9,8 +9,8 @@ import {
   relations,
   XML_HEAD,
 } from "@quorvel/convert/writers/officePackage";
-import { cellName } from "@quorvel/convert/writers/spreadsheet";
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { cellName } from "@quorvel/convert/writers/spreadsheet/workbook";
+import { escapeXmlText } from "@quorvel/core/guardedXml";
 import type { TableRows } from "./tableCells";
 
 const XLSX_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";

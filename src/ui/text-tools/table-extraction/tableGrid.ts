@@ -1,5 +1,6 @@
 /** Finds the rows and columns of a table, from its ruled lines or else from where its words stand. */
-import { type Rect, rectHeight, rectUnionAll } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { Rules } from "./ruledLines";
 import type { TableWord } from "./tableWords";
 

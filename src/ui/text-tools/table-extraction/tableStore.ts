@@ -1,5 +1,5 @@
 import { Store } from "@app/state/store";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TableGrid } from "./tableGrid";
 import type { TableWord } from "./tableWords";

@@ -1,17 +1,12 @@
 /** Words with their places: from the text of a page, or from its picture. */
-import {
-  addPoints,
-  type Point,
-  type Rect,
-  radToDeg,
-  rectCentre,
-  rectContainsPoint,
-  rectFromPoints,
-  scalePoint,
-} from "@quorvel/core/geometry";
-import { ocrEngineParams, startOcrEngine } from "@quorvel/text/ocr/engine";
+
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { ocrEngineParams, startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
 import { ocrWordsFromBlocks } from "@quorvel/text/ocr/textLayer";
-import type { RendererTextItem } from "@quorvel/viewer/document/renderer/types";
+import type { RendererTextItem } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** The box is in points, y upwards. */
 export interface TableWord extends Rect {

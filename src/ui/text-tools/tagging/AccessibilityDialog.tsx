@@ -1,8 +1,8 @@
-import { openTagDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openTagDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Icon } from "@app/widgets/icon";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Icon } from "@app/widgets/Icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { autoTagDocument, runAccessibilityCheck } from "./taggingCommands";
 import { useLoaded } from "./useLoaded";

@@ -1,5 +1,5 @@
 import "./tagging.css";
-import { tagDialog } from "@app/commands/document-tools/commands/dialogs";
+import { tagDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { AccessibilityDialog } from "./AccessibilityDialog";
 import { ReadingOrderDialog } from "./ReadingOrderDialog";

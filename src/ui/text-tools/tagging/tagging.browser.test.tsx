@@ -1,8 +1,8 @@
-import { openTagDialog } from "@app/commands/document-tools/commands/dialogs";
+import { openTagDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { openForCommands } from "@app/commands/pages/testCommands";
-import { undo } from "@app/drawings/undo-timeline";
-import { appStore } from "@app/state/app-store";
-import { pagePanelStore } from "@app/state/panel-stores";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { appStore } from "@app/state/app-store/appStore";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";

@@ -4,10 +4,11 @@ import {
   settledBytes,
   type ToolOutcome,
 } from "@app/commands/document-tools/commands/changeDrawing";
-import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
-import { type ReadingOrder, tagInBackground } from "@quorvel/text/tagging/background";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import type { ReadingOrder } from "@quorvel/text/tagging/background/taggingJobs";
+import { tagInBackground } from "@quorvel/text/tagging/background/tagInBackground";
 import type { TagChange } from "@quorvel/text/tagging/structureTree";
 
 const SIGNED = "This drawing is signed. Tagging would break the signature, so use an unsigned copy.";

@@ -1,18 +1,14 @@
 import { readFileSync } from "node:fs";
-import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { readTrueType } from "@quorvel/fonts/programs/truetype";
+import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import { describe, expect, test } from "vitest";
-import { createAnnotation, type NewMarkup } from "../../model/operations";
-import {
-  type AppearanceFaces,
-  actualTextHex,
-  appearanceStream,
-  bidiPieces,
-  showTextOperators,
-  splitByFace,
-  standardStringText,
-  visualSpanRuns,
-} from ".";
+import { createAnnotation, type NewMarkup } from "../../model/operations/createAndUpdate";
+import type { AppearanceFaces } from "./appearance";
+import { appearanceStream } from "./appearanceStream";
+import { bidiPieces, visualSpanRuns } from "./bidiPieces";
+import { splitByFace } from "./faceRuns";
+import { showTextOperators, standardStringText } from "./showText";
+import { actualTextHex } from "./textObject";
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
 const BOX = { x1: 0, y1: 0, x2: 100, y2: 50 };

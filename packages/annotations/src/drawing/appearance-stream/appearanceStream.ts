@@ -1,24 +1,24 @@
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import {
-  degToRad,
-  IDENTITY_MATRIX,
   inflateRect,
-  type PageRotation,
-  type Point,
-  type Rect,
   rectCentre,
   rectFromPoints,
   rectHeight,
   rectUnionAll,
   rectWidth,
-} from "@quorvel/core/geometry";
-import { mitreTips, pathBounds } from "../../geometry/paths";
+} from "@quorvel/core/geometry/rect";
+import { mitreTips } from "../../geometry/paths/mitreTips";
+import { pathBounds } from "../../geometry/paths/path";
 import type { Annotation } from "../../model/markupRecord";
-import { type DrawingItem, type ImageItem, markupDrawingList } from "../drawing-lists";
+import type { DrawingItem, ImageItem } from "../drawing-lists/drawingList";
+import { markupDrawingList } from "../drawing-lists/markupDrawingList";
+import type { Appearance, AppearanceFaces } from "./appearance";
 import { operator } from "./operators";
 import { drawPath } from "./pathItems";
 import { StreamResources } from "./resources";
 import { drawText } from "./textItems";
-import type { Appearance, AppearanceFaces } from "./types";
 
 export interface AppearanceOptions {
   /** Without it only the standard fonts draw text. */

@@ -1,5 +1,8 @@
-import { type BidiClass, bidiClassOf, bidiLevels, mirrorText, visualOrder } from "@quorvel/core/bidi/text-order";
-import { joinAcrossPieces } from "@quorvel/fonts/arabic/shaping";
+import { type BidiClass, bidiClassOf } from "@quorvel/core/bidi/text-order/bidiClass";
+import { bidiLevels } from "@quorvel/core/bidi/text-order/levels";
+import { mirrorText } from "@quorvel/core/bidi/text-order/mirror";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { joinAcrossPieces } from "@quorvel/fonts/arabic/shaping/shapeArabic";
 
 /** A part of one run whose characters all have the same embedding level; odd levels run right to left. */
 export interface SpanPiece {

@@ -1,6 +1,8 @@
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { type FontSpec, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { drawnLetters, isSharedGlyph, isStandard, standardText } from "./letters";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { kerningPair } from "@quorvel/fonts/measuring/text-width/kerning";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
+import { drawnLetters, isSharedGlyph, isStandard, standardText } from "./drawnLetters";
 
 /** Text that one font draws: a face, or the standard font where there is none. */
 export interface MarkupFaceRun {

@@ -1,7 +1,8 @@
-import { type Colour, roundTo } from "@quorvel/core/geometry";
-import type { PathOp } from "../../geometry/paths/types";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import { colourOperands, numberText } from "../../model/numberTexts";
-import type { StrokeStyle } from "../drawing-lists/types";
+import type { StrokeStyle } from "../drawing-lists/drawingList";
 
 /** Rounded to a ten-thousandth, far below what any printer shows. */
 export function pdfNumber(value: number): string {

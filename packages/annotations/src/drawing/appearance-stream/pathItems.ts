@@ -1,6 +1,8 @@
-import { type Colour, inflateRect } from "@quorvel/core/geometry";
-import { hatchLines, pathBounds } from "../../geometry/paths";
-import type { HatchFill, PathItem } from "../drawing-lists/types";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { inflateRect } from "@quorvel/core/geometry/rect";
+import { hatchLines } from "../../geometry/paths/hatchLines";
+import { pathBounds } from "../../geometry/paths/path";
+import type { HatchFill, PathItem } from "../drawing-lists/drawingList";
 import { fillColour, pathOperators, strokeState } from "./operators";
 import type { StreamResources } from "./resources";
 

@@ -1,11 +1,11 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import type { MarkupPicture } from "../../model/markupRecord";
-import type { PathItem } from "../drawing-lists/types";
+import type { PathItem } from "../drawing-lists/drawingList";
+import type { AppearanceResources, TextForm, TransparencyState } from "./appearance";
 import { operator, pdfNumber } from "./operators";
 import { standard14Name, standardResourceName } from "./standardFonts";
-import type { AppearanceResources, TextForm, TransparencyState } from "./types";
 
 /** Names the resources of one stream as its operators come to need them. */
 export class StreamResources implements AppearanceResources {

@@ -1,8 +1,10 @@
-import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces";
+import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { type MarkMoves, markMoves } from "@quorvel/fonts/embedding/markPlacement";
-import { type FontSpec, kerningOf, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { kerningOf, kerningPair } from "@quorvel/fonts/measuring/text-width/kerning";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
+import { drawnLetters, isSharedGlyph, standardCode, standardText } from "./drawnLetters";
 import type { MarkupFaceRun } from "./faceRuns";
-import { drawnLetters, isSharedGlyph, standardCode, standardText } from "./letters";
 import { operator, pdfNumber } from "./operators";
 
 /** The inside of a PDF string in round brackets. */

@@ -1,4 +1,4 @@
-import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 
 interface StandardFamily {
   readonly family: "Helvetica" | "Times" | "Courier";

@@ -1,10 +1,14 @@
-import { degToRad, type Point, rectCentre, rotatePoint, WHITE } from "@quorvel/core/geometry";
-import type { TextItem } from "../drawing-lists/types";
+import { WHITE } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import type { TextItem } from "../drawing-lists/drawingList";
+import type { AppearanceFaces } from "./appearance";
 import { operator, strokeColour, strokeState } from "./operators";
 import type { StreamResources } from "./resources";
 import { layOutText, type PlacedLine, type PlacedPiece } from "./textLayout";
 import { type TurnPoint, textObject } from "./textObject";
-import type { AppearanceFaces } from "./types";
 
 /** Heights over the baseline, in font sizes. */
 const UNDERLINE = -0.12;

@@ -1,15 +1,18 @@
-import { visualOrder } from "@quorvel/core/bidi/text-order";
-import { type Point, rectCentre, rectWidth } from "@quorvel/core/geometry";
-import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectWidth } from "@quorvel/core/geometry/rect";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import type { MarkupFont } from "../../model/markupRecord";
-import { baseDirectionOf, mergeFontStyle } from "../../rich-text/styledRuns";
-import type { TextItem, TextSpan } from "../drawing-lists/types";
-import { FREE_TEXT_LINE_HEIGHT, justifySpacing, lineAlign } from "../free-text-layout";
+import { mergeFontStyle } from "../../rich-text/styled/runStyle";
+import { baseDirectionOf } from "../../rich-text/styled/wordOrder";
+import type { TextItem, TextSpan } from "../drawing-lists/drawingList";
+import { justifySpacing, lineAlign } from "../free-text-layout/justify";
+import { FREE_TEXT_LINE_HEIGHT } from "../free-text-layout/size";
+import type { AppearanceFaces } from "./appearance";
 import { type BidiPiece, bidiPieces } from "./bidiPieces";
+import { typedLettersOf } from "./drawnLetters";
 import { type MarkupFaceRun, runWidth, splitByFace } from "./faceRuns";
-import { typedLettersOf } from "./letters";
 import { drawnStandardFont } from "./standardFonts";
-import type { AppearanceFaces } from "./types";
 
 /** Text that is placed by itself: one font, one direction. Sizes and places are in page units, before the box is turned. */
 interface MarkupTextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> {

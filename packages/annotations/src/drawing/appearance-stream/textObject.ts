@@ -1,13 +1,16 @@
-import type { Point } from "@quorvel/core/geometry";
-import { rectAbout } from "../../geometry/bounds";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
 import type { MarkupFont } from "../../model/markupRecord";
-import { beginActualText } from "./actualText";
+import type { TextForm } from "./appearance";
 import type { MarkupFaceRun } from "./faceRuns";
 import { fillColour, operator } from "./operators";
 import type { StreamResources } from "./resources";
 import { showTextOperators, typedGlyphs } from "./showText";
 import type { PlacedPiece } from "./textLayout";
-import type { TextForm } from "./types";
+
+const MAX_ACTUAL_TEXT = 256;
+/** The joiner and the direction controls, which nobody typed to be copied. */
+const CONTROLS = /[\u200d\u202a-\u202e\u2066-\u2069]/g;
 
 /** How far text leans whose font has no italic face of its own. */
 const SYNTHETIC_ITALIC_SLANT = 0.25;
@@ -119,4 +122,17 @@ function signForm(piece: PlacedPiece, at: Point, place: string, resources: Strea
   showGlyphs(text, piece);
   const side = 2 * piece.width + 4 * piece.font.size;
   return { bbox: rectAbout(at, side, side), content: text.end().join("\n") };
+}
+
+/** The digits of a PDF text string; null for a text that is empty or too long to stand in for a few glyphs. */
+export function actualTextHex(text: string): string | null {
+  const units = text.replace(CONTROLS, "").split("");
+  if (units.length === 0 || units.length > MAX_ACTUAL_TEXT) return null;
+  return `FEFF${units.map((unit) => unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")).join("")}`;
+}
+
+/** The operator that begins a span which is copied as the text, up to the next EMC; null where the text can't tell. */
+function beginActualText(text: string): string | null {
+  const digits = actualTextHex(text);
+  return digits && operator("BDC", "/Span", `<</ActualText <${digits}>>>`);
 }

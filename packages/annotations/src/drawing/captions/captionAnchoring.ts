@@ -1,4 +1,5 @@
-import { addPoints, dotProduct, type Point, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, dotProduct, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import type { Annotation, LineMarkup } from "../../model/markupRecord";
 import { captionPosition, isTopCaption, type LineCaption } from "./captionPosition";

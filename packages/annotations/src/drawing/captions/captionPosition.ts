@@ -1,18 +1,18 @@
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
   dotProduct,
   midpoint,
   ORIGIN,
-  type Point,
   perpendicular,
   pointDistance,
-  rectCorners,
   rotatePoint,
-  roundTo,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { rectCorners } from "@quorvel/core/geometry/rect";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import type { LineMarkup } from "../../model/markupRecord";
 import { gapPastEnd } from "./endingClearance";

@@ -1,30 +1,26 @@
-import { type Point, rectFromPoints, rectWidth } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints, rectWidth } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import type { Annotation, LineMarkup, MarkupData } from "../../model/markupRecord";
-import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
+import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { hasDerivedLabel } from "../../model/quantities/derivedLabel";
+import { anchoredLabelCentre, captionAnchoring, recentreCaption } from "./captionAnchoring";
 import {
-  anchoredLabelCentre,
   type CaptionPosition,
-  captionAnchoring,
   captionAt,
   captionCorners,
   captionEndOffset,
   captionPoint,
   captionPointClear,
-  captionWidth,
-  derivedLengthLabel,
-  hasDerivedLabel,
   keepCaptionPastEnd,
-  lineTurn,
-  measureLabelGeometry,
-  measureLabelText,
   pickCaptionPosition,
   readCaptionPosition,
-  recentreCaption,
-  refreshDerivedLabel,
-  roughCaptionWidth,
-} from ".";
+} from "./captionPosition";
+import { measureLabelGeometry } from "./labelGeometry";
+import { captionWidth, roughCaptionWidth } from "./labelSizes";
+import { derivedLengthLabel, measureLabelText, refreshDerivedLabel } from "./labelText";
+import { lineTurn } from "./lineFrame";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const settings = { scale: makeScale(1, "pt", 1, "pt"), precision: { display: "decimal", places: 2 } } as const;

@@ -1,5 +1,5 @@
 import { ARROW_ANGLE } from "../../geometry/paths/lineEndings";
-import type { LineEnding } from "../../geometry/paths/types";
+import type { LineEnding } from "../../geometry/paths/pathOp";
 import { strokeUnit } from "../borderStyles";
 
 const ARROW_LENGTH = 10;

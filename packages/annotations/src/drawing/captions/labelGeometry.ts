@@ -1,20 +1,13 @@
-import {
-  addPoints,
-  type Point,
-  perpendicular,
-  rectCentre,
-  rectWidth,
-  scalePoint,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
-import { ellipsePoints } from "../../geometry/bounds/boxes";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, perpendicular, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
+import { rectCentre, rectWidth } from "@quorvel/core/geometry/rect";
+import { ellipsePoints } from "../../geometry/bounds/boxKinds";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
 import { annotationOutline } from "../../geometry/bounds/outline";
 import { bulgesOf } from "../../geometry/paths/bulges";
 import type { Annotation, CircleMarkup, LineMarkup, PolygonMarkup, SquareMarkup } from "../../model/markupRecord";
-import { cutoutRings, takeoffKindOf } from "../../model/operations";
+import { cutoutRings, takeoffKindOf } from "../../model/operations/takeoff";
 import { endingClearance, pastEndGap } from "./endingClearance";
 
 /** What a label is placed against. */

@@ -1,6 +1,9 @@
-import { degToRad, type Point, pointDistance, type Rect, type Size } from "@quorvel/core/geometry";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
-import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import type { LineMarkup } from "../../model/markupRecord";
 import { arrowHalfWidth } from "./endingClearance";
 

@@ -1,15 +1,11 @@
-import { formatQuantity, type LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
+import { formatQuantity, type LabelUnits } from "@quorvel/measure/geometry/labels";
 import type { Annotation } from "../../model/markupRecord";
-import { takeoffKindOf, updateAnnotation } from "../../model/operations";
-import {
-  type DisplayUnitChooser,
-  derivedLabel,
-  hasDerivedLabel,
-  lengthPrefix,
-  markupQuantity,
-} from "../../model/quantities";
-
-export { hasDerivedLabel };
+import { updateAnnotation } from "../../model/operations/createAndUpdate";
+import { takeoffKindOf } from "../../model/operations/takeoff";
+import { derivedLabel, hasDerivedLabel } from "../../model/quantities/derivedLabel";
+import type { DisplayUnitChooser } from "../../model/quantities/displayUnit";
+import { markupQuantity } from "../../model/quantities/markupQuantity";
+import { lengthPrefix } from "../../model/quantities/quantityLabels";
 
 export function isMeasured(markup: Annotation): boolean {
   return takeoffKindOf(markup) !== null;

@@ -1,15 +1,13 @@
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
   midpoint,
-  normaliseDegrees,
-  type PageRotation,
-  type Point,
   perpendicular,
-  radToDeg,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import type { LineMarkup } from "../../model/markupRecord";
 

@@ -1,12 +1,6 @@
-import {
-  type Colour,
-  isTransparent,
-  type PageRotation,
-  type Point,
-  type Rect,
-  rectFromCoords,
-  WHITE,
-} from "@quorvel/core/geometry";
+import { isTransparent, WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import {
   type CountStyle,
   cleanCountPageSize,
@@ -14,7 +8,7 @@ import {
   cleanCountScale,
 } from "../../model/data-records/countStyle";
 import { countLabelWidth } from "../captions/labelSizes";
-import type { DrawingItem, PathItem } from "../drawing-lists/types";
+import type { DrawingItem, PathItem } from "../drawing-lists/drawingList";
 import { asShown, rectAsShown, uprightBox } from "../shownDirections";
 import { haloText, labelTextItem } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";

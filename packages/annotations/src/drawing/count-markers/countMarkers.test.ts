@@ -1,22 +1,15 @@
-import { makeColour, type Point, pointDistance, rectCentre, TRANSPARENT } from "@quorvel/core/geometry";
+import { makeColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { describe, expect, test } from "vitest";
-import { flattenPath, pathBounds } from "../../geometry/paths";
+import { flattenPath, pathBounds } from "../../geometry/paths/path";
+import { COUNT_SHAPES, type CountStyle, countStyleOf, DEFAULT_COUNT_STYLE } from "../../model/data-records/countStyle";
 import type { NoteMarkup, PlainValue } from "../../model/markupRecord";
-import type { PathItem, TextItem } from "../drawing-lists/types";
-import {
-  COUNT_DEFAULT_COLOUR,
-  COUNT_SHAPES,
-  type CountStyle,
-  countAreaTotal,
-  countLengthTotal,
-  countMarkerDrawing,
-  countNumbers,
-  countStyleOf,
-  countSummary,
-  countSymbolPath,
-  DEFAULT_COUNT_STYLE,
-  rotateSymbolPath,
-} from "./index";
+import { countAreaTotal, countLengthTotal, countNumbers, countSummary } from "../../model/quantities/countSummary";
+import type { PathItem, TextItem } from "../drawing-lists/drawingList";
+import { COUNT_DEFAULT_COLOUR, countMarkerDrawing } from "./countMarkerDrawing";
+import { countSymbolPath, rotateSymbolPath } from "./symbols";
 import { doorMarker } from "./testMarkers";
 
 const GREEN = makeColour(0, 128, 0);

@@ -1,6 +1,8 @@
-import { type Colour, moveRect, type Rect, WHITE } from "@quorvel/core/geometry";
+import { WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { moveRect } from "@quorvel/core/geometry/rect";
 import type { TextAlign } from "../../model/markupRecord";
-import type { TextItem } from "../drawing-lists/types";
+import type { TextItem } from "../drawing-lists/drawingList";
 
 /** Screen pixels between the text and its white copies. */
 const HALO_OFFSET = 1.4;

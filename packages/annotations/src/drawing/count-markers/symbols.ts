@@ -1,7 +1,9 @@
-import { degToRad, type Point, rotatePoint } from "@quorvel/core/geometry";
-import { ellipsePath } from "../../geometry/paths/arcs";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { ellipsePath } from "../../geometry/paths/arcPaths";
 import { pathFromPoints } from "../../geometry/paths/path";
-import type { PathOp } from "../../geometry/paths/types";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import type { CountShape } from "../../model/data-records/countStyle";
 
 /** A run of x, y pairs in half sizes about the symbol's centre. */

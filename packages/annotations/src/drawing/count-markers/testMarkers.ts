@@ -1,5 +1,5 @@
 import type { NoteMarkup } from "../../model/markupRecord";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 
 /** A marker that counts a door on the first page. */
 export function doorMarker(fields: Partial<NoteMarkup> = {}): NoteMarkup {

@@ -1,18 +1,13 @@
-import {
-  addPoints,
-  type Colour,
-  isTransparent,
-  ORIGIN,
-  type PageRotation,
-  type Point,
-  radToDeg,
-} from "@quorvel/core/geometry";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { addPoints, ORIGIN } from "@quorvel/core/geometry/point";
 import type { Annotation } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
 import { captionBox } from "../captions/labelSizes";
 import { lineTextAngle, readableTurn, shownTurn } from "../captions/lineFrame";
+import type { TextItem } from "./drawingList";
 import { showsMeasureCaption } from "./shapes";
-import type { TextItem } from "./types";
 
 export const CAPTION_SIZE = 10;
 

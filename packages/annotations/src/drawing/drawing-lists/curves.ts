@@ -1,23 +1,10 @@
-import {
-  degToRad,
-  midpoint,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rotatePoint,
-} from "@quorvel/core/geometry";
-import {
-  appendArc,
-  arcOfThreePoints,
-  CLOSE_OP,
-  ellipsePath,
-  lineTo,
-  moveTo,
-  type PathOp,
-  pathFromPoints,
-} from "../../geometry/paths";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { midpoint, pointDistance, rotatePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight } from "@quorvel/core/geometry/rect";
+import { appendArc, arcOfThreePoints, ellipsePath } from "../../geometry/paths/arcPaths";
+import { CLOSE_OP, lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
+import type { PathOp } from "../../geometry/paths/pathOp";
 
 /** The radius of a pen stroke that is a single dot, in screen pixels. */
 const DOT_RADIUS = 0.5;

@@ -1,11 +1,14 @@
-import { normaliseDegrees, type Point } from "@quorvel/core/geometry";
-import { textWidth } from "@quorvel/fonts/measuring/text-width";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
-import type { PathOp } from "../../geometry/paths";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import { type Annotation, DEFAULT_FLAGS, type LineMarkup } from "../../model/markupRecord";
-import { createAnnotation, type NewMarkup, updateAnnotation } from "../../model/operations";
-import { type DrawingItem, markupDrawingList, type PathItem, smoothInkStroke, type TextItem } from ".";
+import { createAnnotation, type NewMarkup, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { smoothInkStroke } from "./curves";
+import type { DrawingItem, PathItem, TextItem } from "./drawingList";
+import { markupDrawingList } from "./markupDrawingList";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const RED = { r: 255, g: 0, b: 0, a: 1 };

@@ -1,18 +1,13 @@
-import {
-  type Colour,
-  degToRad,
-  inflateRect,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  rotatePoint,
-} from "@quorvel/core/geometry";
-import { textWidth } from "@quorvel/fonts/measuring/text-width";
-import { rectAbout } from "../../geometry/bounds/boxes";
-import { boxCorners, pathFromPoints } from "../../geometry/paths";
-import type { FilledStamp } from "../../model/data-records/dynamicStamp";
-import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "./types";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { inflateRect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
+import { boxCorners } from "../../geometry/paths/clouds";
+import { pathFromPoints } from "../../geometry/paths/path";
+import type { FilledStamp } from "../../model/data-records/filledStamp";
+import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "./drawingList";
 
 const MIN_FONT_SIZE = 3;
 const MAX_FONT_SIZE = 24;

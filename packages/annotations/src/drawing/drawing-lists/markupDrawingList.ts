@@ -1,17 +1,14 @@
-import { isTransparent, type PageRotation, polygonCentroid, rectCentre } from "@quorvel/core/geometry";
-import { isCloudy } from "../../geometry/bounds";
-import {
-  arcOfThreePoints,
-  boxOutlinePath,
-  bulgedPolygonPath,
-  bulgedPolylinePath,
-  bulgesOf,
-  ellipseOrCloudPath,
-  flattenPath,
-  type PathOp,
-  pointOnCircle,
-  polygonCloudPath,
-} from "../../geometry/paths";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import { ORIGIN, pointBetween, pointDistance } from "@quorvel/core/geometry/point";
+import { polygonCentroid, polylineLength } from "@quorvel/core/geometry/polygon";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import { isCloudy } from "../../geometry/bounds/boxKinds";
+import { arcOfThreePoints, pointOnCircle } from "../../geometry/paths/arcPaths";
+import { bulgedPolygonPath, bulgedPolylinePath, bulgesOf } from "../../geometry/paths/bulges";
+import { boxOutlinePath, ellipseOrCloudPath, polygonCloudPath } from "../../geometry/paths/clouds";
+import { flattenPath } from "../../geometry/paths/path";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import type {
   Annotation,
   ArcMarkup,
@@ -22,17 +19,16 @@ import type {
   PolylineMarkup,
   SquareMarkup,
 } from "../../model/markupRecord";
-import { freeTextDrawing } from "../text-and-legends/freeText";
+import { freeTextDrawing } from "../text-and-legends/freeTextDrawing";
 import { textMarkupDrawing } from "../text-and-legends/textMarkups";
 import { textNoteDrawing } from "../text-and-legends/textNote";
 import { areaCaptionAngle, measureCaption, readableAngle } from "./captions";
 import { arcPath, caretPath, smoothInkStroke } from "./curves";
-import { lineDrawing } from "./lines";
-import { polylineMidpoint } from "./polylineMidpoint";
+import type { DisplayedLook, DrawingItem, LineFit } from "./drawingList";
+import { lineDrawing } from "./lineDrawing";
 import { redactionDrawing } from "./redactionMarks";
 import { lineEndingItem, markupFill, markupStroke, pathItem, present, shapeItems } from "./shapes";
 import { stampDrawing } from "./stamps";
-import type { DisplayedLook, DrawingItem, LineFit } from "./types";
 
 export interface DrawingListOptions {
   /** Sizes what keeps its size on the screen; 1 where it isn't positive. */
@@ -141,4 +137,24 @@ function arcDrawing(markup: ArcMarkup, viewRotation: PageRotation): Items {
 function caretDrawing(markup: CaretMarkup): Items {
   const { box, rotation, colour } = markup;
   return isTransparent(colour) ? [] : [pathItem(markup, caretPath(box, rotation), colour, null)];
+}
+
+interface PolylineMidpoint {
+  readonly point: Point;
+  /** The segment that holds it. */
+  readonly from: Point;
+  readonly to: Point;
+}
+
+/** The point halfway along a polyline. */
+function polylineMidpoint(points: readonly Point[]): PolylineMidpoint {
+  let rest = polylineLength(points) / 2;
+  for (let i = 1; i < points.length; i++) {
+    const [from, to] = [points[i - 1], points[i]];
+    const length = pointDistance(from, to);
+    if (length > 0 && length >= rest) return { point: pointBetween(from, to, rest / length), from, to };
+    rest -= length;
+  }
+  const point = points[0] ?? ORIGIN;
+  return { point, from: point, to: { x: point.x + 1, y: point.y } };
 }

@@ -1,9 +1,11 @@
-import { BLACK, isTransparent, rectFromQuad, rectHeight, withAlpha } from "@quorvel/core/geometry";
-import { pathFromPoints } from "../../geometry/paths";
+import { BLACK, isTransparent, withAlpha } from "@quorvel/core/geometry/colour";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectHeight } from "@quorvel/core/geometry/rect";
+import { pathFromPoints } from "../../geometry/paths/path";
 import { redactionStyleOf } from "../../model/data-records/redaction";
 import type { RedactMarkup } from "../../model/markupRecord";
+import type { DrawingItem, StrokeStyle, TextItem } from "./drawingList";
 import { pathItem, present } from "./shapes";
-import type { DrawingItem, StrokeStyle, TextItem } from "./types";
 
 const MARK_FILL_ALPHA = 0.18;
 const MARK_TEXT_OPACITY = 0.85;

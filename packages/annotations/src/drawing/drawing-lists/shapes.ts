@@ -1,10 +1,14 @@
-import { type Colour, isTransparent, type Point, subtractPoints } from "@quorvel/core/geometry";
-import { isCloudy } from "../../geometry/bounds";
-import { dashPath, type LineEnding, lineEndingPath, type PathOp } from "../../geometry/paths";
-import { hatchSettingsOf } from "../../model/data-records/hatch";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { subtractPoints } from "@quorvel/core/geometry/point";
+import { isCloudy } from "../../geometry/bounds/boxKinds";
+import { dashPath } from "../../geometry/paths/dashes";
+import { lineEndingPath } from "../../geometry/paths/lineEndings";
+import type { LineEnding, PathOp } from "../../geometry/paths/pathOp";
+import { hatchSettingsOf } from "../../model/data-records/hatchSettings";
 import type { Annotation } from "../../model/markupRecord";
 import { DEFAULT_DASHES, isDashedBorder } from "../borderStyles";
-import type { HatchFill, PathItem, StrokeStyle } from "./types";
+import type { HatchFill, PathItem, StrokeStyle } from "./drawingList";
 
 /** Null for a transparent colour, whatever the overrides. */
 export function markupStroke(markup: Annotation, overrides: Partial<StrokeStyle> = {}): StrokeStyle | null {

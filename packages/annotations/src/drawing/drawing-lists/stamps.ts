@@ -1,12 +1,16 @@
-import { type Colour, isTransparent, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { textWidth } from "@quorvel/fonts/measuring/text-width";
-import { boxCorners, pathFromPoints } from "../../geometry/paths";
-import { legendTableOf, readDynamicStamp } from "../../model/data-records";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { boxCorners } from "../../geometry/paths/clouds";
+import { pathFromPoints } from "../../geometry/paths/path";
+import { readDynamicStamp } from "../../model/data-records/filledStamp";
+import { legendTableOf } from "../../model/data-records/legendTable";
 import type { StampMarkup } from "../../model/markupRecord";
 import { legendTableDrawing } from "../text-and-legends/legendTable";
+import type { DrawingItem } from "./drawingList";
 import { dynamicStampDrawing } from "./dynamicStamps";
 import { pathItem } from "./shapes";
-import type { DrawingItem } from "./types";
 
 const STAMP_RED: Colour = Object.freeze({ r: 200, g: 0, b: 0, a: 1 });
 const MIN_NAME_SIZE = 4;

@@ -1,11 +1,15 @@
-import { parseHexColour, type Quad, quadFromRect, type Rect, rectCentre, rotatePoint } from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { describe, expect, test } from "vitest";
-import type { FilledStamp } from "../../model/data-records/dynamicStamp";
+import type { FilledStamp } from "../../model/data-records/filledStamp";
 import { REDACT_KEYS } from "../../model/dataKeys";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
+import type { TextItem } from "./drawingList";
 import { dynamicStampDrawing } from "./dynamicStamps";
 import { redactionDrawing } from "./redactionMarks";
-import type { TextItem } from "./types";
 
 const RECT: Rect = { x1: 10, y1: 20, x2: 110, y2: 40 };
 const UPRIGHT = quadFromRect(RECT);

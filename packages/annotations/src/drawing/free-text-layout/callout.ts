@@ -1,17 +1,10 @@
-import {
-  clamp,
-  degToRad,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  rotatePoint,
-} from "@quorvel/core/geometry";
-import { nearestEdgeMidpoint } from "../../geometry/bounds";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
+import { pointDistance, rotatePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { nearestEdgeMidpoint } from "../../geometry/bounds/boxKinds";
 import type { FreeTextMarkup } from "../../model/markupRecord";
-import { finiteTurn, textCorner } from "./boxes";
+import { finiteTurn, textCorner } from "./textBox";
 
 export type Callout = NonNullable<FreeTextMarkup["callout"]>;
 

@@ -1,11 +1,12 @@
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { type TextMeasurer, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { type TextMeasurer, textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { clampStroke, MAX_FREE_TEXT } from "../borderStyles";
-import { anchoredBox, growBoxDown } from "./boxes";
 import { type Callout, moveCalloutEnd } from "./callout";
-import { freeTextLines, lineHeightsOf, richSpansOf, wrappedLines } from "./lines";
+import { freeTextLines, lineHeightsOf, richSpansOf, wrappedLines } from "./freeTextLines";
 import { type FreeTextSize, fittedHeight, freeTextPadding, freeTextSize, minPadding } from "./size";
+import { anchoredBox, growBoxDown } from "./textBox";
 
 /** A box within this of the size that it needs is left alone. */
 const GROWTH_TOLERANCE = 1e-6;

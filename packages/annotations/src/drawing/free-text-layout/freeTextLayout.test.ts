@@ -1,21 +1,14 @@
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
-import { boxCorners } from "../../geometry/bounds";
+import { boxCorners } from "../../geometry/paths/clouds";
 import type { FreeTextMarkup } from "../../model/markupRecord";
-import { createAnnotation, type NewMarkup } from "../../model/operations";
-import {
-  autoFitFreeText,
-  fitCalloutToBox,
-  fitFreeTextWidth,
-  freeTextBoxFor,
-  freeTextLines,
-  freeTextSize,
-  growFreeTextHeight,
-  justifySpacing,
-  lineHeightsOf,
-  paragraphEndFlags,
-  roomToEdge,
-} from ".";
+import { createAnnotation, type NewMarkup } from "../../model/operations/createAndUpdate";
+import { fitCalloutToBox } from "./callout";
+import { autoFitFreeText, fitFreeTextWidth, freeTextBoxFor, growFreeTextHeight } from "./fitting";
+import { freeTextLines, lineHeightsOf } from "./freeTextLines";
+import { justifySpacing, paragraphEndFlags } from "./justify";
+import { freeTextSize } from "./size";
+import { roomToEdge } from "./textBox";
 
 const SOLID = { style: "solid" } as const;
 const font = { family: "Helvetica", size: 12, colour: { r: 0, g: 0, b: 0, a: 1 } };

@@ -1,6 +1,6 @@
 import { hardLines, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import type { TextAlign } from "../../model/markupRecord";
-import { baseDirectionOf } from "../../rich-text/styledRuns";
+import { baseDirectionOf } from "../../rich-text/styled/wordOrder";
 
 /** Blanks and soft hyphens that wrapping drops where a line ends; a hard break is none of them. */
 const DROPPED = /[^\S\n]|\u00ad/;

@@ -1,7 +1,9 @@
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
-import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import type { FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
-import { lineSizes, runsOnLines, type StyledRun, styledWidth } from "../../rich-text/styledRuns";
+import type { StyledRun } from "../../rich-text/styled/runStyle";
+import { lineSizes, runsOnLines, styledWidth } from "../../rich-text/styled/styledLines";
 import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
 
 /** The height of a line, in font sizes. */

@@ -1,9 +1,11 @@
-import { type Colour, type Point, subtractPoints } from "@quorvel/core/geometry";
-import { lineEndingPath, lineTo, moveTo, normaliseLineEnding, pathFromPoints } from "../../geometry/paths";
-import type { LegendSymbol } from "../../model/data-records";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { subtractPoints } from "@quorvel/core/geometry/point";
+import { lineEndingPath, normaliseLineEnding } from "../../geometry/paths/lineEndings";
+import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
+import type { LegendSymbol } from "../../model/data-records/legendTable";
 import { circlePath, colourFromHex, MID_GREY } from "../borderStyles";
+import type { DrawingItem, PathItem, StrokeStyle } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
-import type { DrawingItem, PathItem, StrokeStyle } from "../drawing-lists/types";
 
 /** Maps a table's coordinates, whose y runs downwards, to the page. */
 export type TablePlacement = (x: number, y: number) => Point;

@@ -1,11 +1,17 @@
-import { addPoints, degToRad, type Rect, rotatePoint, WHITE } from "@quorvel/core/geometry";
-import { boxCorners, rectAbout } from "../../geometry/bounds";
-import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
-import { type LegendTable, type LegendTableLayout, legendTableLayout } from "../../model/data-records";
+import { WHITE } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { addPoints, rotatePoint } from "@quorvel/core/geometry/point";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
+import { boxCorners } from "../../geometry/paths/clouds";
+import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
+import type { PathOp } from "../../geometry/paths/pathOp";
+import { type LegendTableLayout, legendTableLayout } from "../../model/data-records/legendLayout";
+import type { LegendTable } from "../../model/data-records/legendTable";
 import type { MarkupFont } from "../../model/markupRecord";
 import { INK_BLACK, MID_GREY, PANEL_GREY } from "../borderStyles";
+import type { DrawingItem, TextItem } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
-import type { DrawingItem, TextItem } from "../drawing-lists/types";
 import { flatStroke, legendSymbolDrawing, type TablePlacement } from "./legendSymbol";
 
 const LEGEND_FONT: MarkupFont = Object.freeze({ family: "Helvetica", size: 8, colour: INK_BLACK });

@@ -1,9 +1,13 @@
-import type { Point, Quad } from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
-import type { LegendSymbol } from "../../model/data-records";
-import { createAnnotation, type NewMarkup } from "../../model/operations";
-import type { DrawingItem, PathItem, TextItem } from "../drawing-lists/types";
-import { freeTextDrawing, legendSymbolDrawing, legendTableDrawing, textMarkupDrawing, textNoteDrawing } from ".";
+import type { LegendSymbol } from "../../model/data-records/legendTable";
+import { createAnnotation, type NewMarkup } from "../../model/operations/createAndUpdate";
+import type { DrawingItem, PathItem, TextItem } from "../drawing-lists/drawingList";
+import { freeTextDrawing } from "./freeTextDrawing";
+import { legendSymbolDrawing } from "./legendSymbol";
+import { legendTableDrawing } from "./legendTable";
+import { textMarkupDrawing } from "./textMarkups";
+import { textNoteDrawing } from "./textNote";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const CLEAR = { r: 0, g: 0, b: 0, a: 0 };

@@ -1,19 +1,18 @@
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
 import {
   addPoints,
   crossProduct,
-  isTransparent,
   midpoint,
-  type Point,
   pointDistance,
-  type Quad,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
-import { pathFromPoints } from "../../geometry/paths";
+} from "@quorvel/core/geometry/point";
+import { pathFromPoints } from "../../geometry/paths/path";
 import type { HighlightMarkup, SquigglyMarkup, StrikeoutMarkup, UnderlineMarkup } from "../../model/markupRecord";
+import type { PathItem, StrokeStyle } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
-import type { PathItem, StrokeStyle } from "../drawing-lists/types";
 
 /** More than the longest line of text on the largest sheet needs. */
 const MAX_WAVE_PIECES = 30_000;

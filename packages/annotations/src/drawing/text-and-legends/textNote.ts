@@ -1,10 +1,14 @@
-import { type Colour, degToRad, isTransparent, type PageRotation, rotatePoint } from "@quorvel/core/geometry";
-import { countMarkerSize } from "../../geometry/bounds";
-import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { countMarkerSize } from "../../geometry/bounds/boxKinds";
+import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import type { NoteMarkup } from "../../model/markupRecord";
 import { circlePath } from "../borderStyles";
+import type { PathItem, StrokeStyle } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
-import type { PathItem, StrokeStyle } from "../drawing-lists/types";
 
 const NOTE_YELLOW: Colour = Object.freeze({ r: 255, g: 220, b: 0, a: 1 });
 /** As thin as the screen or printer can draw. */

@@ -1,21 +1,15 @@
-import type { Point } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
+import { BULGE_KEY } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
-import { createAnnotation, cutoutRings, updateAnnotation } from "../../model/operations";
-import { BULGE_KEY } from "../paths";
-import { handlePointsOf, moveAnnotationPoint, moverBy, rotateAnnotation, transformMarkup } from "./edits";
-import {
-  annotationOutline,
-  boxFromFringe,
-  fringeOf,
-  fringeOrder,
-  isSwappingProducer,
-  lineLeaderGeometry,
-  swapFringe,
-  toolNameOf,
-  unturnedBoxOf,
-} from "./index";
+import { createAnnotation, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { cutoutRings } from "../../model/operations/takeoff";
+import { boxFromFringe, fringeOf, fringeOrder, isSwappingProducer, swapFringe, unturnedBoxOf } from "./fringe";
+import { lineLeaderGeometry } from "./leaders";
+import { toolNameOf } from "./measured";
+import { handlePointsOf, moveAnnotationPoint, moverBy, rotateAnnotation, transformMarkup } from "./moveAndReshape";
+import { annotationOutline } from "./outline";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const settings = { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings;

@@ -1,18 +1,11 @@
-import {
-  degToRad,
-  distanceToSegment,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  snapDegrees,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad, snapDegrees } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
+import { rectCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { Annotation, MarkupType } from "../../model/markupRecord";
-import { boxCorners } from "../paths";
-import { edgeMidpoints, ellipseBounds, isBoxKind, rectAbout } from "./boxes";
+import { boxCorners } from "../paths/clouds";
+import { edgeMidpoints, ellipseBounds, isBoxKind, rectAbout } from "./boxKinds";
 
 /** The margins between a markup's rect and the box drawn in it, half the stroke included; top is at the larger y. */
 export interface Fringe {

@@ -1,4 +1,5 @@
-import { addPoints, type Point, perpendicular, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, perpendicular, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import type { LineMarkup } from "../../model/markupRecord";
 
 export interface LeaderGeometry {

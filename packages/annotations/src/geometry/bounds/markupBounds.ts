@@ -1,27 +1,13 @@
-import {
-  inflateRect,
-  type Point,
-  type Quad,
-  type Rect,
-  rectFromPoints,
-  rectFromQuad,
-  rectUnion,
-  rectUnionAll,
-} from "@quorvel/core/geometry";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectFromPoints, rectUnion, rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { Annotation, LineMarkup, PolylineMarkup } from "../../model/markupRecord";
-import {
-  arcBounds,
-  boxCorners,
-  boxOutlinePath,
-  bulgedPolygonPath,
-  bulgedPolylinePath,
-  bulgesOf,
-  ellipseCloudPath,
-  lineEndingBounds,
-  pathBounds,
-  polygonCloudPath,
-} from "../paths";
-import { ellipseBounds, isCloudy, noteRect } from "./boxes";
+import { arcBounds } from "../paths/arcPaths";
+import { bulgedPolygonPath, bulgedPolylinePath, bulgesOf } from "../paths/bulges";
+import { boxCorners, boxOutlinePath, ellipseCloudPath, polygonCloudPath } from "../paths/clouds";
+import { lineEndingBounds } from "../paths/lineEndings";
+import { pathBounds } from "../paths/path";
+import { ellipseBounds, isCloudy, noteRect } from "./boxKinds";
 import { lineLeaderGeometry } from "./leaders";
 
 export const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });

@@ -1,8 +1,9 @@
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { MeasureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import type { Annotation, PolygonMarkup, PolylineMarkup } from "../../model/markupRecord";
-import { boxCorners, bulgesOf, risesOf } from "../paths";
-import { isAxisAlignedRectangle } from "./boxes";
+import { bulgesOf, risesOf } from "../paths/bulges";
+import { boxCorners } from "../paths/clouds";
+import { isAxisAlignedRectangle } from "./boxKinds";
 
 /** What a measuring markup measures; null when it has nothing to measure. */
 export function measureGeometryOf(markup: Annotation): MeasureGeometry | null {

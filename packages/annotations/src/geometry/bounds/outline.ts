@@ -1,17 +1,11 @@
-import { type Point, type Rect, rectCorners } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectCorners } from "@quorvel/core/geometry/rect";
 import type { Annotation } from "../../model/markupRecord";
-import {
-  arcPoints,
-  boxCorners,
-  boxOutlinePath,
-  bulgedPolygonPath,
-  bulgedPolylinePath,
-  bulgesOf,
-  ellipseOrCloudPath,
-  flattenPath,
-  polygonCloudPath,
-} from "../paths";
-import { isCloudy, noteRect } from "./boxes";
+import { arcPoints } from "../paths/arcPaths";
+import { bulgedPolygonPath, bulgedPolylinePath, bulgesOf } from "../paths/bulges";
+import { boxCorners, boxOutlinePath, ellipseOrCloudPath, polygonCloudPath } from "../paths/clouds";
+import { flattenPath } from "../paths/path";
+import { isCloudy, noteRect } from "./boxKinds";
 import { lineLeaderGeometry } from "./leaders";
 
 /** The lines that a person sees, as lists of points: for hitting, snapping and placing labels. */

@@ -1,18 +1,13 @@
-import {
-  circleThroughPoints,
-  dotProduct,
-  midpoint,
-  type Point,
-  pointDistance,
-  subtractPoints,
-} from "@quorvel/core/geometry";
-import { arcFromBulge, clampBulge } from "@quorvel/measure/geometry/measureGeometry";
-import { convertLength } from "@quorvel/measure/units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { dotProduct, midpoint, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { circleThroughPoints } from "@quorvel/core/geometry/polygon";
+import { arcFromBulge, clampBulge } from "@quorvel/measure/geometry/arcs";
+import { convertLength } from "@quorvel/measure/units/units";
 import { BULGE_KEY, RISE_KEY } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
-import { appendArc } from "./arcs";
+import { appendArc } from "./arcPaths";
 import { CLOSE_OP, lineTo, moveTo, pathFromPoints } from "./path";
-import type { PathOp } from "./types";
+import type { PathOp } from "./pathOp";
 
 const MAX_SEGMENT_VALUES = 4096;
 

@@ -1,27 +1,21 @@
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad, normaliseRadians } from "@quorvel/core/geometry/numbers";
 import {
   crossProduct,
-  degToRad,
-  normaliseRadians,
-  type Point,
   perpendicular,
   pointBetween,
   pointDistance,
-  polygonSignedArea,
-  polylineLength,
-  type Rect,
-  rectCentre,
-  rectCorners,
-  rectHeight,
-  rectWidth,
   rotatePoint,
   scalePoint,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { polygonSignedArea, polylineLength } from "@quorvel/core/geometry/polygon";
+import { rectCentre, rectCorners, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { CircleMarkup, MarkupBorder, PolygonMarkup } from "../../model/markupRecord";
-import { appendArc, ellipsePath } from "./arcs";
+import { appendArc, ellipsePath } from "./arcPaths";
 import { CLOSE_OP, moveTo, pathFromPoints } from "./path";
+import type { PathOp } from "./pathOp";
 import { seededRandom } from "./randomSource";
-import type { PathOp } from "./types";
 
 /** Points closer than this are one point. */
 const CLOUD_EPSILON = 1 / 8092;

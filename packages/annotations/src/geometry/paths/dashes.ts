@@ -1,13 +1,7 @@
-import {
-  dotProduct,
-  type Point,
-  pointBetween,
-  pointDistance,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { dotProduct, pointBetween, pointDistance, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import { type Cubic, cubicAt, moveTo } from "./path";
-import type { PathOp } from "./types";
+import type { PathOp } from "./pathOp";
 
 const SAMPLES = 32;
 const FEWEST_DASHES = 5;

@@ -1,7 +1,8 @@
-import { type Point, perpendicular, type Rect, subtractPoints, unitVector } from "@quorvel/core/geometry";
-import { appendArc } from "./arcs";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { perpendicular, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
+import { appendArc } from "./arcPaths";
 import { CLOSE_OP, moveTo, pathBounds, pathFromPoints } from "./path";
-import { LINE_ENDINGS, type LineEnding, type LineEndingShape } from "./types";
+import { LINE_ENDINGS, type LineEnding, type LineEndingShape } from "./pathOp";
 
 /** Half the opening of an arrow head, in radians. */
 export const ARROW_ANGLE = 0.172 * Math.PI;

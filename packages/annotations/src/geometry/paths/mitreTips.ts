@@ -1,13 +1,13 @@
+import type { Point } from "@quorvel/core/geometry/geometry";
 import {
   addPoints,
   dotProduct,
-  type Point,
   pointDistance,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
-import type { PathOp } from "./types";
+} from "@quorvel/core/geometry/point";
+import type { PathOp } from "./pathOp";
 
 /** Of a sharper corner the tip is cut off, in PDF files as on a canvas: it would be this many times the line's width. */
 const MITRE_LIMIT = 10;

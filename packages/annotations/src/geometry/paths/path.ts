@@ -1,5 +1,7 @@
-import { type Point, pointDistance, type Rect, rectFromPoints } from "@quorvel/core/geometry";
-import type { PathOp } from "./types";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { PathOp } from "./pathOp";
 
 export const CLOSE_OP: PathOp = Object.freeze({ op: "Z" });
 

@@ -1,22 +1,15 @@
-import { type Point, pointDistance, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { describe, expect, test } from "vitest";
-import {
-  arcBounds,
-  arcOfThreePoints,
-  arcPoints,
-  bulgedPolylinePath,
-  bulgesAfterTransform,
-  bulgeThroughPoints,
-  cloudPath,
-  dashPath,
-  ellipseCloudPath,
-  flattenPath,
-  hatchLines,
-  lineEndingPath,
-  normaliseLineEnding,
-  type PathOp,
-  pathBounds,
-} from "./index";
+import { arcBounds, arcOfThreePoints, arcPoints } from "./arcPaths";
+import { bulgedPolylinePath, bulgesAfterTransform, bulgeThroughPoints } from "./bulges";
+import { cloudPath, ellipseCloudPath } from "./clouds";
+import { dashPath } from "./dashes";
+import { hatchLines } from "./hatchLines";
+import { lineEndingPath, normaliseLineEnding } from "./lineEndings";
+import { flattenPath, pathBounds } from "./path";
+import type { PathOp } from "./pathOp";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const SQUARE = [at(0, 0), at(100, 0), at(100, 100), at(0, 100)];

@@ -1,10 +1,13 @@
-import { BLACK, makeColour, type Point, rectCentre, rectFromPoints, TRANSPARENT } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import { BLACK, makeColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
+import { captionEndOffset } from "../../drawing/captions/captionPosition";
+import { inlineBoxSize } from "../../drawing/captions/labelSizes";
 import type { Annotation, LineMarkup, MarkupData, PolygonMarkup } from "../../model/markupRecord";
-import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
-import { measureOverlayItems } from "../takeoff";
-import { captionEndOffset, inlineBoxSize } from "./captions";
+import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { measureOverlayItems } from "../takeoff/measureOverlay";
 import {
   alignLabelWith,
   hideMeasureCaption,
@@ -15,7 +18,7 @@ import {
   lineLabelCorners,
   snapLabelToEnd,
 } from "./movedLabels";
-import type { PlacedLabel } from "./placement";
+import type { PlacedLabel } from "./placement/labelRequest";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const HOME = at(50, 0);

@@ -1,53 +1,52 @@
+import { isTransparent, TRANSPARENT, WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { degToRad, roundTo } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
-  type Colour,
-  degToRad,
   dotProduct,
-  isTransparent,
   ORIGIN,
-  type Point,
   pointDistance,
-  rectCentre,
-  rectContainsPoint,
-  rectCorners,
   rotatePoint,
-  roundTo,
   scalePoint,
   subtractPoints,
-  TRANSPARENT,
-  WHITE,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { rectCentre, rectContainsPoint, rectCorners } from "@quorvel/core/geometry/rect";
 import { circlePath } from "../../drawing/borderStyles";
+import {
+  type CaptionAnchoring,
+  captionAnchoring,
+  isNoOffset,
+  labelFitsInside,
+  recentreCaption,
+} from "../../drawing/captions/captionAnchoring";
+import {
+  type CaptionPosition,
+  captionEndOffset,
+  captionPosition,
+  type LineCaption,
+} from "../../drawing/captions/captionPosition";
+import {
+  inlineBoxSize,
+  type LabelView,
+  lineInlineFontSize,
+  overlayCaptionSize,
+} from "../../drawing/captions/labelSizes";
+import { isMeasured, measureLabelText } from "../../drawing/captions/labelText";
+import { lineFrame, lineTurn } from "../../drawing/captions/lineFrame";
 import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
+import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/drawingList";
 import { pathItem, present } from "../../drawing/drawing-lists/shapes";
-import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
-import { rectAbout } from "../../geometry/bounds/boxes";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { pathFromPoints } from "../../geometry/paths/path";
 import { isCountMarker } from "../../model/data-records/countStyle";
+import { TAKEOFF_KEYS } from "../../model/dataKeys";
 import type { Annotation, LineMarkup } from "../../model/markupRecord";
-import { cutoutRings, labelOffsetNumbers, type MarkupPatch, TAKEOFF_KEYS, takeoffKindOf } from "../../model/operations";
-import {
-  type CaptionAnchoring,
-  type CaptionPosition,
-  captionAnchoring,
-  captionEndOffset,
-  captionPosition,
-  inlineBoxSize,
-  isMeasured,
-  isNoOffset,
-  type LabelView,
-  type LineCaption,
-  labelFitsInside,
-  lineFrame,
-  lineInlineFontSize,
-  lineTurn,
-  measureLabelText,
-  overlayCaptionSize,
-  recentreCaption,
-} from "./captions";
-import { labelGapUnits, labelTextBox, type PlacedLabel, pixelUnits } from "./placement";
+import type { MarkupPatch } from "../../model/operations/createAndUpdate";
+import { cutoutRings, labelOffsetNumbers, takeoffKindOf } from "../../model/operations/takeoff";
 import { anchoredLabelBox } from "./placement/labelBoxes";
+import type { PlacedLabel } from "./placement/labelRequest";
+import { labelGapUnits, labelTextBox, pixelUnits } from "./placement/sizes";
 
 /** What the overlay says about the view. */
 export type MovedLabelView = LabelView & Parameters<typeof labelGapUnits>[0];

@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
 import { PlacementHash, RectGrid } from "./placementGrid";
 

@@ -1,4 +1,5 @@
-import { clamp, type Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 const FNV_PRIME = 16777619;
 const doubleBytes = new DataView(new ArrayBuffer(8));

@@ -1,27 +1,24 @@
 import { atOnce } from "@quorvel/core/atOnce";
-import { type Colour, isTransparent, type PageRotation, type Point, type Rect } from "@quorvel/core/geometry";
-import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import { scaleText as plainScaleText } from "@quorvel/measure/scales/scaleText";
+import { measureLabelGeometry } from "../../drawing/captions/labelGeometry";
+import { lineInlineFontSize } from "../../drawing/captions/labelSizes";
+import { measureLabelText } from "../../drawing/captions/labelText";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
-import type { DrawingItem } from "../../drawing/drawing-lists/types";
+import type { DrawingItem } from "../../drawing/drawing-lists/drawingList";
 import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
-import { lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
+import type { Viewport } from "../../model/quantities/viewports";
 import { labelDrawingItems } from "../labels/movedLabels";
-import {
-  isShown,
-  type LabelPlacementCache,
-  type LabelRequest,
-  type LabelSizeOptions,
-  labelLineWork,
-  labelObstacleBoxes,
-  labelRequestExtras,
-  newLabelCache,
-  type PlacedLabel,
-  pixelUnits,
-  placeMeasureLabels,
-} from "../labels/placement";
-import type { Viewport } from "../quantities";
+import { type LabelPlacementCache, newLabelCache } from "../labels/placement/cache";
+import type { LabelRequest, LabelSizeOptions, PlacedLabel } from "../labels/placement/labelRequest";
+import { isShown, labelLineWork, labelObstacleBoxes } from "../labels/placement/obstacles";
+import { placeMeasureLabels } from "../labels/placement/placeMeasureLabels";
+import { labelRequestExtras } from "../labels/placement/requestExtras";
+import { pixelUnits } from "../labels/placement/sizes";
 import { cutoutItems, radiusItems, viewportItems } from "./overlayItems";
 
 export interface MeasureOverlayOptions extends LabelSizeOptions {

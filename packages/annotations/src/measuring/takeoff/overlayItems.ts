@@ -1,12 +1,17 @@
-import { type Colour, isTransparent, type PageRotation, rectCorners, withAlpha } from "@quorvel/core/geometry";
+import { isTransparent, withAlpha } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation } from "@quorvel/core/geometry/geometry";
+import { rectCorners } from "@quorvel/core/geometry/rect";
+import { measureLabelGeometry } from "../../drawing/captions/labelGeometry";
+import { countLabelWidth } from "../../drawing/captions/labelSizes";
 import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
-import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/types";
+import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/drawingList";
 import { rectAsShown, uprightBox } from "../../drawing/shownDirections";
-import { bulgedPolygonPath, bulgesOf, type PathOp, pathFromPoints } from "../../geometry/paths";
+import { bulgedPolygonPath, bulgesOf } from "../../geometry/paths/bulges";
+import { pathFromPoints } from "../../geometry/paths/path";
+import type { PathOp } from "../../geometry/paths/pathOp";
 import type { Annotation } from "../../model/markupRecord";
-import { cutoutRings, takeoffKindOf } from "../../model/operations";
-import { countLabelWidth, measureLabelGeometry } from "../labels/captions";
-import type { Viewport } from "../quantities";
+import { cutoutRings, takeoffKindOf } from "../../model/operations/takeoff";
+import type { Viewport } from "../../model/quantities/viewports";
 
 const VIEWPORT_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
 /** Screen pixels. */

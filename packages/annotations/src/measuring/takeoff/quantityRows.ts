@@ -1,9 +1,12 @@
-import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import { scaleText as plainScaleText } from "@quorvel/measure/scales/scaleText";
 import { wholePlaces } from "@quorvel/measure/units/precision";
 import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
-import { MEASURE_KIND_NAMES } from "../../model/operations";
-import { type DisplayUnitChooser, type MeasuredQuantity, markupQuantity } from "../quantities";
+import { MEASURE_KIND_NAMES } from "../../model/operations/takeoff";
+import type { DisplayUnitChooser } from "../../model/quantities/displayUnit";
+import { markupQuantity } from "../../model/quantities/markupQuantity";
+import type { MeasuredQuantity } from "../../model/quantities/measuredQuantity";
 
 /** One measured markup in the lists of quantities. */
 export interface QuantityRow {

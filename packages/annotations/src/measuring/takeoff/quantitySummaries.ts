@@ -1,8 +1,8 @@
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
-import { scaleKey } from "@quorvel/measure/scales";
-import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
-import type { TakeoffDimension } from "../../model/operations";
+import { scaleKey } from "@quorvel/measure/scales/scale";
+import type { AreaUnit, LengthUnit } from "@quorvel/measure/units/units";
+import type { TakeoffDimension } from "../../model/operations/takeoff";
 import { areaTotal, lengthTotal } from "../../model/quantities/countSummary";
 import { measureKindName, type QuantityRow } from "./quantityRows";
 

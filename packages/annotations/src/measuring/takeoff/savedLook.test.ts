@@ -1,16 +1,18 @@
-import { makeColour, type PageRotation, type Point, rectsIntersect } from "@quorvel/core/geometry";
-import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
-import { makeScale } from "@quorvel/measure/scales";
+import { makeColour } from "@quorvel/core/geometry/colour";
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import { rectsIntersect } from "@quorvel/core/geometry/rect";
+import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
+import { refreshDerivedLabel } from "../../drawing/captions/labelText";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
-import { markupDrawingList } from "../../drawing/drawing-lists";
-import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
-import { pathBounds } from "../../geometry/paths";
+import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
+import { pathBounds } from "../../geometry/paths/path";
 import type { Annotation } from "../../model/markupRecord";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { sampleMeasures } from "../../pdf/testMeasures";
-import { refreshDerivedLabel } from "../labels/captions";
-import { SHEET_LABEL_SIZES } from "../labels/placement";
+import { SHEET_LABEL_SIZES } from "../labels/placement/sizes";
 import { measureOverlayItems } from "./measureOverlay";
 import { savedPage, withSavedLook } from "./savedLook";
 

@@ -1,13 +1,19 @@
-import { type PageRotation, type Rect, rectHeight, rectWidth, roundTo } from "@quorvel/core/geometry";
-import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { isMeasured } from "../../drawing/captions/labelText";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
+import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/drawingList";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
-import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/types";
 import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
-import { isMeasured } from "../labels/captions";
 import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";
-import { applyLabelFit, isShown, newLabelCache, type PlacedLabel, SHEET_LABEL_SIZES } from "../labels/placement";
+import { newLabelCache } from "../labels/placement/cache";
+import type { PlacedLabel } from "../labels/placement/labelRequest";
+import { applyLabelFit } from "../labels/placement/lineFit";
+import { isShown } from "../labels/placement/obstacles";
+import { SHEET_LABEL_SIZES } from "../labels/placement/sizes";
 import { measureLabels } from "./measureOverlay";
 import { cutoutItems, radiusItems } from "./overlayItems";
 

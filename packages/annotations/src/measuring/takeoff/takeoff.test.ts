@@ -1,21 +1,17 @@
-import { makeColour, type Point, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import { makeColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
-import type { PathItem, TextItem } from "../../drawing/drawing-lists/types";
+import type { PathItem, TextItem } from "../../drawing/drawing-lists/drawingList";
 import type { Annotation, MarkupData, NoteMarkup, PolygonMarkup } from "../../model/markupRecord";
-import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
-import { newLabelCache } from "../labels/placement";
-import {
-  csvCell,
-  type MeasureOverlayOptions,
-  measureOverlayItems,
-  type QuantityRow,
-  quantityRows,
-  summariseQuantities,
-  takeoffItemsCsv,
-  takeoffSummaryCsv,
-} from ".";
+import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { newLabelCache } from "../labels/placement/cache";
+import { csvCell } from "./csv";
+import { type MeasureOverlayOptions, measureOverlayItems } from "./measureOverlay";
+import { type QuantityRow, quantityRows } from "./quantityRows";
+import { summariseQuantities } from "./quantitySummaries";
+import { takeoffItemsCsv, takeoffSummaryCsv } from "./takeoffCsv";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const rect = (x1: number, y1: number, x2: number, y2: number): Rect => ({ x1, y1, x2, y2 });

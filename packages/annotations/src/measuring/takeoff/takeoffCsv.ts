@@ -1,5 +1,5 @@
-import { formatNumber } from "@quorvel/measure/units";
-import type { QuantityDetail } from "../quantities";
+import { formatNumber } from "@quorvel/measure/units/format";
+import type { QuantityDetail } from "../../model/quantities/measuredQuantity";
 import { type CsvColumn, csvTable, type LinesUnder } from "./csv";
 import { measureKindName, type QuantityRow } from "./quantityRows";
 import type { QuantitySummary } from "./quantitySummaries";

@@ -1,5 +1,7 @@
 // Quantities and captions read count styles too, so nothing here imports drawing code.
-import { clamp, normaliseDegrees, type Point, roundTo } from "@quorvel/core/geometry";
+
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp, normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { TAKEOFF_KEYS } from "../dataKeys";
 import type { Annotation, NoteMarkup } from "../markupRecord";

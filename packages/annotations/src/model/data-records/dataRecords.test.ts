@@ -1,20 +1,16 @@
-import { parseHexColour, type Quad, quadFromRect, type Rect, rectCentre, rotatePoint } from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { describe, expect, test } from "vitest";
+import { DYNAMIC_STAMP_KEY, LEGEND_TABLE_KEY, REDACT_KEYS } from "../dataKeys";
 import type { MarkupData, PlainValue } from "../markupRecord";
-import { createAnnotation } from "../operations";
-import {
-  DYNAMIC_STAMP_KEY,
-  LEGEND_TABLE_KEY,
-  type LegendTable,
-  legendSymbolOf,
-  legendTableLayout,
-  legendTableOf,
-  legendTablePlacement,
-  REDACT_KEYS,
-  readDynamicStamp,
-  redactionStyleOf,
-  storedLegendTable,
-} from ".";
+import { createAnnotation } from "../operations/createAndUpdate";
+import { readDynamicStamp } from "./filledStamp";
+import { legendTableLayout, legendTablePlacement } from "./legendLayout";
+import { type LegendTable, legendSymbolOf, legendTableOf, storedLegendTable } from "./legendTable";
+import { redactionStyleOf } from "./redaction";
 
 const RECT: Rect = { x1: 10, y1: 20, x2: 110, y2: 40 };
 const UPRIGHT = quadFromRect(RECT);

@@ -1,7 +1,11 @@
-import { addPoints, degToRad, normaliseDegrees, type Rect, rectCorners, scalePoint } from "@quorvel/core/geometry";
-import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
-import { rectAbout } from "../../geometry/bounds/boxes";
-import type { TurnedBox } from "../../geometry/bounds/edits";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad, normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
+import { rectCorners } from "@quorvel/core/geometry/rect";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
+import type { TurnedBox } from "../../geometry/bounds/moveAndReshape";
 import type { LegendTable } from "./legendTable";
 
 /** In points; y runs downwards from the table's top. */

@@ -1,7 +1,8 @@
-import { clamp, parseHexColour } from "@quorvel/core/geometry";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseLineEnding } from "../../geometry/paths/lineEndings";
-import type { LineEnding } from "../../geometry/paths/types";
+import type { LineEnding } from "../../geometry/paths/pathOp";
 import { LEGEND_TABLE_KEY } from "../dataKeys";
 import type { MarkupData, PlainValue } from "../markupRecord";
 import { replaceControlCharacters } from "../reviewData";

@@ -1,4 +1,5 @@
-import { type Colour, parseHexColour, RED } from "@quorvel/core/geometry";
+import { parseHexColour, RED } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import { REDACT_KEYS } from "../dataKeys";
 import type { RedactMarkup } from "../markupRecord";
 

@@ -1,6 +1,7 @@
-import { normaliseDegrees, rectHeight, rectWidth, snapDegrees } from "@quorvel/core/geometry";
-import { attributeOf, makeElement, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { annotationRect } from "../../geometry/bounds";
+import { normaliseDegrees, snapDegrees } from "@quorvel/core/geometry/numbers";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { attributeOf, makeElement, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
+import { annotationRect } from "../../geometry/bounds/markupBounds";
 import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../markupRecord";
 import { numberList, numberText, roundUp } from "../numberTexts";
 import { type PlainObject, parseJsonObject } from "./jsonObject";

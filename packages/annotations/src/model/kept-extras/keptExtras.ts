@@ -1,5 +1,5 @@
-import { localName, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { isHatchAttribute, withoutEmptiness } from "../data-records/hatch";
+import { localName, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
+import { isHatchAttribute, withoutEmptiness } from "../data-records/hatchSettings";
 import type { Annotation, MarkupExtras } from "../markupRecord";
 import { CUSTOM_DATA_CHILD, refreshCustomData } from "./customData";
 

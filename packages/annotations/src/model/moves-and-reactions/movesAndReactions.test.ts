@@ -1,8 +1,9 @@
-import { makeScale } from "@quorvel/measure/scales";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import type { NoteMarkup } from "../markupRecord";
-import { createAnnotation } from "../operations";
-import { addReaction, groupReactions, isReaction, REACTION_EMOJI, viewportVpEntries } from ".";
+import { createAnnotation } from "../operations/createAndUpdate";
+import { addReaction, groupReactions, isReaction, REACTION_EMOJI } from "./reactions";
+import { viewportVpEntries } from "./viewportEntries";
 
 const [THUMB, HEART] = REACTION_EMOJI;
 const line = createAnnotation("line", {

@@ -1,5 +1,5 @@
 import type { Annotation, NoteMarkup } from "../markupRecord";
-import { type MarkupOrigin, makeReply } from "../operations";
+import { type MarkupOrigin, makeReply } from "../operations/createAndUpdate";
 
 /** Thumbs up, red heart, tears of joy, open mouth, crying face, party popper: in the order in which they are offered. */
 export const REACTION_EMOJI = [

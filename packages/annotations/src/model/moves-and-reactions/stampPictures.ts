@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pngSize } from "@quorvel/core/pictures/pictureHeader";
 import type { MarkupPicture } from "../markupRecord";

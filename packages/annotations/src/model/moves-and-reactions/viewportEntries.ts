@@ -1,6 +1,8 @@
-import { rectArea } from "@quorvel/core/geometry";
-import { type MeasureSettings, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
-import type { PdfViewport, Viewport } from "../quantities";
+import { rectArea } from "@quorvel/core/geometry/rect";
+import { type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { PdfViewport } from "../quantities/pdfViewports";
+import type { Viewport } from "../quantities/viewports";
 
 export interface ViewportEntry extends PdfViewport {
   readonly measure: RectilinearMeasure;

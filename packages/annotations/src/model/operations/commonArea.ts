@@ -1,4 +1,6 @@
-import { type Point, pointInPolygon, polygonArea, rectFromPoints, segmentsIntersect } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointInPolygon, polygonArea, segmentsIntersect } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 
 type Ring = readonly Point[];
 type Edge = readonly [from: Point, to: Point];

@@ -1,16 +1,7 @@
-import {
-  crossProduct,
-  distanceToSegment,
-  dotProduct,
-  type Point,
-  pointBetween,
-  pointDistance,
-  pointInPolygon,
-  polygonArea,
-  radToDeg,
-  segmentsIntersect,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { crossProduct, dotProduct, pointBetween, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { distanceToSegment, pointInPolygon, polygonArea, segmentsIntersect } from "@quorvel/core/geometry/polygon";
 import { MAX_CUTOUTS } from "./takeoff";
 
 type Ring = readonly Point[];

@@ -1,20 +1,13 @@
-import { makeColour, type Point } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { makeColour } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
-import { hatchSettingsOf, setHatch } from "../data-records/hatch";
+import { hatchExtrasFor, hatchSettingsOf, setHatch } from "../data-records/hatchSettings";
 import type { Annotation, MarkupExtras } from "../markupRecord";
-import {
-  checkCutout,
-  createAnnotation,
-  cutoutRings,
-  ellipsePerimeter,
-  hatchExtrasFor,
-  labelOffsetOf,
-  makeReply,
-  slopeText,
-  takeoffKindOf,
-  updateAnnotation,
-} from "./index";
+import { createAnnotation, makeReply, updateAnnotation } from "./createAndUpdate";
+import { checkCutout, ellipsePerimeter } from "./cutouts";
+import { slopeText } from "./slope";
+import { cutoutRings, labelOffsetOf, takeoffKindOf } from "./takeoff";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const SQUARE = [at(0, 0), at(10, 0), at(10, 10), at(0, 10)];

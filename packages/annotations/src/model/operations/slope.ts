@@ -1,4 +1,4 @@
-import { radToDeg } from "@quorvel/core/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
 import type { SlopeForm } from "./takeoff";
 
 /** In degrees; NaN when there is no run to climb along. */

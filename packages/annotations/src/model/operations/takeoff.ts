@@ -1,5 +1,6 @@
-import { type Point, roundTo } from "@quorvel/core/geometry";
-import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/units/units";
 import { TAKEOFF_KEYS } from "../dataKeys";
 import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
 

@@ -1,6 +1,6 @@
-import type { Colour } from "@quorvel/core/geometry";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
-import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quorvel/measure/units";
+import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quorvel/measure/units/units";
 import {
   type CountMarker,
   type CountStyle,

@@ -1,4 +1,4 @@
-import type { LengthUnit } from "@quorvel/measure/units";
+import type { LengthUnit } from "@quorvel/measure/units/units";
 
 /** From the world unit of a scale to the unit in which quantities are shown. */
 export type DisplayUnitChooser = (worldUnit: LengthUnit) => LengthUnit;

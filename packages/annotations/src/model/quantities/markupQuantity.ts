@@ -1,13 +1,13 @@
-import { isValidScale } from "@quorvel/measure/scales";
+import { isValidScale } from "@quorvel/measure/scales/scale";
 import { countStyleOf } from "../data-records/countStyle";
 import type { Annotation } from "../markupRecord";
 // Not from the index there: records take their labels from here.
 import { vertexAngle } from "../operations/cutouts";
 import { takeoffKindOf } from "../operations/takeoff";
 import { type DisplayUnitChooser, defaultDisplayUnit } from "./displayUnit";
+import type { MeasuredQuantity, QuantityDetail } from "./measuredQuantity";
+import { angleLabel } from "./quantityLabels";
 import { scaledQuantity } from "./scaledQuantities";
-import { angleLabel } from "./texts";
-import type { MeasuredQuantity, QuantityDetail } from "./types";
 
 /**
  * Null for a markup that measures nothing, or can't. `userUnit` stands in for the page's own user unit; without a

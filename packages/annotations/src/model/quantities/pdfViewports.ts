@@ -1,5 +1,7 @@
-import { type Rect, rectArea, rectFromArray, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry";
-import { fromPdfMeasure, type NumberFormat, type Scale } from "@quorvel/measure/scales";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectFromArray, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
+import { fromPdfMeasure, type NumberFormat } from "@quorvel/measure/scales/pdfMeasure";
+import type { Scale } from "@quorvel/measure/scales/scale";
 import { cleanViewportName, type Viewport } from "./viewports";
 
 type ScaleFactors = readonly Pick<NumberFormat, "unit" | "factor">[];

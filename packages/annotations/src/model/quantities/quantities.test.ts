@@ -1,18 +1,16 @@
-import type { Point } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale, toPdfMeasure } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import type { Annotation, MarkupData } from "../markupRecord";
-import { createAnnotation, unitSystemOf } from "../operations";
-import {
-  type MeasuredQuantity,
-  markupQuantity,
-  parseViewport,
-  setDefaultDisplayUnit,
-  type Viewport,
-  ViewportSet,
-  viewportsFromPdf,
-} from ".";
+import { createAnnotation } from "../operations/createAndUpdate";
+import { unitSystemOf } from "../operations/takeoff";
+import { setDefaultDisplayUnit } from "./displayUnit";
+import { markupQuantity } from "./markupQuantity";
+import type { MeasuredQuantity } from "./measuredQuantity";
+import { viewportsFromPdf } from "./pdfViewports";
+import { parseViewport, type Viewport, ViewportSet } from "./viewports";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const SQUARE = [at(0, 0), at(10, 0), at(10, 10), at(0, 10)];

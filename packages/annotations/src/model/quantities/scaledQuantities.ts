@@ -1,26 +1,21 @@
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { bulgedPolygonArea, bulgedRunLength, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import { type MeasureSettings, worldPerPoint } from "@quorvel/measure/scales";
-import {
-  type AreaUnit,
-  convertLength,
-  formatArea,
-  formatLength,
-  isLengthUnit,
-  type LengthUnit,
-  unitLabel,
-} from "@quorvel/measure/units";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/arcs";
+import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import { type MeasureSettings, worldPerPoint } from "@quorvel/measure/scales/scale";
+import { formatArea, formatLength } from "@quorvel/measure/units/format";
+import { type AreaUnit, convertLength, isLengthUnit, type LengthUnit, unitLabel } from "@quorvel/measure/units/units";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
-import { bulgedPolygonPath, flattenPath } from "../../geometry/paths";
+import { bulgedPolygonPath } from "../../geometry/paths/bulges";
+import { flattenPath } from "../../geometry/paths/path";
 import type { Annotation, MarkupMeasure } from "../markupRecord";
 import { commonArea } from "../operations/commonArea";
 import { ellipsePerimeter } from "../operations/cutouts";
 import { slopeAngle, slopeText } from "../operations/slope";
 import { cutoutRings, dimensionOfKind, takeoffSettingsOf } from "../operations/takeoff";
 import type { DisplayUnitChooser } from "./displayUnit";
-import { areaOutline, type BulgedPoints, circleRadius, measuredRun, ringPerimeter } from "./outlines";
-import { cubicUnitLabel, lengthPrefix, volumeLabel } from "./texts";
-import type { MeasuredQuantity } from "./types";
+import { areaOutline, type BulgedPoints, circleRadius, measuredRun, ringPerimeter } from "./measuredOutlines";
+import type { MeasuredQuantity } from "./measuredQuantity";
+import { cubicUnitLabel, lengthPrefix, volumeLabel } from "./quantityLabels";
 
 /** Into how many straight pieces each curve of an outline is cut where a cut-out crosses it. */
 const ARC_STEPS = 64;

@@ -1,14 +1,8 @@
 import { Emitter } from "@quorvel/core/events/emitter";
-import {
-  type Point,
-  type Rect,
-  rectArea,
-  rectContainsPoint,
-  rectFromArray,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import { isValidScale, parseScaleText, type Scale, scaleText } from "@quorvel/measure/scales";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectContainsPoint, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { isValidScale, type Scale } from "@quorvel/measure/scales/scale";
+import { parseScaleText, scaleText } from "@quorvel/measure/scales/scaleText";
 
 /** A rectangle of a page that carries a drawing scale of its own. */
 export interface Viewport {

@@ -1,9 +1,9 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import { groupBy } from "@quorvel/core/groupBy";
 import { type Annotation, newId, systemClock } from "../markupRecord";
-import { type MarkupPatch, updateAnnotation } from "../operations";
+import { type MarkupPatch, updateAnnotation } from "../operations/createAndUpdate";
 import { ChangeTracker } from "./changeTracker";
-import type { ChangeOrigin, StoreChange, TransactionOptions } from "./types";
+import type { ChangeOrigin, StoreChange, TransactionOptions } from "./storeChange";
 
 export interface StoreOptions {
   readonly idGenerator?: () => string;

@@ -1,6 +1,6 @@
 import type { Emitter } from "@quorvel/core/events/emitter";
 import type { Annotation } from "../markupRecord";
-import type { StoreChange } from "./types";
+import type { StoreChange } from "./storeChange";
 
 /** What is followed: an `AnnotationStore`. */
 interface TrackedStore {

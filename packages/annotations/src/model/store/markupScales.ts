@@ -1,4 +1,5 @@
-import type { Scale, ScaleRegistry } from "@quorvel/measure/scales";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import type { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
 import type { Annotation } from "../markupRecord";
 import type { AnnotationStore } from "./annotationStore";
 

@@ -1,8 +1,11 @@
-import { type MeasureSettings, makeScale, ScaleRegistry } from "@quorvel/measure/scales";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
 import { beforeEach, describe, expect, test } from "vitest";
 import type { Annotation } from "../markupRecord";
-import { createAnnotation, makeReply } from "../operations";
-import { AnnotationStore, type StoreChange, syncMarkupScales } from "./index";
+import { createAnnotation, makeReply } from "../operations/createAndUpdate";
+import { AnnotationStore } from "./annotationStore";
+import { syncMarkupScales } from "./markupScales";
+import type { StoreChange } from "./storeChange";
 
 let store: AnnotationStore;
 let changes: StoreChange[];

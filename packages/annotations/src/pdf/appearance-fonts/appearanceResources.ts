@@ -1,4 +1,5 @@
-import { type EmbeddedFace, toUnicodeMap } from "@quorvel/fonts/embedding/faces";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import { toUnicodeMap } from "@quorvel/fonts/embedding/faces/faceParts";
 import {
   type PDFContext,
   type PDFDict,
@@ -7,9 +8,9 @@ import {
   type PDFObject,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import type { AppearanceResources } from "../../drawing/appearance-stream";
+import type { AppearanceResources } from "../../drawing/appearance-stream/appearance";
 import type { MarkupPicture } from "../../model/markupRecord";
-import { rectNumbers } from "../writing/entries";
+import { rectNumbers } from "../writing/writtenEntries";
 
 /**
  * The resource dictionary of an appearance stream; null when it needs none. `faceRef` gives the reference under which

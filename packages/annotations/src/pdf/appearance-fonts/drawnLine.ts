@@ -1,20 +1,26 @@
-import {
-  type BidiClass,
-  bidiClassOf,
-  bidiLevels,
-  hasRtlText,
-  mirrorChar,
-  textDirection,
-  visualOrder,
-} from "@quorvel/core/bidi/text-order";
+import { type BidiClass, bidiClassOf } from "@quorvel/core/bidi/text-order/bidiClass";
+import { bidiLevels } from "@quorvel/core/bidi/text-order/levels";
+import { mirrorChar } from "@quorvel/core/bidi/text-order/mirror";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { hasRtlText, textDirection } from "@quorvel/core/bidi/text-order/textDirection";
 import {
   baseOfJoinedCode,
   isShapingPrivateCode,
   joinedCodeOf,
   PRIVATE_PLANE_OFFSET,
-  shapeArabic,
-} from "@quorvel/fonts/arabic/shaping";
-import { composeHebrew } from "./hebrewForms";
+} from "@quorvel/fonts/arabic/shaping/privateCodes";
+import { shapeArabic } from "@quorvel/fonts/arabic/shaping/shapeArabic";
+
+/** The characters for a Hebrew letter together with marks, by the two in canonical order. */
+const FORMS: ReadonlyMap<string, string> = new Map(
+  Array.from({ length: 0xfb4b - 0xfb2a + 1 }, (_, i) => String.fromCodePoint(0xfb2a + i)).map((form) => [
+    form.normalize("NFD"),
+    form,
+  ]),
+);
+const MARKED_LETTER = /([\u05d0-\u05ea])([\u0591-\u05c7]+)/g;
+/** Those that stand inside a letter, over it, and over one end of it. */
+const PLACED_MARKS = /[\u05b7-\u05b9\u05bc\u05bf\u05c1\u05c2]/g;
 
 const PRIVATE_USE = /[\ue000-\uf8ff\u{f0000}-\u{fffff}]/u;
 /** A noncharacter, which no font draws. */
@@ -58,4 +64,20 @@ function keepTypedPrivateCodes(text: string): string {
 function drawnClassOf(code: number): BidiClass {
   if (code === NO_CHARACTER || joinedCodeOf(code) !== null) return "L";
   return bidiClassOf(baseOfJoinedCode(code) ?? code);
+}
+
+/**
+ * Hebrew letters with the marks that fonts can't just centre on them, as one character each: the dot that tells shin from
+ * sin stands over one end of the letter.
+ */
+function composeHebrew(text: string): string {
+  return text.replace(MARKED_LETTER, (whole, letter: string, marks: string) => {
+    const placed = marks.match(PLACED_MARKS) ?? [];
+    const choices = [placed, ...placed.map((mark) => [mark])];
+    for (const chosen of choices) {
+      const form = FORMS.get((letter + chosen.join("")).normalize("NFD"));
+      if (form) return form + [...marks].filter((mark) => !chosen.includes(mark)).join("");
+    }
+    return whole;
+  });
 }

@@ -1,5 +1,8 @@
-import { baseOfJoinedCode, hasArabic } from "@quorvel/fonts/arabic/shaping";
-import { type FontSpec, kerningFace, type MetricsFamily, metricsFamily } from "@quorvel/fonts/measuring/text-width";
+import { hasArabic } from "@quorvel/fonts/arabic/shaping/joining";
+import { baseOfJoinedCode } from "@quorvel/fonts/arabic/shaping/privateCodes";
+import { type MetricsFamily, metricsFamily } from "@quorvel/fonts/measuring/text-width/families";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { kerningFace } from "@quorvel/fonts/measuring/text-width/kerning";
 
 /** Where the faces of one font come from. */
 export interface FaceSource {

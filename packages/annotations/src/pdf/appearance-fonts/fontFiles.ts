@@ -1,4 +1,4 @@
-import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype";
+import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 
 /** Gives the bytes of a font file by its name, or null when it can't. */
 export type FontFileLoader = (file: string) => Promise<Uint8Array | null>;

@@ -1,6 +1,6 @@
-import { rectsEqual } from "@quorvel/core/geometry";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
+import { attributeOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { type LinkTarget, linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
-import { attributeOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import {
   PDFArray,
   type PDFDict,
@@ -9,8 +9,8 @@ import {
   type PDFObject,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, entryOf, nameEntry } from "../page-measures/entries";
-import { rectIn, textIn } from "../reading/values";
+import { dictEntry, entryOf, nameEntry } from "../page-measures/readEntries";
+import { rectIn, textIn } from "../reading/entryValues";
 import { plainText } from "../reading/writtenState";
 import { gotoActionOf } from "./gotoAction";
 import { linkAction } from "./linkAnnotation";

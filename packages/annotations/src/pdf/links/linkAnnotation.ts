@@ -1,6 +1,7 @@
-import { quadsToQuadPoints, roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { quadsToQuadPoints } from "@quorvel/core/geometry/quad";
+import { serializeXml } from "@quorvel/core/guardedXml";
 import { type LinkTarget, linkFromXfdf, type PagePlace } from "@quorvel/core/links/linkRecord";
-import { serializeXml } from "@quorvel/core/xml/guardedXml";
 import {
   type PDFArray,
   type PDFContext,
@@ -11,7 +12,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
-import { writeXfdfElement } from "../../xfdf/elements";
+import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { OWN_XFDF_KEY } from "../ownKeys";
 
 const PRINT_FLAG = 4;

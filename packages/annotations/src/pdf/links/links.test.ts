@@ -1,6 +1,6 @@
-import { quadFromRect } from "@quorvel/core/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { makeElement, serializeXml, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
 import { type LinkTarget, linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
-import { makeElement, serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import {
   loadPdfAsIs,
   PDFDict,
@@ -12,12 +12,13 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { describe, expect, test } from "vitest";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdf } from "../../xfdf/documents";
-import { readPdfAnnotations } from "../reading";
+import { readPdfAnnotations } from "../reading/readPdfAnnotations";
 import { markupsAsUpdate } from "../save-update/markupUpdate";
-import { pdfWithMarkups } from "../writing";
-import { gotoActionOf, writeLinkAnnotation } from ".";
+import { pdfWithMarkups } from "../writing/pdfWithMarkups";
+import { gotoActionOf } from "./gotoAction";
+import { writeLinkAnnotation } from "./linkAnnotation";
 
 const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
 const TWO_PAGES = plainFile(

@@ -1,5 +1,5 @@
-import { OPTIONAL_CONTENT_LIMITS } from "./limits";
 import { LAYER_POLICIES } from "./membership";
+import { OPTIONAL_CONTENT_LIMITS } from "./optionalContentLimits";
 
 /** An optional content value as its reader sees it. */
 export type ContentNode<Value, Id> =

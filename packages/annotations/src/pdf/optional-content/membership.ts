@@ -1,4 +1,4 @@
-import { OPTIONAL_CONTENT_LIMITS } from "./limits";
+import { OPTIONAL_CONTENT_LIMITS } from "./optionalContentLimits";
 
 /** What decides whether an object is shown: one layer, or several that are taken together. */
 export type OptionalContentMembership =

@@ -7,7 +7,7 @@ import {
   PDFRef,
   savePdfAsIs,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameEntry, shortTextEntry } from "../page-measures/entries";
+import { dictEntry, nameEntry, shortTextEntry } from "../page-measures/readEntries";
 import { isMembershipVisible, type LayerLookup } from "./membership";
 import { layerIdOf, layerReadBudget, readOptionalContent } from "./readMembership";
 

@@ -7,14 +7,14 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../page-measures/entries";
-import { OPTIONAL_CONTENT_LIMITS } from "./limits";
+import { nameEntry } from "../page-measures/readEntries";
 import {
   LAYER_POLICIES,
   type LayerPolicy,
   type OptionalContentMembership,
   type VisibilityExpression,
 } from "./membership";
+import { OPTIONAL_CONTENT_LIMITS } from "./optionalContentLimits";
 
 /** "12R", or "12R3" for another generation than 0. */
 export function layerIdOf({ objectNumber, generationNumber }: PDFRef): string {

@@ -1,5 +1,5 @@
 import { Emitter } from "@quorvel/core/events/emitter";
-import type { GeoMeasure } from "@quorvel/measure/geo/regions";
+import type { GeoMeasure } from "@quorvel/measure/geo/regions/geoMeasure";
 
 /** By page index, counted from 0; pages without measures are left out. */
 export type GeoMeasures = ReadonlyMap<number, readonly GeoMeasure[]>;

@@ -1,7 +1,7 @@
-import { MAX_WKT_LENGTH } from "@quorvel/measure/geo/coordinate-systems";
-import type { GeoMeasure } from "@quorvel/measure/geo/regions";
+import { MAX_WKT_LENGTH } from "@quorvel/measure/geo/coordinate-systems/wktParser";
+import type { GeoMeasure } from "@quorvel/measure/geo/regions/geoMeasure";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./entries";
+import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./readEntries";
 
 const MAX_PAGE_MEASURES = 256;
 const MAX_FILE_MEASURES = 4096;

@@ -1,6 +1,9 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { type DrawingScale, isPositive, isValidScale, type Scale, scaleText } from "@quorvel/measure/scales";
-import { convertLength, type LengthUnit, significantText } from "@quorvel/measure/units";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import { isPositive, isValidScale, type Scale } from "@quorvel/measure/scales/scale";
+import { scaleText } from "@quorvel/measure/scales/scaleText";
+import { significantText } from "@quorvel/measure/units/significant";
+import { convertLength, type LengthUnit } from "@quorvel/measure/units/units";
 import { cleanReviewText, MARKUP_LIMITS } from "../../model/reviewData";
 
 const METRIC_UNITS: readonly LengthUnit[] = ["mm", "cm", "m", "km"];

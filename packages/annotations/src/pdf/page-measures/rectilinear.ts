@@ -1,6 +1,7 @@
-import { type Rect, rectFromArray } from "@quorvel/core/geometry";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { NumberFormat, RectilinearMeasure } from "@quorvel/measure/scales";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import type { NumberFormat, RectilinearMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import {
   type PDFArray,
   type PDFContext,
@@ -11,9 +12,10 @@ import {
   PDFString,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { type PdfViewport, type SavedViewport, savedViewport, viewportsFromPdf } from "../../measuring/quantities";
-import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./entries";
+import { type PdfViewport, viewportsFromPdf } from "../../model/quantities/pdfViewports";
+import { type SavedViewport, savedViewport } from "../../model/quantities/viewports";
 import { pageScaleFromMeasure } from "./pageScales";
+import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./readEntries";
 
 /** Letter size: what a page without any usable box is taken for. */
 const DEFAULT_PAGE_BOX: Rect = Object.freeze({ x1: 0, y1: 0, x2: 612, y2: 792 });

@@ -1,11 +1,11 @@
-import { attributeOf, localName, makeElement, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { cleanCountStyle } from "../../drawing/count-markers";
+import { attributeOf, localName, makeElement, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
+import { cleanCountStyle } from "../../model/data-records/countStyle";
 import { TAKEOFF_KEYS } from "../../model/dataKeys";
 import { parseJsonObject } from "../../model/kept-extras/jsonObject";
 import { PRIVATE_CHILD } from "../../xfdf/elements/privateData";
-import { nameEntry } from "../page-measures/entries";
+import { nameEntry } from "../page-measures/readEntries";
+import { numbersIn, textIn } from "./entryValues";
 import type { MarkupEntry } from "./markupEntries";
-import { numbersIn, textIn } from "./values";
 
 const DEFAULT_GROUP = "Count";
 const COUNT_STYLE = cleanCountStyle({ shape: "check", size: 14, label: "", numbered: false });

@@ -1,6 +1,8 @@
-import { decodeStream, PDFDict, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
-import { isStringValue, Lexer } from "@quorvel/pdf/objects/syntax";
-import { dictEntry, nameEntry } from "../page-measures/entries";
+import { decodeStream } from "@quorvel/pdf/library/boundedDecoding";
+import { PDFDict, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { Lexer } from "@quorvel/pdf/objects/syntax/lexer";
+import { isStringValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { dictEntry, nameEntry } from "../page-measures/readEntries";
 import { lookOf } from "./keptAppearance";
 
 const windows = new TextDecoder("windows-1252");

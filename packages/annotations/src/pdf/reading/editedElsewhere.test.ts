@@ -1,4 +1,4 @@
-import { TRANSPARENT } from "@quorvel/core/geometry";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
 import {
   loadPdfAsIs,
   type PDFContext,
@@ -13,8 +13,8 @@ import type { Annotation, MarkupOf, MarkupType } from "../../model/markupRecord"
 import { readXfdf } from "../../xfdf/documents";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
-import { pdfWithMarkups } from "../writing";
-import { readPdfAnnotations } from ".";
+import { pdfWithMarkups } from "../writing/pdfWithMarkups";
+import { readPdfAnnotations } from "./readPdfAnnotations";
 
 const PLAIN = plainFile(
   {

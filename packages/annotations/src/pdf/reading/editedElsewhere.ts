@@ -1,20 +1,21 @@
-import { inflateRect, type Rect, rectContainsRect } from "@quorvel/core/geometry";
-import { attributeOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
+import { attributeOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, StampMarkup } from "../../model/markupRecord";
 import { readXfdfElement } from "../../xfdf/documents";
-import { writeXfdfElement } from "../../xfdf/elements";
-import { readPdfDate } from "../../xfdf/reader";
+import { writeXfdfElement } from "../../xfdf/elements/writeElement";
+import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_XFDF_KEY, UPRIGHT_KEY } from "../ownKeys";
-import { numberEntry, withoutEntry } from "../page-measures/entries";
-import { rectNumbers } from "../writing/entries";
+import { numberEntry, withoutEntry } from "../page-measures/readEntries";
 import { boxEntries, entriesForOthers } from "../writing/markupEntries";
+import { rectNumbers } from "../writing/writtenEntries";
+import { numbersIn, rectIn, textIn } from "./entryValues";
 import { annotationToXfdf, NO_SOURCE } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { keptAppearanceOf, lookOf } from "./keptAppearance";
 import type { MarkupEntry } from "./markupEntries";
 import { mergedMarkup } from "./mergedMarkup";
-import { numbersIn, rectIn, textIn } from "./values";
 import { type WrittenState, writtenState } from "./writtenState";
 
 /** Programs that know nothing of these drop them with whatever they change. */

@@ -1,11 +1,11 @@
-import type { Point } from "@quorvel/core/geometry";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds";
+import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds/fringe";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { dictEntry, numberEntry } from "../page-measures/entries";
+import { dictEntry, numberEntry } from "../page-measures/readEntries";
+import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./entryValues";
 import type { ForeignAnnotation, ForeignParts } from "./foreignTypes";
-import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./values";
 
 const JUSTIFIED = /text-align\s*:\s*justify/i;
 

@@ -1,9 +1,6 @@
-import { type AttributeValue, makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { type AttributeValue, makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { PDFBool, type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry, numberEntry } from "../page-measures/entries";
-import { freeTextParts } from "./foreignFreeText";
-import type { Attributes, ForeignAnnotation, ForeignParts } from "./foreignTypes";
-import type { MarkupSubtype } from "./markupEntries";
+import { nameEntry, numberEntry } from "../page-measures/readEntries";
 import {
   coordinateListText,
   fixedNumbersIn,
@@ -12,7 +9,10 @@ import {
   numberListText,
   numbersIn,
   textOrNameIn,
-} from "./values";
+} from "./entryValues";
+import { freeTextParts } from "./foreignFreeText";
+import type { Attributes, ForeignAnnotation, ForeignParts } from "./foreignTypes";
+import type { MarkupSubtype } from "./markupSubtypes";
 
 /** Lengths beyond the largest page are taken for damage. */
 const MAX_LENGTH = 14_400;

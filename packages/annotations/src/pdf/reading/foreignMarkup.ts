@@ -1,16 +1,21 @@
-import { colourFromPdf, isTransparent, type Rect, toHexColour } from "@quorvel/core/geometry";
-import { makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
+import { colourFromPdf, isTransparent, toHexColour } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import { FLAG_NAMES } from "../../model/markupRecord";
-import { cleanCustomData, foreignRichRuns, richRunsIfSame, runsToRichText } from "../../rich-text/runs";
-import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
+import { cleanCustomData } from "../../rich-text/runs/cleanCustomData";
+import { richRunsIfSame } from "../../rich-text/runs/parseRuns";
+import { foreignRichRuns } from "../../rich-text/runs/styledToRuns";
+import { runsToRichText } from "../../rich-text/runs/writeRuns";
+import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
 import { drawnText } from "./drawnText";
+import { numberListText, numbersIn, rectIn, textIn } from "./entryValues";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
-import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry } from "./markupEntries";
-import { numberListText, numbersIn, rectIn, textIn } from "./values";
+import type { MarkupEntry } from "./markupEntries";
+import { isMarkupSubtype, MARKUP_SUBTYPES } from "./markupSubtypes";
 
 const MAX_DASHES = 16;
 const DEFAULT_INTENSITY = 2;

@@ -1,9 +1,9 @@
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { numberText } from "../../model/numberTexts";
-import { dictEntry } from "../page-measures/entries";
-import { readNumberFormats } from "../pageMeasures";
-import { textIn } from "./values";
+import { dictEntry } from "../page-measures/readEntries";
+import { readNumberFormats } from "../page-measures/rectilinear";
+import { textIn } from "./entryValues";
 
 const FORMAT_LISTS = [
   ["axis", "X"],

@@ -1,5 +1,5 @@
-import type { Rect } from "@quorvel/core/geometry";
-import type { AttributeValue, XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { AttributeValue, XmlElement } from "@quorvel/core/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import type { MarkupEntry } from "./markupEntries";
 

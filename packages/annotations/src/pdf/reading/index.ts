@@ -1,20 +1,20 @@
 export { isUnedited } from "./editedElsewhere";
+export { fixedNumbersIn, textIn } from "./entryValues";
 export { annotationToXfdf, isReadableMarkup } from "./foreignMarkup";
-export { carryIdStampState, idStampsFor, markIdStampsDone, stampAnnotationIds } from "./idStamps";
+export { carryIdStampState, idStampsFor, markIdStampsDone } from "./idStampState";
+export { stampAnnotationIds } from "./idStamps";
 export { HIDING_FLAGS, type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 export {
   isMarkupAnnotation,
-  isMarkupSubtype,
   isStandIn,
   type MarkupEntry,
-  type MarkupSubtype,
   markupEntries,
   pageAnnotations,
   ReplyTargets,
   SETTLED_ELEMENT,
   standInFor,
 } from "./markupEntries";
+export { isMarkupSubtype, type MarkupSubtype } from "./markupSubtypes";
 export { type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
 export { reviewStatuses } from "./reviewStatuses";
-export { fixedNumbersIn, textIn } from "./values";
 export { noteWrittenState, pdfNames, TELLING_KEYS } from "./writtenState";

@@ -1,10 +1,12 @@
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { PDFBool, type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { layerIdOf } from "../optionalContent";
+import { layerIdOf } from "../optional-content/readMembership";
 import { DRAWN_KEY, OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
-import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
-import { isMarkupSubtype, type MarkupEntry } from "./markupEntries";
-import { rectIn } from "./values";
+import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
+import { rectIn } from "./entryValues";
+import type { MarkupEntry } from "./markupEntries";
+import { isMarkupSubtype } from "./markupSubtypes";
 import { writtenState } from "./writtenState";
 
 export const MARKUP_SOURCE_LIMITS = Object.freeze({

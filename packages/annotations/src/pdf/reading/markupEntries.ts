@@ -1,5 +1,5 @@
 import { atOnce } from "@quorvel/core/atOnce";
-import { attributeOf, makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/guardedXml";
 import {
   PDFArray,
   PDFBool,
@@ -12,9 +12,9 @@ import {
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { nameEntry } from "../page-measures/entries";
+import { nameEntry } from "../page-measures/readEntries";
+import { textIn, textOrNameIn } from "./entryValues";
 import { isMarkupSubtype } from "./markupSubtypes";
-import { textIn, textOrNameIn } from "./values";
 
 export * from "./markupSubtypes";
 

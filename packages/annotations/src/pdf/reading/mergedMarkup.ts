@@ -1,12 +1,15 @@
-import { pointDistance, type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { localName, serializeXml } from "@quorvel/core/guardedXml";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { localName, serializeXml } from "@quorvel/core/xml/guardedXml";
-import { worldMetresPerPoint } from "@quorvel/measure/scales";
-import { geometryBounds, rectAbout } from "../../geometry/bounds";
-import { transformMarkup } from "../../geometry/bounds/edits";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
+import { geometryBounds } from "../../geometry/bounds/markupBounds";
+import { transformMarkup } from "../../geometry/bounds/moveAndReshape";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { Annotation, MarkupExtras, MarkupMeasure } from "../../model/markupRecord";
-import { type MarkupPatch, updateAnnotation } from "../../model/operations";
+import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 
 /** The fields that say where a markup is. */

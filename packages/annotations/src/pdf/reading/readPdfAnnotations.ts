@@ -1,5 +1,4 @@
 import { inPieces } from "@quorvel/core/atOnce";
-import { isLinkElement } from "@quorvel/core/links/linkRecord";
 import {
   asParsed,
   attributeOf,
@@ -8,27 +7,31 @@ import {
   serializeXml,
   withAttribute,
   type XmlElement,
-} from "@quorvel/core/xml/guardedXml";
+} from "@quorvel/core/guardedXml";
+import { isLinkElement } from "@quorvel/core/links/linkRecord";
+import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import { loadPdfAsIs, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isSwappingProducer } from "../../geometry/bounds";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isSwappingProducer } from "../../geometry/bounds/fringe";
 import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
 import { showWithoutLayer } from "../hiddenLayers";
 import { currentLink } from "../links/currentLink";
-import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
-import { OTHER_XFDF_KEY } from "../ownKeys";
-import { type GeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
+import type { OptionalContentMembership } from "../optional-content/membership";
+import { layerReadBudget, readOptionalContent } from "../optional-content/readMembership";
+import type { GeoMeasures } from "../page-measures/currentGeoMeasures";
+import { readGeoMeasures } from "../page-measures/geoMeasures";
+import { readMeasureElements } from "../page-measures/rectilinear";
 import { pause } from "../writing/pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
 import { withEditsElsewhere } from "./editedElsewhere";
+import { textIn } from "./entryValues";
 import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { type MarkupEntry, markupEntrySteps, ReplyTargets } from "./markupEntries";
 import { reviewStatuses } from "./reviewStatuses";
-import { textIn } from "./values";
 
 export interface PdfAnnotations {
   /** The root of the XFDF, for `readXfdfTree`: text takes long to write and to read. */

@@ -1,8 +1,10 @@
-import { attributeOf, childElements, childNamed, parseXml, serializeXml } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, childElements, childNamed, parseXml, serializeXml } from "@quorvel/core/guardedXml";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { describe, expect, test } from "vitest";
 import { readXfdf } from "../../xfdf/documents";
-import { carryIdStampState, idStampsFor, markIdStampsDone, readPdfAnnotations, stampAnnotationIds } from ".";
+import { carryIdStampState, idStampsFor, markIdStampsDone } from "./idStampState";
+import { stampAnnotationIds } from "./idStamps";
+import { readPdfAnnotations } from "./readPdfAnnotations";
 
 const FIRST = 10;
 

@@ -1,6 +1,6 @@
 import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "../../model/markupRecord";
+import { textOrNameIn } from "./entryValues";
 import type { MarkupEntry, ReplyTargets } from "./markupEntries";
-import { textOrNameIn } from "./values";
 
 /** The statuses that a file's review notes tell, by markup; the last one counts. */
 export function reviewStatuses(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewStatus> {

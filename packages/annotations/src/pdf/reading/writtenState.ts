@@ -1,4 +1,5 @@
-import { type Rect, rectFromArray } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import {
   PDFArray,
   PDFDict,
@@ -9,8 +10,8 @@ import {
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { WRITTEN_KEY } from "../ownKeys";
-import { numberEntry } from "../page-measures/entries";
-import { fixedNumbersIn } from "./values";
+import { numberEntry } from "../page-measures/readEntries";
+import { fixedNumbersIn } from "./entryValues";
 
 /** What other programs read of a markup, and change. */
 export const TELLING_KEYS: ReadonlySet<PDFName> = pdfNames(

@@ -9,8 +9,8 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax";
-import { withoutEntry } from "../page-measures/entries";
+import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { withoutEntry } from "../page-measures/readEntries";
 import type { UpdatedObject } from "../writing/fileUpdate";
 import { ContentComparison, dropUnusedInSteps } from "../writing/objectGraph";
 import { pause } from "../writing/pauses";

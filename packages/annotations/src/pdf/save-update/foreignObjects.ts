@@ -1,6 +1,7 @@
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { startsObject } from "@quorvel/pdf/objects/reader/scan";
-import { firstAbove, indexOf, type PdfRef } from "@quorvel/pdf/objects/syntax";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { startsObject } from "@quorvel/pdf/objects/reader/scanHeaders";
+import { firstAbove, indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
+import type { PdfRef } from "@quorvel/pdf/objects/syntax/pdfValue";
 
 /** With this begin the keys that tell this program's annotations, and those that it hid with their layer. */
 const OWN_PREFIX = "Quorvel";

@@ -1,9 +1,9 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
 import { readXfdf } from "../../xfdf/documents";
-import { readPdfAnnotations } from "../reading";
+import { readPdfAnnotations } from "../reading/readPdfAnnotations";
 import { markupsAsUpdate } from "./markupUpdate";
 
 const COUNT = 300;

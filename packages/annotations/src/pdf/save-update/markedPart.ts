@@ -1,6 +1,7 @@
 import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
-import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { loadPdfAsIs, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import {
   isDictValue,
@@ -9,9 +10,9 @@ import {
   type PdfRef,
   type PdfValue,
   refValue,
-} from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import { LAYER_HIDDEN_KEY, OWN_XFDF_KEY } from "../ownKeys";
-import { pageAnnotations } from "../reading";
+import { pageAnnotations } from "../reading/markupEntries";
 import type { ForeignObjects } from "./foreignObjects";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";

@@ -1,13 +1,12 @@
-import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
-import {
-  MARKUP_FILE_LIMITS,
-  type ObjectLocation,
-  RangedPdfReader,
-  type RangedReaderLimits,
-} from "@quorvel/pdf/files/ranged-reader";
-import { highestReference, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { highestReferenceIn } from "@quorvel/pdf/objects/reader/references";
+import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
+import type { ObjectLocation } from "@quorvel/pdf/files/ranged-reader/spans";
+import { highestReference } from "@quorvel/pdf/library/looseReferences";
+import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { highestReferenceIn } from "@quorvel/pdf/objects/reader/highestReference";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import {
@@ -17,10 +16,10 @@ import {
   ReplyTargets,
   SETTLED_ELEMENT,
   standInFor,
-} from "../reading";
-import type { MarkupWriteOptions } from "../writing";
+} from "../reading/markupEntries";
 import { updateBytes, updateTarget } from "../writing/fileUpdate";
 import { ownEntries, SUBTYPE_OF } from "../writing/markupEntries";
+import type { MarkupWriteOptions } from "../writing/markupWriteOptions";
 import { pause } from "../writing/pauses";
 import { hasUnlisted } from "../writing/unlisted";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";

@@ -1,8 +1,9 @@
-import type { PageCopySource, SourceObject } from "@quorvel/pdf/files/page-copy";
-import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { isDictValue, isRefValue, latin1Text, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { pdfValueText } from "@quorvel/pdf/security/document-security";
+import type { PageCopySource, SourceObject } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/page-extract/minimalPdf";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
 import { pause } from "../writing/pauses";
 
 /** The most references that the reader looks at in one prefetch. */

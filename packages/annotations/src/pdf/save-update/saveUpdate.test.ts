@@ -1,19 +1,20 @@
+import { makeElement } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
-import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byteRangeSources";
+import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { makeScale } from "@quorvel/measure/scales/scale";
+import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs, PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdf } from "../../xfdf/documents";
-import { readPdfAnnotations } from "../reading";
+import { readPdfAnnotations } from "../reading/readPdfAnnotations";
 import { sampleMeasures } from "../testMeasures";
-import type { MarkupWriteOptions } from "../writing";
-import { markupUpdateByRange } from ".";
+import type { MarkupWriteOptions } from "../writing/markupWriteOptions";
+import { markupUpdateByRange } from "./markupUpdate";
 
 const GEO = "<< /BBox [0 0 9 9] /Measure 6 0 R >>";
 const OBJECTS: Readonly<Record<number, string>> = {

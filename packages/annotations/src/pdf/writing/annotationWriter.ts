@@ -1,4 +1,5 @@
-import { toPdfMeasure } from "@quorvel/measure/scales";
+import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { UNREAD_KEY } from "@quorvel/pdf/library/damagedObjects";
 import {
   PDFArray,
   PDFDict,
@@ -9,20 +10,23 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, FLAG_NAMES } from "../../model/markupRecord";
-import { isReaction } from "../../model/moves-and-reactions";
-import { writeXfdfElement } from "../../xfdf/elements";
-import { readPdfDate } from "../../xfdf/reader";
-import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY, UNREAD_KEY } from "../ownKeys";
-import { measureDictionary } from "../pageMeasures";
-import { HIDING_FLAGS, isStandIn, noteWrittenState, pageAnnotations, textIn } from "../reading";
+import { isReaction } from "../../model/moves-and-reactions/reactions";
+import { writeXfdfElement } from "../../xfdf/elements/writeElement";
+import { readPdfDate } from "../../xfdf/reader/dates";
+import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
+import { measureDictionary } from "../page-measures/rectilinear";
+import { textIn } from "../reading/entryValues";
+import { HIDING_FLAGS } from "../reading/keptAppearance";
+import { isStandIn, pageAnnotations } from "../reading/markupEntries";
+import { noteWrittenState } from "../reading/writtenState";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
-import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, entriesForOthers, ownEntries } from "./markupEntries";
+import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { ContentComparison, dropUnusedInSteps, sameValues } from "./objectGraph";
-import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
 import type { SavedLooks } from "./savedLooks";
+import { dateValue, type Entries, rectNumbers, textValue } from "./writtenEntries";
 
 const PRINT = 4;
 

@@ -1,8 +1,8 @@
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { loadPdfAsIs, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { AppearanceWriter } from "./appearanceWriter";
 
 test.each([

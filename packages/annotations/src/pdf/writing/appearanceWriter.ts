@@ -1,14 +1,18 @@
-import { inflateRect, type PageRotation, type Rect, rectUnionAll, writtenRotation } from "@quorvel/core/geometry";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { inflateRect, rectUnionAll } from "@quorvel/core/geometry/rect";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { type AppearanceFaces, appearanceStream } from "../../drawing/appearance-stream";
-import { type DisplayedLook, markupDrawingList } from "../../drawing/drawing-lists";
-import { pathBounds } from "../../geometry/paths";
+import type { AppearanceFaces } from "../../drawing/appearance-stream/appearance";
+import { appearanceStream } from "../../drawing/appearance-stream/appearanceStream";
+import type { DisplayedLook } from "../../drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
+import { pathBounds } from "../../geometry/paths/path";
 import type { Annotation } from "../../model/markupRecord";
-import { appearanceResources } from "../appearanceFonts";
+import { appearanceResources } from "../appearance-fonts/appearanceResources";
 import { writeFaceObjects } from "../faceObjects";
 import { DRAWN_KEY } from "../ownKeys";
-import { rectNumbers } from "./entries";
+import { rectNumbers } from "./writtenEntries";
 
 /** Compressing shorter streams takes more time than it saves room. */
 const LEAST_COMPRESSED = 512;

@@ -1,11 +1,11 @@
-import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
+import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import type { ViewportEntry } from "../../model/moves-and-reactions";
-import { OTHER_XFDF_KEY } from "../ownKeys";
-import { dictEntry } from "../page-measures/entries";
-import { readRectilinearMeasure, viewportDictionaries } from "../pageMeasures";
-import { textIn } from "../reading";
-import { xmlValue } from "./entries";
+import type { ViewportEntry } from "../../model/moves-and-reactions/viewportEntries";
+import { dictEntry } from "../page-measures/readEntries";
+import { readRectilinearMeasure, viewportDictionaries } from "../page-measures/rectilinear";
+import { textIn } from "../reading/entryValues";
+import { xmlValue } from "./writtenEntries";
 
 /** Keeps in the file what a drawing holds beside its markups. */
 export function writeOtherElements({ catalog }: PDFDocument, elements: readonly XmlElement[]): void {

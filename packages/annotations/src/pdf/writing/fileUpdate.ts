@@ -1,8 +1,12 @@
-import { type BlobLike, readByteRange, tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
+import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { tailStartxref } from "@quorvel/pdf/files/byte-ranges/startxref";
 import { endUpdate, type FileEnd } from "@quorvel/pdf/files/continuedFile";
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax";
-import { ByteSink, type WrittenObject } from "@quorvel/pdf/security/document-security";
+import { isRefValue, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
+import type { WrittenObject } from "@quorvel/pdf/security/document-security/crossReferenceSection";
 import { objectBytes } from "./objectGraph";
 import { pause } from "./pauses";
 

@@ -1,22 +1,17 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { OWN_APPEARANCE_KEY } from "../ownKeys";
-import { nameEntry, numberEntry } from "../page-measures/entries";
-import {
-  isUnedited,
-  keptAppearanceOf,
-  type MarkupEntry,
-  pdfNames,
-  ReplyTargets,
-  reviewStatuses,
-  SETTLED_ELEMENT,
-  TELLING_KEYS,
-} from "../reading";
+import { nameEntry, numberEntry } from "../page-measures/readEntries";
+import { isUnedited } from "../reading/editedElsewhere";
+import { keptAppearanceOf } from "../reading/keptAppearance";
+import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
+import { reviewStatuses } from "../reading/reviewStatuses";
+import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
 import type { WrittenAppearance } from "./appearanceWriter";
-import type { Entries } from "./entries";
 import { ownEntries } from "./markupEntries";
 import { sameValues } from "./objectGraph";
 import { stampPicture } from "./stampPicture";
+import type { Entries } from "./writtenEntries";
 
 /** What is written anew with a markup, or belongs to the look that it had. */
 const REPLACED_KEYS = pdfNames(

@@ -1,23 +1,24 @@
-import {
-  inflateRect,
-  normaliseDegrees,
-  quadsToQuadPoints,
-  type Rect,
-  rectContainsRect,
-  roundTo,
-} from "@quorvel/core/geometry";
-import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { PDFHexString, type PDFObject, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { isTransparent } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
+import { quadsToQuadPoints } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
+import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
+import { PDFHexString, type PDFObject, PDFString, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { isDashedBorder } from "../../drawing/borderStyles";
-import { type BoxedMarkup, type Fringe, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
-import { cloudIntensityOf } from "../../geometry/paths";
+import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
+import { isCloudy } from "../../geometry/bounds/boxKinds";
+import { type BoxedMarkup, type Fringe, fringeOf, swappedFringeOf } from "../../geometry/bounds/fringe";
+import { cloudIntensityOf } from "../../geometry/paths/clouds";
 import { unsignedSealKey } from "../../model/dataKeys";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
-import type { Annotation, LineMarkup, MarkupType } from "../../model/markupRecord";
-import { cleanCustomData, customDataHex } from "../../rich-text/runs";
-import { writeXfdfElement } from "../../xfdf/elements";
+import type { Annotation, FreeTextMarkup, LineMarkup, MarkupType } from "../../model/markupRecord";
+import { cleanCustomData, customDataHex } from "../../rich-text/runs/cleanCustomData";
+import { defaultStyleText } from "../../xfdf/elements/freeText";
+import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { OWN_XFDF_KEY, UNSIGNED_SEAL_KEY } from "../ownKeys";
-import type { MarkupSubtype } from "../reading/markupEntries";
+import type { MarkupSubtype } from "../reading/markupSubtypes";
+import { freeTextRichText, plainRichText } from "./richText";
 import {
   colourNumbers,
   dateValue,
@@ -27,9 +28,9 @@ import {
   textValue,
   utf8Name,
   xmlValue,
-} from "./entries";
-import { freeTextEntries } from "./freeTextEntries";
-import { plainRichText } from "./richText";
+} from "./writtenEntries";
+
+const ALIGNMENTS = { left: undefined, centre: 1, right: 2, justify: undefined };
 
 /** Kinds without a subtype get no annotation. */
 export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
@@ -179,4 +180,27 @@ function writtenFringe(markup: BoxedMarkup, rect: Rect): Fringe | undefined {
 
 function thousandths(value: number): number {
   return Number.isFinite(value) ? roundTo(value, 3) : 0;
+}
+
+function freeTextEntries(markup: FreeTextMarkup): Entries {
+  const { callout, kind, align } = markup;
+  return {
+    DA: PDFString.of(defaultAppearance(markup)),
+    Q: ALIGNMENTS[align],
+    DS: textValue(defaultStyleText(markup)),
+    RC: freeTextRichText(markup),
+    CL: callout ? pointNumbers(callout.points) : undefined,
+    LE: callout && kind === "callout" ? callout.ending : undefined,
+  };
+}
+
+/** Its colour is that of the border where one is drawn, since other programs draw the border in it. */
+function defaultAppearance(markup: FreeTextMarkup): string {
+  const { r, g, b } = hasDrawnBorder(markup) ? markup.colour : markup.font.colour;
+  return `/Helv ${markup.font.size} Tf ${[r, g, b].map((channel) => channel / 255).join(" ")} rg`;
+}
+
+function hasDrawnBorder(markup: FreeTextMarkup): boolean {
+  if (isTransparent(markup.colour)) return false;
+  return markupDrawingList(markup).some((item) => item.kind === "path" && (item.stroke?.width ?? 0) > 0);
 }

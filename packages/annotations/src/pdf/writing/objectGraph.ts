@@ -9,8 +9,8 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { isString } from "../page-measures/entries";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { isString } from "../page-measures/readEntries";
 import { pause } from "./pauses";
 
 /** Deletes the objects that the file no longer uses, and gives their number. */

@@ -1,6 +1,6 @@
 import { type PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, REVIEW_STATUS_NAMES, type ReviewStatus, systemClock } from "../../model/markupRecord";
-import { dateValue, type Entries, rectNumbers } from "./entries";
+import { dateValue, type Entries, rectNumbers } from "./writtenEntries";
 
 /** Hidden, printing, and of the same size and direction whatever the view. */
 const NOTE_FLAGS = 30;

@@ -1,13 +1,9 @@
 import { PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, FreeTextMarkup } from "../../model/markupRecord";
-import {
-  justifiedRichText,
-  pdfRichTextEscape,
-  type RichTextRun,
-  richRunsIfSame,
-  richRunsOf,
-  runsToRichText,
-} from "../../rich-text/runs";
+import { richRunsIfSame } from "../../rich-text/runs/parseRuns";
+import type { RichTextRun } from "../../rich-text/runs/richTextRun";
+import { richRunsOf } from "../../rich-text/runs/styledToRuns";
+import { justifiedRichText, pdfRichTextEscape, runsToRichText } from "../../rich-text/runs/writeRuns";
 
 /** The rich text of a free text, as far as it says more than its plain text and its font do. */
 export function freeTextRichText(markup: FreeTextMarkup): PDFString | undefined {

@@ -1,16 +1,16 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import { PDFArray, type PDFDict, type PDFDocument, PDFName, type PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
 import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
 import { SHOWN_KEY } from "../ownKeys";
-import { pageBoxOf } from "../pageMeasures";
+import { pageBoxOf } from "../page-measures/rectilinear";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
-import type { Entries } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
-import type { MarkupWriteOptions } from "./options";
+import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { pause } from "./pauses";
+import type { Entries } from "./writtenEntries";
 
 interface KnownPage {
   readonly markups: readonly Annotation[];

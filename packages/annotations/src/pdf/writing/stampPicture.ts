@@ -1,23 +1,21 @@
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, IDENTITY_MATRIX, rotationAboutPoint } from "@quorvel/core/geometry/matrix";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { ORIGIN } from "@quorvel/core/geometry/point";
 import {
-  composeMatrices,
-  degToRad,
-  IDENTITY_MATRIX,
   inflateRect,
-  type Matrix,
-  ORIGIN,
   rectCentre,
   rectFromArray,
   rectHeight,
   rectWidth,
-  rotationAboutPoint,
   transformRect,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { type PDFDict, PDFName, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { rectAbout } from "../../geometry/bounds";
+import { rectAbout } from "../../geometry/bounds/boxKinds";
 import type { StampMarkup } from "../../model/markupRecord";
 import { UPRIGHT_KEY } from "../ownKeys";
-import { dictEntry } from "../page-measures/entries";
-import { fixedNumbersIn } from "../reading";
+import { dictEntry } from "../page-measures/readEntries";
+import { fixedNumbersIn } from "../reading/entryValues";
 import type { WrittenAppearance } from "./appearanceWriter";
 
 /** What another program has put on a stamp, in the stamp's place and turned with it; null for a picture without a size. */

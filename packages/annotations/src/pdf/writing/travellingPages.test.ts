@@ -1,11 +1,12 @@
-import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdf } from "../../xfdf/documents";
-import { readPdfAnnotations } from "../reading";
-import { joiningFile, pdfWithMarkups, withBeside } from ".";
+import { readPdfAnnotations } from "../reading/readPdfAnnotations";
+import { pdfWithMarkups } from "./pdfWithMarkups";
+import { joiningFile, withBeside } from "./travellingPages";
 
 const PLAN = plainFile(
   {

@@ -1,20 +1,14 @@
 /** What goes with the pages of a drawing when they join another file. */
-import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import {
-  loadPdfAsIs,
-  type PDFDocument,
-  PDFName,
-  refuseLosses,
-  savePdfAsIs,
-  textString,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
+import { refuseLosses } from "@quorvel/pdf/library/damagedObjects";
+import { loadPdfAsIs, type PDFDocument, PDFName, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { newId } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
+import { textIn } from "../reading/entryValues";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
 import { otherElements } from "../reading/readPdfAnnotations";
-import { textIn } from "../reading/values";
 import { writeOtherElements } from "./drawingEntries";
-import { xmlValue } from "./entries";
+import { xmlValue } from "./writtenEntries";
 
 export interface JoiningFile {
   /** The very bytes that were given when all ids in them were free. */

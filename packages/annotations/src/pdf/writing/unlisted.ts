@@ -1,4 +1,4 @@
-import { type MarkupEntry, ReplyTargets } from "../reading";
+import { type MarkupEntry, ReplyTargets } from "../reading/markupEntries";
 
 /** Whether a file holds the annotation of any markup but these. */
 export function hasUnlisted(entries: readonly MarkupEntry[], ids: ReadonlySet<string>): boolean {

@@ -1,16 +1,18 @@
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { loadPdfAsIs, type PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
-import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
+import { AppearanceFonts } from "../appearance-fonts/appearanceFonts";
+import { pdfFontFetcher } from "../appearance-fonts/fontFiles";
 import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
-import { writeLinkAnnotation } from "../links";
-import { isReadableMarkup, type MarkupEntry, markupEntries } from "../reading";
+import { writeLinkAnnotation } from "../links/linkAnnotation";
+import { isReadableMarkup } from "../reading/foreignMarkup";
+import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
 import { AnnotationWriter } from "./annotationWriter";
 import { AppearanceWriter } from "./appearanceWriter";
 import { addOtherElements, writeOtherElements, writeViewports } from "./drawingEntries";
 import { FormerAnnotations } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
-import type { MarkupWriteOptions } from "./options";
+import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { pause } from "./pauses";
 import { SavedLooks } from "./savedLooks";
 

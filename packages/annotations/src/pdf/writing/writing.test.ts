@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
-import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
+import { makeElement } from "@quorvel/core/guardedXml";
+import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -15,18 +16,22 @@ import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
-import { moveMarkup, rotateAnnotation } from "../../geometry/bounds/edits";
-import { withoutEmptiness } from "../../model/data-records";
+import { moveMarkup, rotateAnnotation } from "../../geometry/bounds/moveAndReshape";
+import { withoutEmptiness } from "../../model/data-records/hatchSettings";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
-import { createAnnotation, updateAnnotation } from "../../model/operations";
+import { createAnnotation, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdf } from "../../xfdf/documents";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { markupEntries, pageAnnotations, readPdfAnnotations } from "../reading";
+import { markupEntries, pageAnnotations } from "../reading/markupEntries";
+import { readPdfAnnotations } from "../reading/readPdfAnnotations";
 import { markupsAsUpdate } from "../save-update/markupUpdate";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
-import { dropUnreachableObjects, type MarkupWriteOptions, pdfWithMarkups, writeMarkupAnnotations } from ".";
+import type { MarkupWriteOptions } from "./markupWriteOptions";
+import { dropUnreachableObjects } from "./objectGraph";
+import { pdfWithMarkups } from "./pdfWithMarkups";
 import { hasUnlisted } from "./unlisted";
+import { writeMarkupAnnotations } from "./writeMarkupAnnotations";
 
 const OBJECTS = {
   1: "<< /Type /Catalog /Pages 2 0 R >>",

@@ -1,7 +1,14 @@
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { normaliseLineBreaks } from "../lineBreaks";
-import { isRunFamily, isRunSize, normaliseRuns, RICH_TEXT_LIMITS, type RichTextRun, type RichTextStyle } from "./run";
-import { elementStyle, NO_RUN_COLOUR } from "./style";
+import {
+  isRunFamily,
+  isRunSize,
+  normaliseRuns,
+  RICH_TEXT_LIMITS,
+  type RichTextRun,
+  type RichTextStyle,
+} from "./richTextRun";
+import { elementStyle, NO_RUN_COLOUR } from "./runCss";
 import { isBlockTag, isSkippedTag, tagName } from "./tags";
 
 /** What is read of the editor's document tree; the page's own nodes fit. */

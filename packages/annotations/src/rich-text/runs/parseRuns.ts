@@ -1,6 +1,13 @@
 import { normaliseLineBreaks } from "../lineBreaks";
-import { hasRunStyle, normaliseRuns, RICH_TEXT_LIMITS, type RichTextRun, type RichTextStyle, runsText } from "./run";
-import { elementStyle } from "./style";
+import {
+  hasRunStyle,
+  normaliseRuns,
+  RICH_TEXT_LIMITS,
+  type RichTextRun,
+  type RichTextStyle,
+  runsText,
+} from "./richTextRun";
+import { elementStyle } from "./runCss";
 import { isBlockTag, isSkippedTag, tagName } from "./tags";
 
 const NAMED_CHARACTERS: ReadonlyMap<string, string> = new Map([

@@ -1,29 +1,13 @@
-import { BLACK, makeColour } from "@quorvel/core/geometry";
-import { parseXml, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
+import { parseXml, type XmlNode } from "@quorvel/core/guardedXml";
 import { describe, expect, test } from "vitest";
-import {
-  applyCssStyle,
-  cleanCustomData,
-  customDataHex,
-  decodeEntities,
-  type EditorNode,
-  foreignRichRuns,
-  justifiedRichText,
-  normaliseCssColour,
-  normaliseRuns,
-  parseRichTextRuns,
-  pdfRichTextEscape,
-  type RichTextRun,
-  type RichTextStyle,
-  readableRunColour,
-  richRunsIfSame,
-  richRunsOf,
-  runCssStyle,
-  runDataAttributes,
-  runsFromEditor,
-  runsText,
-  runsToRichText,
-} from "./index";
+import { cleanCustomData, customDataHex } from "./cleanCustomData";
+import { type EditorNode, runDataAttributes, runsFromEditor } from "./editorRuns";
+import { decodeEntities, parseRichTextRuns, richRunsIfSame } from "./parseRuns";
+import { normaliseRuns, type RichTextRun, type RichTextStyle, runsText } from "./richTextRun";
+import { applyCssStyle, normaliseCssColour, readableRunColour, runCssStyle } from "./runCss";
+import { foreignRichRuns, richRunsOf } from "./styledToRuns";
+import { justifiedRichText, pdfRichTextEscape, runsToRichText } from "./writeRuns";
 
 const bold = (text: string): RichTextRun => ({ text, bold: true });
 

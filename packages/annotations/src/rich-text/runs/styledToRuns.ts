@@ -1,8 +1,9 @@
-import { type Colour, toHexColour } from "@quorvel/core/geometry";
+import { toHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import type { FreeTextMarkup, MarkupFont } from "../../model/markupRecord";
-import { sameColour } from "../styled/runStyle";
-import { parseRichText, type RunStyle, type StyledRun } from "../styledRuns";
-import { cleanRunStyle, hasRunStyle, type RichTextRun } from "./run";
+import { parseRichText } from "../styled/parseRichText";
+import { type RunStyle, type StyledRun, sameColour } from "../styled/runStyle";
+import { cleanRunStyle, hasRunStyle, type RichTextRun } from "./richTextRun";
 
 export function hexColour(colour: Colour): string {
   return toHexColour(colour).toLowerCase();

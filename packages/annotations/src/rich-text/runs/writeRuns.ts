@@ -1,8 +1,8 @@
-import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlValue } from "@quorvel/core/guardedXml";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { normaliseLineBreaks } from "../lineBreaks";
-import { normaliseRuns, type RichTextRun } from "./run";
-import { runCss } from "./style";
+import { normaliseRuns, type RichTextRun } from "./richTextRun";
+import { runCss } from "./runCss";
 import { hexColour } from "./styledToRuns";
 
 const NAMESPACES = 'xmlns="http://www.w3.org/1999/xhtml" xmlns:xfa="http://www.xfa.org/schema/xfa-data/1.0/"';

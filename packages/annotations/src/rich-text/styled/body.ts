@@ -1,4 +1,4 @@
-import { type XmlElement, type XmlNode, xmlOrNull } from "@quorvel/core/xml/guardedXml";
+import { type XmlElement, type XmlNode, xmlOrNull } from "@quorvel/core/guardedXml";
 import { isBlockTag, tagName } from "../runs/tags";
 
 const MAX_BODY_LENGTH = 64_000;

@@ -1,5 +1,6 @@
-import { clamp, makeColour } from "@quorvel/core/geometry";
-import { attributeOf, localName, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { makeColour } from "@quorvel/core/geometry/colour";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { attributeOf, localName, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
 import { cssColourChannels, cssDeclarations, decorationLines, isBoldWeight, STYLE_OF_TAG } from "../css";
 import { normaliseLineBreaks } from "../lineBreaks";
 import { MAX_LEVEL, readBody, writtenChildren } from "./body";

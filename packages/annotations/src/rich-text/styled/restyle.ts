@@ -5,7 +5,7 @@ import {
   type XmlAttribute,
   type XmlElement,
   type XmlNode,
-} from "@quorvel/core/xml/guardedXml";
+} from "@quorvel/core/guardedXml";
 import { STYLE_OF_TAG } from "../css";
 import { MAX_LEVEL, readBody } from "./body";
 

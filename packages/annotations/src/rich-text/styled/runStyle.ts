@@ -1,4 +1,4 @@
-import type { Colour } from "@quorvel/core/geometry";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import type { MarkupFont } from "../../model/markupRecord";
 
 /** What a run sets over its markup's font; a member that isn't set is left out. Its colour has alpha 1. */

@@ -1,4 +1,4 @@
-import { strongDirectionOf, textDirection } from "@quorvel/core/bidi/text-order";
+import { strongDirectionOf, textDirection } from "@quorvel/core/bidi/text-order/textDirection";
 
 /** Right to left when most letters and digits are. */
 export function baseDirectionOf(text: string): "ltr" | "rtl" {

@@ -1,20 +1,17 @@
-import { BLACK, TRANSPARENT } from "@quorvel/core/geometry";
-import { attributeOf, childNamed, makeElement, serializeXml, textOf } from "@quorvel/core/xml/guardedXml";
-import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
+import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import { attributeOf, childNamed, makeElement, serializeXml, textOf } from "@quorvel/core/guardedXml";
+import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import type { FreeTextMarkup, MarkupExtras } from "../../model/markupRecord";
-import { createAnnotation, updateAnnotation } from "../../model/operations";
+import { daFontName } from "../../model/moves-and-reactions/daFontName";
+import { colourOperands, numberText } from "../../model/numberTexts";
+import { createAnnotation, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdfElement } from "../documents";
-import {
-  colourOperands,
-  daFontName,
-  defaultAppearanceText,
-  defaultStyleText,
-  formatPdfDate,
-  numberText,
-  writeXfdfElement,
-} from ".";
-import { angleText, rectText } from "./values";
+import { angleText, rectText } from "./attributeTexts";
+import { formatPdfDate } from "./dates";
+import { defaultAppearanceText, defaultStyleText } from "./freeText";
+import { writeXfdfElement } from "./writeElement";
 
 const BOX = { x1: 100, y1: 200, x2: 180, y2: 240 };
 const TIMES = { createdAt: null, modifiedAt: null };

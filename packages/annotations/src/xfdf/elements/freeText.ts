@@ -1,9 +1,9 @@
-import { isTransparent } from "@quorvel/core/geometry";
+import { isTransparent } from "@quorvel/core/geometry/colour";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { daFontName } from "../../model/moves-and-reactions/daFontName";
 
 import { colourOperands, numberText } from "../../model/numberTexts";
-import { colourText } from "./values";
+import { colourText } from "./attributeTexts";
 
 const ALIGN_WORDS = { left: "left", centre: "center", right: "right", justify: "justify" };
 

@@ -1,10 +1,12 @@
-import { type Colour, type Point, roundTo } from "@quorvel/core/geometry";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { countMarkerSize } from "../../geometry/bounds/boxKinds";
+import { toolNameOf } from "../../geometry/bounds/measured";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
 import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
+import { angleText } from "./attributeTexts";
 import { wholeSeconds } from "./dates";
-import { angleText } from "./values";
 
 /** The child that holds, as JSON, what XFDF has no place for. */
 export const PRIVATE_CHILD = "quorvel-data";

@@ -5,18 +5,19 @@ import {
   withAttribute,
   type XmlElement,
   xmlOrNull,
-} from "@quorvel/core/xml/guardedXml";
-import { type BoxedMarkup, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
-import { cloudIntensityOf } from "../../geometry/paths";
+} from "@quorvel/core/guardedXml";
+import { isCloudy } from "../../geometry/bounds/boxKinds";
+import { type BoxedMarkup, fringeOf, swappedFringeOf } from "../../geometry/bounds/fringe";
+import { cloudIntensityOf } from "../../geometry/paths/clouds";
 import { CUSTOM_DATA_CHILD, captionCustomData } from "../../model/kept-extras/customData";
 import type { Annotation, MarkupExtras, UnknownMarkup } from "../../model/markupRecord";
 import { numberList, numberText } from "../../model/numberTexts";
-import { rectOf } from "../reader/values";
+import { rectOf } from "../reader/attributeValues";
+import { angleText, colourText, flagsText, fringeText, rectText } from "./attributeTexts";
 import { formatPdfDate } from "./dates";
-import { keptPopup, partsOfKind } from "./kinds";
-import { type MeasureLookup, writeMeasure } from "./measure";
+import { keptPopup, partsOfKind } from "./partsOfKind";
 import { privateElement } from "./privateData";
-import { angleText, colourText, flagsText, fringeText, rectText } from "./values";
+import { type MeasureLookup, writeMeasure } from "./writeMeasure";
 
 export interface ElementOptions {
   readonly measure?: MeasureLookup;

@@ -1,6 +1,6 @@
 import { type MarkupBorder, SOLID_BORDER } from "../../model/markupRecord";
+import { leadingNumber, numbersOf } from "./attributeValues";
 import type { SourceElement } from "./sourceElement";
-import { leadingNumber, numbersOf } from "./values";
 
 const MAX_DASHES = 16;
 

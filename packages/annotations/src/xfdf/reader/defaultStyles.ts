@@ -1,6 +1,7 @@
-import { type Colour, colourFromPdf, parseHexColour } from "@quorvel/core/geometry";
+import { colourFromPdf, parseHexColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import type { TextAlign, VerticalAlign } from "../../model/markupRecord";
-import { leadingNumber } from "./values";
+import { leadingNumber } from "./attributeValues";
 
 /** What a default appearance or style says of the text; what it leaves open is missing. */
 export interface TextDefaults {

@@ -1,8 +1,8 @@
-import { localName, type XmlAttribute, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
-import { withoutEmptiness } from "../../model/data-records/hatch";
+import { localName, type XmlAttribute, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
+import { withoutEmptiness } from "../../model/data-records/hatchSettings";
 import type { Annotation, MarkupExtras } from "../../model/markupRecord";
+import { rectText } from "../elements/attributeTexts";
 import { PRIVATE_CHILD } from "../elements/privateData";
-import { rectText } from "../elements/values";
 import { borderStyleName } from "./border";
 import type { SourceElement } from "./sourceElement";
 import {

@@ -1,12 +1,13 @@
-import { BLACK, parseHexColour, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
-import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds";
-import { normaliseLineEnding } from "../../geometry/paths";
+import { BLACK, parseHexColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds/fringe";
+import { normaliseLineEnding } from "../../geometry/paths/lineEndings";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { PlainObject } from "../../model/kept-extras/jsonObject";
 import type { FreeTextMarkup, MarkupBase, MarkupFont, TextAlign } from "../../model/markupRecord";
+import { leadingNumber, pointsOf } from "./attributeValues";
 import { alignOf, parseDefaultAppearance, parseDefaultStyle, type TextDefaults } from "./defaultStyles";
 import type { SourceElement } from "./sourceElement";
-import { leadingNumber, pointsOf } from "./values";
 
 const DEFAULT_SIZE = 12;
 const MAX_SIZE = 1000;

@@ -1,4 +1,4 @@
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 
 const DECLARATION = "xmlns:";
 

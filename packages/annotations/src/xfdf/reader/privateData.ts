@@ -1,4 +1,5 @@
-import { type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { type PlainObject, parseJsonObject } from "../../model/kept-extras/jsonObject";
 import type { PlainValue } from "../../model/markupRecord";
 import { PRIVATE_CHILD } from "../elements/privateData";

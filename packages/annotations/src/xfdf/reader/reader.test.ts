@@ -1,8 +1,11 @@
-import { BLACK, BLUE, RED, TRANSPARENT } from "@quorvel/core/geometry";
-import { parseXml } from "@quorvel/core/xml/guardedXml";
+import { BLACK, BLUE, RED, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import { parseXml } from "@quorvel/core/guardedXml";
 import { describe, expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
-import { imagePixelSize, readPdfDate, XfdfReader, type XfdfReaderOptions, type XfdfWarning } from ".";
+import { imagePixelSize } from "../../model/moves-and-reactions/stampPictures";
+import { readPdfDate } from "./dates";
+import type { XfdfReaderOptions, XfdfWarning } from "./readerOptions";
+import { XfdfReader } from "./xfdfReader";
 
 function read(xml: string, options: XfdfReaderOptions = {}): { markup: Annotation | null; warnings: XfdfWarning[] } {
   const warnings: XfdfWarning[] = [];

@@ -1,5 +1,5 @@
-import { localName, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { XfdfWarning } from "./types";
+import { localName, textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import type { XfdfWarning } from "./readerOptions";
 
 /** An element as it is being read. */
 export class SourceElement {

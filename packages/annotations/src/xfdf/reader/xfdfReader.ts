@@ -1,8 +1,12 @@
-import { BLACK, type Colour, clamp, isTransparent, parseHexColour, TRANSPARENT } from "@quorvel/core/geometry";
+import { BLACK, isTransparent, parseHexColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { escapeXmlText, serializeXml, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { escapeXmlText, serializeXml, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { annotationRect, isSwappingProducer, toolNameOf, ZERO_RECT } from "../../geometry/bounds";
-import { readCaptionPosition } from "../../measuring/labels/captions";
+import { readCaptionPosition } from "../../drawing/captions/captionPosition";
+import { isSwappingProducer } from "../../geometry/bounds/fringe";
+import { annotationRect, ZERO_RECT } from "../../geometry/bounds/markupBounds";
+import { toolNameOf } from "../../geometry/bounds/measured";
 import type { PlainObject } from "../../model/kept-extras/jsonObject";
 import {
   type Annotation,
@@ -17,16 +21,16 @@ import {
 import { plainTextOf } from "../../rich-text/plainText";
 import { wholeSeconds } from "../elements/dates";
 import { contentsFromXml } from "../elements/privateData";
+import { leadingNumber, rectOf } from "./attributeValues";
 import { readBorder } from "./border";
 import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";
-import { isArcElement, readArcPoints, readKind } from "./kinds";
-import { readMeasure } from "./measure";
 import { withPrefixesOf } from "./prefixes";
 import { readPrivateData } from "./privateData";
+import type { XfdfReaderOptions, XfdfWarning } from "./readerOptions";
+import { isArcElement, readArcPoints, readKind } from "./readKind";
+import { readMeasure } from "./readMeasure";
 import { SourceElement } from "./sourceElement";
-import type { XfdfReaderOptions, XfdfWarning } from "./types";
-import { leadingNumber, rectOf } from "./values";
 import { type ModelledType, XFDF_ELEMENTS, type XfdfElementName } from "./vocabulary";
 
 const RICH_CONTENTS = "contents-richtext";

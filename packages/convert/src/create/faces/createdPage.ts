@@ -1,9 +1,7 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { contentNumber, contentNumbers, PageResources, type Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 import type { PDFDocument, PDFImage, PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import type { Face } from "./faceSet";
-
-export type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 
 export const BLACK_RGB: Rgb = [0, 0, 0];
 

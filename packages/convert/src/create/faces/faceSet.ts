@@ -1,10 +1,10 @@
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
 import { StandardFont } from "@quorvel/editing/pages/output/pageDrawing";
-import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { readTrueType } from "@quorvel/fonts/programs/truetype";
+import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 
-import { CreateError, MAX_TEXT, type NoteLeftOut, noteNothing } from "../source-files/limits";
+import { CreateError, MAX_TEXT, type NoteLeftOut, noteNothing } from "../source-files/sourceFileLimits";
 
 /** Regular, bold, italic, and both. */
 export type FaceVariant = "r" | "b" | "i" | "bi";

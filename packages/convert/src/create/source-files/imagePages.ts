@@ -1,10 +1,10 @@
-import { setPages } from "@quorvel/editing/pages/frame";
+import { setPages } from "@quorvel/editing/pages/frame/pageTree";
 import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { POINTS_PER_INCH } from "../../pictures/pictureOptions";
-import { CreateError, SOURCE_PICTURE_LIMITS } from "./limits";
 import { newDocument } from "./newDocument";
 import { imageInfo } from "./pictureFiles";
+import { CreateError, SOURCE_PICTURE_LIMITS } from "./sourceFileLimits";
 
 export interface SourceFile {
   /** As the person chose it. */

@@ -1,7 +1,7 @@
 import { embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { PDFDocument, type PDFImage } from "@quorvel/pdf/library/pdfLibrary";
-import { type NoteLeftOut, SOURCE_PICTURE_LIMITS } from "./limits";
 import { imageInfo } from "./pictureFiles";
+import { type NoteLeftOut, SOURCE_PICTURE_LIMITS } from "./sourceFileLimits";
 
 export async function newDocument(): Promise<PDFDocument> {
   const document = await PDFDocument.create({ updateMetadata: false });

@@ -1,4 +1,4 @@
-import { childElements, localName, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { childElements, localName, parseXml, type XmlElement, XmlError } from "@quorvel/core/guardedXml";
 import type { ZipPackage } from "./zipPackage";
 
 /** No program nests its elements deeper. */

@@ -7,8 +7,8 @@ import {
   firstNamed,
   packageRelations,
   parseSourceXml,
-  ZipPackage,
-} from ".";
+} from "./packageXml";
+import { ZipPackage } from "./zipPackage";
 
 const text = (bytes: Uint8Array | null | undefined) => (bytes ? new TextDecoder().decode(bytes) : null);
 

@@ -1,5 +1,7 @@
 /** A Word document as it is laid out: every run and cell has its final look. Lengths are in points. */
-import type { FontWish, Rgb } from "../faces";
+
+import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
+import type { FontWish } from "../faces/faceSet";
 
 export interface WordDocument {
   readonly blocks: readonly WordBlock[];

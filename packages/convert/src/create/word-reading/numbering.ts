@@ -1,7 +1,7 @@
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { romanNumber } from "@quorvel/core/romanNumber";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { childrenNamed } from "../source-files";
-import { officeAttribute, officeChild, officeNumber } from "./values";
+import { childrenNamed } from "../source-files/packageXml";
+import { officeAttribute, officeChild, officeNumber } from "./officeValues";
 
 interface ListLevel {
   readonly start: number;

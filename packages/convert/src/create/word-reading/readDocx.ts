@@ -1,25 +1,22 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { XmlElement } from "@quorvel/core/guardedXml";
+import { attributeNamed, firstNamed, packageRelations, parseSourceXml } from "../source-files/packageXml";
+import { imageInfo } from "../source-files/pictureFiles";
 import {
-  attributeNamed,
   CreateError,
   DOCX_PICTURES,
-  firstNamed,
-  imageInfo,
   type NoteLeftOut,
   noteNothing,
-  packageRelations,
-  parseSourceXml,
   SOURCE_PICTURE_LIMITS,
-  ZipPackage,
-} from "../source-files";
+} from "../source-files/sourceFileLimits";
+import { ZipPackage } from "../source-files/zipPackage";
 import type { WordBlock, WordDocument, WordParagraph, WordPicture } from "./model";
 import { WordNumbering } from "./numbering";
-import { paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./runs";
+import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./officeValues";
+import { paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
 import { type RunProps, WordStyles } from "./styles";
 import { readWordTable } from "./tables";
-import { WordTheme } from "./theme";
-import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./values";
+import { WordTheme } from "./wordTheme";
 
 /** By level; 0 is text. */
 const HEADING_SIZES = [USUAL_WORD_SIZE, 20, 16, 14, 12, 12, 11] as const;

@@ -1,11 +1,11 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { Rgb } from "../faces";
-import { childrenNamed } from "../source-files";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { XmlElement } from "@quorvel/core/guardedXml";
+import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
+import { childrenNamed } from "../source-files/packageXml";
 import type { Decorations, ParaFormat } from "./model";
 import { WordNumbering } from "./numbering";
-import type { WordTheme } from "./theme";
-import { merged, officeAttribute, officeChild, officeNumber, rgbOf, switchOf, twipsOf } from "./values";
+import { merged, officeAttribute, officeChild, officeNumber, rgbOf, switchOf, twipsOf } from "./officeValues";
+import type { WordTheme } from "./wordTheme";
 
 type StyleType = "paragraph" | "character" | "table";
 

@@ -1,11 +1,11 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import type { Rgb } from "../faces";
-import { childrenNamed } from "../source-files";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { XmlElement } from "@quorvel/core/guardedXml";
+import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
+import { childrenNamed } from "../source-files/packageXml";
 import type { CellEdge, CellSide } from "./model";
+import { merged, officeAttribute, officeChild, officeNumber, officeWidth, rgbOf } from "./officeValues";
 import type { RunProps, WordStyles } from "./styles";
-import type { WordTheme } from "./theme";
-import { merged, officeAttribute, officeChild, officeNumber, officeWidth, rgbOf } from "./values";
+import type { WordTheme } from "./wordTheme";
 
 /** Null is no edge, which overrides others. */
 export type Edges = Partial<Readonly<Record<CellSide | "insideH" | "insideV", CellEdge | null>>>;

@@ -1,6 +1,7 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { childrenNamed, DOCX_TABLE, type NoteLeftOut } from "../source-files";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { XmlElement } from "@quorvel/core/guardedXml";
+import { childrenNamed } from "../source-files/packageXml";
+import { DOCX_TABLE, type NoteLeftOut } from "../source-files/sourceFileLimits";
 import {
   type CellEdge,
   type CellParagraph,
@@ -12,7 +13,17 @@ import {
   X_SPECS,
   Y_SPECS,
 } from "./model";
-import { paragraphRuns, USUAL_WORD_SIZE } from "./runs";
+import {
+  contentNamed,
+  MAX_TWIPS,
+  merged,
+  officeAttribute,
+  officeChild,
+  officeNumber,
+  officeWidth,
+  twipsOf,
+} from "./officeValues";
+import { paragraphRuns, USUAL_WORD_SIZE } from "./paragraphRuns";
 import type { RunProps, WordStyles } from "./styles";
 import {
   type CondFormat,
@@ -26,16 +37,6 @@ import {
   type TableStyle,
   tableStyle,
 } from "./tableStyles";
-import {
-  contentNamed,
-  MAX_TWIPS,
-  merged,
-  officeAttribute,
-  officeChild,
-  officeNumber,
-  officeWidth,
-  twipsOf,
-} from "./values";
 
 /** Left and right in a cell. */
 const CELL_PAD = 5.4;

@@ -1,7 +1,7 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { CreatedPage } from "../faces";
-import type { ParaFormat } from "../word-reading";
-import { drawLine, lineMetrics, type Word } from "./words";
+import { CreatedPage } from "../faces/createdPage";
+import type { ParaFormat } from "../word-reading/model";
+import { drawLine, lineMetrics, type Word } from "./wordLines";
 
 /** Where text gives way to a table. */
 export interface Zone {

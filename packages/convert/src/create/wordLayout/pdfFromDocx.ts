@@ -1,10 +1,12 @@
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { buildFaceSet, type CreatedFileOptions, type FaceSet } from "../faces";
-import { DocumentPictures, newDocument, noteNothing } from "../source-files";
-import { readDocx, type WordBlock, type WordParagraph, type WordPicture, type WordTable } from "../word-reading";
+import { buildFaceSet, type CreatedFileOptions, type FaceSet } from "../faces/faceSet";
+import { DocumentPictures, newDocument } from "../source-files/newDocument";
+import { noteNothing } from "../source-files/sourceFileLimits";
+import type { WordBlock, WordParagraph, WordPicture, WordTable } from "../word-reading/model";
+import { readDocx } from "../word-reading/readDocx";
 import { PageFlow } from "./flow";
 import { TableLayout } from "./tableLayout";
-import { breakLines, brokenWord, lineMetrics, splitWords } from "./words";
+import { breakLines, brokenWord, lineMetrics, splitWords } from "./wordLines";
 
 /** Lays a Word document out on pages. */
 export async function pdfFromDocx(bytes: Uint8Array, options: CreatedFileOptions = {}): Promise<Uint8Array> {

@@ -1,8 +1,9 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { CreatedPage, FaceSet } from "../faces";
-import type { CellEdge, TableFloat, WordCell, WordTable } from "../word-reading";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { CreatedPage } from "../faces/createdPage";
+import type { FaceSet } from "../faces/faceSet";
+import type { CellEdge, TableFloat, WordCell, WordTable } from "../word-reading/model";
 import type { PageFlow, Zone } from "./flow";
-import { breakLines, drawLine, type LineMetrics, lineMetrics, splitWords, type Word } from "./words";
+import { breakLines, drawLine, type LineMetrics, lineMetrics, splitWords, type Word } from "./wordLines";
 
 /** A line of a cell, with the distance of its paragraph from the one before. */
 interface CellLine extends LineMetrics {

@@ -1,7 +1,9 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { type PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { buildFaceSet, type CreatedFileOptions, CreatedPage, type FaceSet, shownText } from "../faces";
-import { CreateError, type NoteLeftOut, newDocument, noteNothing } from "../source-files";
+import { CreatedPage } from "../faces/createdPage";
+import { buildFaceSet, type CreatedFileOptions, type FaceSet, shownText } from "../faces/faceSet";
+import { newDocument } from "../source-files/newDocument";
+import { CreateError, type NoteLeftOut, noteNothing } from "../source-files/sourceFileLimits";
 import { type MergedRange, readXlsx, type SheetModel } from "./readXlsx";
 
 const PAGE = { width: 841.89, height: 595.28 };

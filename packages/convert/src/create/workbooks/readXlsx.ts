@@ -1,21 +1,23 @@
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import {
   attributeNamed,
-  CreateError,
   childrenNamed,
   elementsNamed,
-  FORMAT_CODE_MAX,
   firstNamed,
-  MERGE_LIMIT,
-  type NoteLeftOut,
-  noteNothing,
   packageRelations,
   parseSourceXml,
   relationId,
+} from "../source-files/packageXml";
+import {
+  CreateError,
+  FORMAT_CODE_MAX,
+  MERGE_LIMIT,
+  type NoteLeftOut,
+  noteNothing,
   SHEET_LIMITS,
-  ZipPackage,
-} from "../source-files";
-import { officePlainText } from "../word-reading";
+} from "../source-files/sourceFileLimits";
+import { ZipPackage } from "../source-files/zipPackage";
+import { officePlainText } from "../word-reading/paragraphRuns";
 import { BUILTIN_FORMATS, formatCell, isDateFormat } from "./numberFormats";
 
 /** Rows and columns from 0; the last ones belong to it. */

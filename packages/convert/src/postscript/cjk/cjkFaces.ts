@@ -1,19 +1,23 @@
+import { dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { cjkOrderingOf } from "@quorvel/editing/content/fonts/cmaps";
-import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts";
-import { dictsEntry, nameEntry } from "@quorvel/editing/pages/frame";
-import { type CMapFetcher, loadCMapFiles, orderingUnicodeMap, readCmapTable } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/fileNames";
+import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
+import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
+import { orderingUnicodeMap } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFiles";
+import { readCmapTable } from "@quorvel/fonts/pdf-fonts/cmaps/cmapTable";
+import { type CMapFetcher, loadCMapFiles } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
 import {
-  CJK_FACE_FILES,
   type CjkRegion,
   cjkRegionOfCMapName,
   cjkRegionOfOrdering,
+} from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
+import { CJK_FACE_FILES } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/fallbackFaces";
+import {
   readVerticalForms,
   type VerticalForms,
   verticalGlyph,
-} from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
-import { readOpenTypeCff } from "@quorvel/fonts/programs/cff";
-import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
+} from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/verticalForms";
+import { readOpenTypeCff } from "@quorvel/fonts/programs/cff/readCff";
+import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { compositeFonts, ORDERINGS } from "./documentCMaps";
 

@@ -1,10 +1,11 @@
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
-import { entryOf, nameEntry } from "@quorvel/editing/pages/frame";
-import { type CMapFetcher, type CMapUnicodeTable, cidCMapUnicode, loadCMapFiles } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/fileNames";
-import { type CjkRegion, cjkRegionOfCMapName } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
+import { type CMapFetcher, loadCMapFiles } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
+import { type CMapUnicodeTable, cidCMapUnicode } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
+import { type CjkRegion, cjkRegionOfCMapName } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import { PDFDict, type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
 const MAX_EXAMINED_OBJECTS = 200_000;
 const MAX_CMAP_BYTES = 1_048_576;

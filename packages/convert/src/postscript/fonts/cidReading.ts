@@ -1,10 +1,10 @@
+import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type CMapTables, type Codespace, parseCMap, splitCharCodes } from "@quorvel/editing/content/fonts/cmaps";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
-import { entryOf, nameEntry, numberEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { predefinedCids } from "../cjk/documentCMaps";
-import { refuseVector } from "../limits";
+import { refuseVector } from "../vectorLimits";
 
 const SPACE = 32;
 const MAX_CMAP_BYTES = 1_048_576;

@@ -1,13 +1,13 @@
-import { cidHeights, cidWidths } from "@quorvel/editing/content/fonts/font-metrics";
-import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts";
+import { dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { cidHeights, cidWidths } from "@quorvel/editing/content/fonts/font-metrics/cidWidths";
 import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
-import { dictsEntry } from "@quorvel/editing/pages/frame";
+import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { type CjkFace, regionOfFont } from "../cjk/cjkFaces";
-import { refuseVector } from "../limits";
+import { refuseVector } from "../vectorLimits";
 import { cidReading } from "./cidReading";
 import { glyphId } from "./simpleFont";
-import type { ShownGlyph, VectorFaces, VectorFont } from "./types";
+import type { ShownGlyph, VectorFaces, VectorFont } from "./vectorFaces";
 
 /** A font whose codes lead through a character map to the glyphs of another one. */
 export function vectorCompositeFont(document: PDFDocument, font: PDFDict, faces: VectorFaces): VectorFont {

@@ -1,13 +1,13 @@
-import { roundTo } from "@quorvel/core/geometry";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
-import { parseContentStream } from "@quorvel/editing/content/stream/operations";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import { readStreamBytes, resourceKey } from "@quorvel/editing/content/stream/streamData";
 import { differencesIn } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
-import { dictEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { refuseVector } from "../limits";
 import { psNumber } from "../vector-page/pageProgram";
-import type { VectorFont } from "./types";
+import { refuseVector } from "../vectorLimits";
+import type { VectorFont } from "./vectorFaces";
 
 const SPACE = 32;
 const MAX_GLYPH_BYTES = 262_144;

@@ -1,13 +1,14 @@
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
+import { dictEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
 import {
   type EmbeddedLetters,
   embeddedLetters,
   embeddedLettersOf,
 } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
-import { arrayEntry, dictEntry, numberEntry } from "@quorvel/editing/pages/frame";
+import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { refuseVector } from "../limits";
-import type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./types";
+import { refuseVector } from "../vectorLimits";
+import type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./vectorFaces";
 
 const SPACE = 32;
 const ITALIC = 64;

@@ -1,12 +1,12 @@
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
-import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts";
-import { nameEntry } from "@quorvel/editing/pages/frame";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { refuseVector } from "../limits";
+import { refuseVector } from "../vectorLimits";
 import { vectorCompositeFont } from "./compositeFont";
 import { drawnFont } from "./drawnFont";
 import { vectorSimpleFont } from "./simpleFont";
-import type { VectorFaces, VectorFont } from "./types";
+import type { VectorFaces, VectorFont } from "./vectorFaces";
 
 /** Refuses, with a reason, fonts that can't be drawn as the page has them. */
 export function vectorFont(document: PDFDocument, font: PDFDict, info: FontInfo, faces: VectorFaces): VectorFont {

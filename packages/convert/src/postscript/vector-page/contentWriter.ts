@@ -1,4 +1,4 @@
-import type { Matrix, Rect } from "@quorvel/core/geometry";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import {
   type ContentOp,
   isArrayOperand,
@@ -6,13 +6,13 @@ import {
   isNameOperand,
   isStringOperand,
   type Operand,
-  parseContentStream,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/contentOp";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
-import { boxEntry, matrixEntry } from "@quorvel/editing/pages/content/pictures";
+import { boxEntry, matrixEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { writeImage } from "../images";
-import { refuseVector, VECTOR_LIMITS } from "../limits";
+import { refuseVector, VECTOR_LIMITS } from "../vectorLimits";
 import {
   blackOf,
   type ColourFamily,

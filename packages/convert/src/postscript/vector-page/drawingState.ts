@@ -1,5 +1,5 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { VectorFont } from "../fonts";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { VectorFont } from "../fonts/vectorFaces";
 import { psNumbers } from "./pageProgram";
 
 export type ColourFamily = "gray" | "rgb" | "cmyk";

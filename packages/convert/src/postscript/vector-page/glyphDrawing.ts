@@ -1,6 +1,7 @@
-import { composeMatrices, IDENTITY_MATRIX, type Matrix, translationMatrix } from "@quorvel/core/geometry";
-import type { ShownGlyph, VectorFont } from "../fonts";
-import { refuseVector, VECTOR_LIMITS, VectorRefusal } from "../limits";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, IDENTITY_MATRIX, translationMatrix } from "@quorvel/core/geometry/matrix";
+import type { ShownGlyph, VectorFont } from "../fonts/vectorFaces";
+import { refuseVector, VECTOR_LIMITS, VectorRefusal } from "../vectorLimits";
 import { colourCommand, type DrawingState, type VectorTextState } from "./drawingState";
 import { type PageProgram, psMatrix } from "./pageProgram";
 

@@ -1,5 +1,5 @@
-import type { Matrix } from "@quorvel/core/geometry";
-import { refuseVector, VECTOR_LIMITS } from "../limits";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { refuseVector, VECTOR_LIMITS } from "../vectorLimits";
 
 const MAX_NUMBER = 1e9;
 /** As many as the numbers of PostScript hold: drawings scale small numbers up a long way. */

@@ -1,12 +1,13 @@
-import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
-import { colourConverterOf } from "@quorvel/editing/content/pictures/samples";
-import type { DictOperand } from "@quorvel/editing/content/stream/operations";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
+import { colourConverterOf } from "@quorvel/editing/content/pictures/samples/sampleColourSpaces";
+import type { DictOperand } from "@quorvel/editing/content/stream/operations/contentOp";
 import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
-import { nameEntry } from "@quorvel/editing/pages/frame";
 import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFObject, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { type VectorFaces, type VectorFont, vectorFont } from "../fonts";
+import type { VectorFaces, VectorFont } from "../fonts/vectorFaces";
+import { vectorFont } from "../fonts/vectorFont";
 import { inlineImageStream, type PsImage, readPsImage } from "../images";
-import { refuseVector } from "../limits";
+import { refuseVector } from "../vectorLimits";
 import type { ColourFamily } from "./drawingState";
 
 export type DrawnObject =

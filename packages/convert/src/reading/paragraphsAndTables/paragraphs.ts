@@ -1,6 +1,6 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { groupBy } from "@quorvel/core/groupBy";
-import { groupParagraphs } from "@quorvel/text/page-text/readingOrder";
+import { groupParagraphs } from "@quorvel/text/page-text/reading-order/paragraphs";
 import type { PageReading, RecordedLine } from "../pageRecord";
 import { isTableLine, recordedLineText } from "./cells";
 

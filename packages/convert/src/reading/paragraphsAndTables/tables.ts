@@ -1,7 +1,7 @@
 import { type RecordedLine, RULE_LIMIT, type RuleLine } from "../pageRecord";
 import { type Cell, cellsOf } from "./cells";
-import { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./columns";
 import type { LineGroup } from "./paragraphs";
+import { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./textColumns";
 
 const MAX_ROWS = 2000;
 const MAX_COLUMNS = 63;

@@ -1,6 +1,6 @@
 import type { PageReading } from "../../reading/pageRecord";
 import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relations, XML_HEAD } from "../officePackage";
-import { THEME } from "./theme";
+import { THEME } from "./slideTheme";
 
 const MAIN = "http://schemas.openxmlformats.org/presentationml/2006/main";
 const DRAWING = "http://schemas.openxmlformats.org/drawingml/2006/main";

@@ -1,14 +1,14 @@
-import { clamp, roundTo } from "@quorvel/core/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import type { FillBox, PageReading, RecordedLine } from "../../reading/pageRecord";
+import type { Cell } from "../../reading/paragraphsAndTables/cells";
+import { spanOf } from "../../reading/paragraphsAndTables/tables";
 import {
-  type Cell,
   cellsFromColumnStart,
   columnLefts,
   columnReach,
   columnsOfCells,
   nearestColumn,
-  spanOf,
-} from "../../reading/paragraphsAndTables";
+} from "../../reading/paragraphsAndTables/textColumns";
 import { type CellLooks, EDGE_BOTTOM, EDGE_TOP, ruleEdges, type TableEdges } from "../../reading/tableBorders";
 import { UprightLines } from "./ruledCells";
 

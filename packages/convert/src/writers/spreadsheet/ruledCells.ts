@@ -1,5 +1,5 @@
 import { type RecordedLine, type RecordedPiece, RULE_LIMIT, type RuleLine } from "../../reading/pageRecord";
-import { type Cell, cellsOf } from "../../reading/paragraphsAndTables";
+import { type Cell, cellsOf } from "../../reading/paragraphsAndTables/cells";
 
 /** In points. */
 const MAX_SLOPE = 1;

@@ -1,4 +1,4 @@
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { escapeXmlText } from "@quorvel/core/guardedXml";
 import type { PageReading } from "../../reading/pageRecord";
 import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relations, XML_HEAD } from "../officePackage";
 import { CellStyles, SHEET_NAMESPACE } from "./cellStyles";

@@ -1,5 +1,5 @@
-import { clamp } from "@quorvel/core/geometry";
-import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { escapeXmlText } from "@quorvel/core/guardedXml";
 import type { RecordedLine } from "../../reading/pageRecord";
 
 const TWIPS_PER_POINT = 20;

@@ -1,13 +1,13 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { RULE_LIMIT, type RuleLine } from "../../reading/pageRecord";
+import { medianGap } from "../../reading/paragraphsAndTables/paragraphs";
 import {
   isCovered,
   type LooseCell,
   type LooseRow,
   type LooseTableModel,
-  medianGap,
   type TableModel,
-} from "../../reading/paragraphsAndTables";
+} from "../../reading/paragraphsAndTables/tables";
 import {
   ABOVE_FIRST_ROW,
   BELOW_LAST_ROW,

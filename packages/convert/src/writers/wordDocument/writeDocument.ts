@@ -1,17 +1,14 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageReading, RecordedLine, RuleLine } from "../../reading/pageRecord";
+import { cellsOf, isTableLine, recordedLineText } from "../../reading/paragraphsAndTables/cells";
 import {
-  cellsOf,
   type GroupSpacing,
-  isTableLine,
   type LineGroup,
-  looseTableModel,
   paragraphSpacing,
-  recordedLineText,
   splitTitles,
-  tableModel,
   tableParagraphs,
-} from "../../reading/paragraphsAndTables";
+} from "../../reading/paragraphsAndTables/paragraphs";
+import { looseTableModel, tableModel } from "../../reading/paragraphsAndTables/tables";
 import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
 import { paragraph, TAB, textRun, twips, WORD_LINE_BREAK } from "./markup";
 import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";

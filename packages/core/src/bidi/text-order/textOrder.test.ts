@@ -1,14 +1,9 @@
 import { describe, expect, test } from "vitest";
-import {
-  type BidiClass,
-  bidiClassOf,
-  bidiLevels,
-  hasRtlText,
-  mirrorChar,
-  mirrorText,
-  textDirection,
-  visualOrder,
-} from "./index";
+import { type BidiClass, bidiClassOf } from "./bidiClass";
+import { bidiLevels } from "./levels";
+import { mirrorChar, mirrorText } from "./mirror";
+import { visualOrder } from "./order";
+import { hasRtlText, textDirection } from "./textDirection";
 
 const SHIN = "\u05e9";
 const ALEF = "\u0627";

@@ -1,16 +1,21 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { contentBytes, contentText } from "../../pages/content/streams";
-import { isSignedFile, loadPdf, nameEntry } from "../../pages/frame";
+import { contentBytes, contentText } from "../../pages/content/streams/streamTokens";
+import { isSignedFile, loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import { parseContentStream, serializeContent } from "../stream/operations";
+import { parseContentStream } from "../stream/operations/parseContentStream";
+import { serializeContent } from "../stream/operations/serializeContent";
 import { lookupEntry, pageByIndex, pageContentBytes, pageResources, readStreamBytes } from "../stream/streamData";
-import { cropPage, pruneXObjectNames, snipToNewPage } from "./crop-and-unused";
-import { flattenDenseDetail, splitSmallDetail } from "./dense-detail";
+import { cropPage, snipToNewPage } from "./crop-and-unused/cropAndSnip";
+import { pruneXObjectNames } from "./crop-and-unused/drawnNames";
+import { flattenDenseDetail } from "./dense-detail/flattenDenseDetail";
+import { splitSmallDetail } from "./dense-detail/splitSmallDetail";
 import { removeHiddenContent, removeHiddenContentOnPages } from "./hiddenContent";
-import { lightenOps, lightenVectorContent } from "./vector-optimisation";
+import { lightenOps } from "./vector-optimisation/lightenOps";
+import { lightenVectorContent } from "./vector-optimisation/lightenVectorContent";
 
 const parsed = (content: string) => parseContentStream(contentBytes(content));
 const written = (ops: Parameters<typeof serializeContent>[0]) =>

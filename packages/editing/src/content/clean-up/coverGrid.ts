@@ -1,4 +1,5 @@
-import { type Rect, rectCentre, rectContainsRect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectContainsRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** A rectangle that hides what was drawn before it. */
 export interface Cover {

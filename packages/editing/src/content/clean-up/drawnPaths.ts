@@ -1,6 +1,7 @@
 /** Paths in a list of operations, without following how they are placed. */
-import { type Rect, rectFromPoints } from "@quorvel/core/geometry";
-import type { ContentOp } from "../stream/operations";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { ContentOp } from "../stream/operations/contentOp";
 
 export interface DrawnPath {
   readonly start: number;

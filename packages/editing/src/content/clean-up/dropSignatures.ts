@@ -1,5 +1,6 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { clearSignatures, collectGarbage, hasSignatureObjects } from "../../pages/frame";
+import { collectGarbage } from "../../pages/frame/collectGarbage";
+import { clearSignatures, hasSignatureObjects } from "../../pages/frame/signatures";
 
 /** For a file that is written anew: no signature of the old one holds for it, and it must not look as if one did. */
 export function dropSignatures(document: PDFDocument): void {

@@ -1,9 +1,11 @@
-import { inflateRect, type Point, type Rect, rectFromPoints, transformPoint } from "@quorvel/core/geometry";
+import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry, numberEntry } from "../../pages/frame";
-import type { ResourceScope } from "../fonts/font-metrics";
+import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedPath } from "../stream/interpreter";
-import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations";
+import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations/contentOp";
 import { lookupEntry } from "../stream/streamData";
 import type { Cover } from "./coverGrid";
 import { FILLING } from "./drawnPaths";

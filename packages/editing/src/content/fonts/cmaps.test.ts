@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../pages/testPdfs";
 import { cidForCode, listNeededCMaps, parseCMap, registerDocumentCMap, splitCharCodes } from "./cmaps";
 

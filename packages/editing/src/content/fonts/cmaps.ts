@@ -1,6 +1,8 @@
 /** Character codes of shown strings: how a CMap cuts a string into codes, and what each code stands for. */
-import { type CMapUnicodeTable, type CMapValue, hexNumber, readCMapProgram } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { IDENTITY_CMAPS, isCMapFileName } from "@quorvel/fonts/pdf-fonts/cmaps/fileNames";
+
+import { IDENTITY_CMAPS, isCMapFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
+import { type CMapValue, hexNumber, readCMapProgram } from "@quorvel/fonts/pdf-fonts/cmaps/cmapProgram";
+import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
 import { PDFDict, type PDFDocument, PDFHexString, PDFStream, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import { lookupEntry, resolvedItems, resolveName } from "../stream/streamData";
 

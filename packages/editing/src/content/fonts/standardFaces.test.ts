@@ -1,6 +1,6 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../pages/testPdfs";
 import { lookupEntry } from "../stream/streamData";
 import {

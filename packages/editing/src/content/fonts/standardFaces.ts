@@ -1,8 +1,10 @@
 /** Text in the faces that every reader has, written with one byte a character. */
 import { FACE_KEY } from "@quorvel/annotations/pdf/ownKeys";
-import { type Colour, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { formatPdfNumber, formatPdfString, stringOperand } from "../stream/operations";
+import { stringOperand } from "../stream/operations/contentOp";
+import { formatPdfNumber, formatPdfString } from "../stream/operations/serializeContent";
 import { freeResourceName, ownSubDictionary } from "../stream/streamData";
 import { standardMetrics } from "./font-metrics/glyphNames";
 

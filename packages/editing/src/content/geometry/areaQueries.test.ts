@@ -1,7 +1,8 @@
-import { type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import { deletePageObjects } from "../objects/object-edits";
-import { takePageState } from "../objects/page-objects";
+import { deletePageObjects } from "../objects/object-edits/changeObjects";
+import { takePageState } from "../objects/page-objects/pageState";
 import { shownOn, testDrawing, testForm } from "../objects/testDrawings";
 import { appearancePathIdsInArea, objectIdsInArea } from "./areaQueries";
 

@@ -1,14 +1,18 @@
 /** Which objects in forms and annotations lie in an area: for taking away what nobody can see. */
-import { inflateRect, type Matrix, type Rect, rectFromPoints } from "@quorvel/core/geometry";
+
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFDict, PDFName, type PDFPageLeaf, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry } from "../../pages/frame";
-import type { ResourceScope } from "../fonts/font-metrics";
+import { arrayEntry } from "../../pages/frame/dictionaryEntries";
+import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import type { ContentLayer } from "../objects/page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../objects/path-listing/annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "../objects/path-listing/formLayers";
 import { MANY_FORMS, MAX_WALKED_OPS, WalkBudget } from "../objects/path-listing/walkBudget";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedForm, type PlacedPath } from "../stream/interpreter";
-import { type ContentOp, parseContentStream } from "../stream/operations";
+import type { ContentOp } from "../stream/operations/contentOp";
+import { parseContentStream } from "../stream/operations/parseContentStream";
 import { streamBytesOrEmpty } from "../stream/streamData";
 import { invertIfRegular } from "./pathCutting";
 

@@ -1,6 +1,7 @@
-import { quadFromRect, rectFromCoords } from "@quorvel/core/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import type { PathObject } from "../objects/page-objects/pageObject";
 import { glyphsInRects, pageGlyphQuads, pathsInsideRect } from "./pageQueries";

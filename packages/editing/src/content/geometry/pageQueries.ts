@@ -1,12 +1,13 @@
 /** What the tools ask of a page's content without changing it. */
-import { type Matrix, type Point, type Quad, type Rect, rectContainsRect } from "@quorvel/core/geometry";
+import type { Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectContainsRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { ResourceScope } from "../fonts/font-metrics";
+import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import type { PathObject } from "../objects/page-objects/pageObject";
-import { glyphUnderAreas } from "../redaction/page-redaction";
+import { glyphUnderAreas } from "../redaction/page-redaction/glyphsUnderAreas";
 import { interpretContent } from "../stream/interpreter";
-import { parseContentStream } from "../stream/operations";
+import { parseContentStream } from "../stream/operations/parseContentStream";
 import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../stream/streamData";
 import { pathDistance, tileCopyAt } from "./pathHitTests";
 

@@ -1,4 +1,6 @@
-import { type Point, polygonArea, rectFromCoords, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { rectFromCoords, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import {
   flattenSegments,

@@ -1,13 +1,9 @@
 /** Paths as straight lines, and what of them lies inside or outside a rectangle. */
-import {
-  invertMatrix,
-  type Matrix,
-  type Point,
-  pointBetween,
-  pointsEqual,
-  polygonSignedArea,
-  type Rect,
-} from "@quorvel/core/geometry";
+
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
+import { pointBetween, pointsEqual } from "@quorvel/core/geometry/point";
+import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import type { PathSegment } from "../stream/interpreter";
 
 export interface FlatSubpath {

@@ -1,6 +1,7 @@
-import { inflateRect, type Point, rectFromCoords, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectFromCoords, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import type { PathObject } from "../objects/page-objects";
+import type { PathObject } from "../objects/page-objects/pageObject";
 import { pathDistance, pathTouchesRect, tileCopyAt } from "./pathHitTests";
 
 const square = (from: number, to: number): Point[] => [

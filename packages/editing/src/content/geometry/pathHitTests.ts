@@ -1,17 +1,16 @@
 /** Whether a point or a box meets what a path paints. */
+
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { distanceToSegment, segmentsIntersect } from "@quorvel/core/geometry/polygon";
 import {
-  distanceToSegment,
   inflateRect,
   moveRect,
-  type Point,
-  type Rect,
   rectCentre,
   rectContainsPoint,
   rectCorners,
   rectsIntersect,
-  segmentsIntersect,
-  transformPoint,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import type { PathObject } from "../objects/page-objects/pageObject";
 import { invertIfRegular } from "./pathCutting";
 

@@ -1,8 +1,9 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry } from "../../pages/frame";
 import { LayerStates } from "../../pages/hidden-information/layerStates";
-import { begunLayer, type ContentOp, isNameOperand, parseContentStream } from "../stream/operations";
+import { begunLayer, type ContentOp, isNameOperand } from "../stream/operations/contentOp";
+import { parseContentStream } from "../stream/operations/parseContentStream";
 import { pageByIndex, pageContentBytes, pageResources, resolveStream, resourceKey } from "../stream/streamData";
 
 /** The places of those operations of a page that draw nothing while the layers with these ids are hidden. */

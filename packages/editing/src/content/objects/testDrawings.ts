@@ -1,10 +1,10 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { loadPdf } from "../../pages/frame";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { pageByIndex, pageContentBytes } from "../stream/streamData";
-import { listPageObjects } from "./page-objects";
-import { listPagePaths } from "./path-listing";
+import { listPageObjects } from "./page-objects/listPageObjects";
+import { listPagePaths } from "./path-listing/pagePaths";
 
 /** A page with that content. Its font F is Courier, 6 points wide at size 10. Objects are numbered from 5. */
 export function testDrawing(

@@ -1,8 +1,8 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { testStream } from "../../pages/testPdfs";
-import { listPageObjects } from "../objects/page-objects";
+import { listPageObjects } from "../objects/page-objects/listPageObjects";
 import { shownOn, testDrawing } from "../objects/testDrawings";
 import { addPicture, replacePicture, resizePicture, savePictureAsFile } from "./pagePictures";
 

@@ -1,14 +1,9 @@
 /** The pictures that people put on a page, replace, resize and take out as files. */
-import {
-  isMatrix,
-  type Matrix,
-  multiplyMatrices,
-  type Rect,
-  rectCentre,
-  rectFromCoords,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
+
+import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectCentre, rectFromCoords, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   PDFArray,
@@ -21,15 +16,16 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { filtersOf } from "../../pages/content/streams";
-import { nameEntry, numberEntry } from "../../pages/frame";
+import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { drawOver, embedPicture, type PictureFile } from "../../pages/output/pageDrawing";
 import { invertIfRegular } from "../geometry/pathCutting";
 import { pageChange, RESTORE, SAVE, withReplacements } from "../objects/object-edits/objectEdit";
 import { findObject, type PageState, takePageState, writePageState } from "../objects/page-objects/pageState";
 import { matrixOperation } from "../stream/exactOperations";
 import type { ContentItem } from "../stream/interpreter";
-import { type ContentOp, isNameOperand, nameOperand, parseContentStream, serializeContent } from "../stream/operations";
+import { type ContentOp, isNameOperand, nameOperand } from "../stream/operations/contentOp";
+import { parseContentStream } from "../stream/operations/parseContentStream";
+import { serializeContent } from "../stream/operations/serializeContent";
 import { withBalancedStates } from "../stream/savedStates";
 import {
   checkContentIsWhole,
@@ -42,7 +38,9 @@ import {
   resourceKey,
   setPageContents,
 } from "../stream/streamData";
-import { decodePicture, hasInvertedDecode, isFourComponentSpace, jpegFrameOf, pictureToRgba } from "./samples";
+import { decodePicture, hasInvertedDecode, jpegFrameOf } from "./samples/decodedPicture";
+import { pictureToRgba } from "./samples/pictureToRgba";
+import { isFourComponentSpace } from "./samples/sampleColourSpaces";
 
 export type ExtractedPicture =
   | { readonly kind: "jpeg"; readonly bytes: Uint8Array; readonly width: number; readonly height: number }

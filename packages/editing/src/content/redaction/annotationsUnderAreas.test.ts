@@ -1,7 +1,8 @@
-import { quadFromRect, rectFromCoords } from "@quorvel/core/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../pages/testPdfs";
 import { lookupEntry, pageByIndex } from "../stream/streamData";
 import { annotationUnderRedaction, type JudgedAnnotation, removeAnnotationsUnderAreas } from "./annotationsUnderAreas";

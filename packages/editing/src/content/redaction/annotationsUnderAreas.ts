@@ -1,21 +1,17 @@
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { pointInQuad, quadCentre, quadFromRect, rectFromQuad } from "@quorvel/core/geometry/quad";
 import {
   inflateRect,
-  pointInQuad,
-  type Quad,
-  quadCentre,
-  quadFromRect,
-  type Rect,
   rectArea,
   rectContainsPoint,
   rectContainsRect,
   rectFromArray,
-  rectFromQuad,
   rectHeight,
   rectIntersection,
   rectWidth,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../pages/frame";
 import { rectsOverlap } from "../geometry/pathCutting";
 import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../stream/streamData";
 

@@ -1,9 +1,10 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf, nameEntry } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import type { JpegCodec } from "../pictures/samples";
+import type { JpegCodec } from "../pictures/samples/decodedPicture";
 import { lookupEntry, readStreamBytes } from "../stream/streamData";
 import { fillSampleValues } from "./pictureClearing";
 import { redactPage } from "./testRedaction";

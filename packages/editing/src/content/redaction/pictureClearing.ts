@@ -1,13 +1,7 @@
-import {
-  BLACK,
-  type Colour,
-  luminance,
-  type Matrix,
-  type Rect,
-  rectContainsPoint,
-  rectContainsRect,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import { BLACK, luminance } from "@quorvel/core/geometry/colour";
+import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { rectContainsPoint, rectContainsRect } from "@quorvel/core/geometry/rect";
 import {
   type PDFDict,
   type PDFDocument,
@@ -16,20 +10,19 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { keepEntries } from "../../pages/content/rewriting";
-import { filtersOf } from "../../pages/content/streams";
+import { keepEntries } from "../../pages/content/rewriting/rewriteContent";
+import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { polygonRectOverlapArea, rectsOverlap } from "../geometry/pathCutting";
 import {
   type DecodedPicture,
   decodePicture,
   hasInvertedDecode,
-  isFourComponentSpace,
   isStencilMask,
   type JpegCodec,
-  sampleColourSpaceOf,
-} from "../pictures/samples";
+} from "../pictures/samples/decodedPicture";
+import { isFourComponentSpace, sampleColourSpaceOf } from "../pictures/samples/sampleColourSpaces";
 import type { PlacedImage } from "../stream/interpreter";
-import { type ContentOp, nameOperand } from "../stream/operations";
+import { type ContentOp, nameOperand } from "../stream/operations/contentOp";
 import { lookupEntry, resolvedNumbers } from "../stream/streamData";
 import type { OwnResources } from "./ownResources";
 

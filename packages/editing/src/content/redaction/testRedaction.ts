@@ -1,6 +1,7 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { type RedactionArea, type RedactionCounts, type RedactionOptions, redactPages } from "./page-redaction";
+import type { RedactionArea, RedactionCounts, RedactionOptions } from "./page-redaction/redactionRecords";
+import { redactPages } from "./page-redaction/redactPages";
 
 export async function redactPage(
   document: PDFDocument,

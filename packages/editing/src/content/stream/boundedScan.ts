@@ -3,7 +3,7 @@
  * without building any operations. Where an inline image ends is judged more simply than by the reader of `operations`:
  * this scan only counts.
  */
-import { hexValue, isDigit, isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/characters";
+import { hexValue, isDigit, isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 
 const MEGABYTE = 1024 * 1024;
 

@@ -1,13 +1,9 @@
-import { clamp, type Matrix } from "@quorvel/core/geometry";
-import { contentBytes } from "../../pages/content/streams";
-import {
-  type ContentOp,
-  formatOperand,
-  formatPdfNumber,
-  isArrayOperand,
-  type Operand,
-  parseContentStream,
-} from "./operations";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { contentBytes } from "../../pages/content/streams/streamTokens";
+import { type ContentOp, isArrayOperand, type Operand } from "./operations/contentOp";
+import { parseContentStream } from "./operations/parseContentStream";
+import { formatOperand, formatPdfNumber } from "./operations/serializeContent";
 
 const DIGITS = 10;
 /** What is smaller comes from rounding alone. */

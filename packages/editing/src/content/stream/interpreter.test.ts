@@ -1,10 +1,11 @@
-import { quadFromRect, rectFromCoords } from "@quorvel/core/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import { ResourceScope } from "../fonts/font-metrics";
+import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import { type ContentItem, interpretContent, type PlacedText } from "./interpreter";
-import { parseContentStream } from "./operations";
+import { parseContentStream } from "./operations/parseContentStream";
 import { pageByIndex, pageResources } from "./streamData";
 
 const RESOURCES = `/Resources << /Font << /F1 << /Subtype /Type1 /BaseFont /Own /FirstChar 0 /Widths [${"500 ".repeat(256)}] >>

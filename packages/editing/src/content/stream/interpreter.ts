@@ -1,19 +1,12 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import {
-  IDENTITY_MATRIX,
-  type Matrix,
-  multiplyMatrices,
-  type Point,
-  type Quad,
-  type Rect,
-  rectFromPoints,
-  transformPoint,
-  translationMatrix,
-} from "@quorvel/core/geometry";
+import { nameEntry, numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, multiplyMatrices, transformPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { matrixEntry } from "../../pages/content/pictures/appearancePlacement";
-import { nameEntry, numberEntry } from "../../pages/frame";
-import { FALLBACK_FONT, type FontInfo, type ResourceScope } from "../fonts/font-metrics";
+import { FALLBACK_FONT } from "../fonts/font-metrics/fallbackFont";
+import type { FontInfo } from "../fonts/font-metrics/fontInfo";
+import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import {
   type ContentOp,
   finiteOr,
@@ -22,7 +15,7 @@ import {
   isStringOperand,
   type NameOperand,
   type Operand,
-} from "./operations";
+} from "./operations/contentOp";
 
 /** Replaced as a whole when something changes, so that items keep the one they were drawn with. */
 export interface TextState {

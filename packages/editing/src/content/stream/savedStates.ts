@@ -1,4 +1,4 @@
-import type { ContentOp } from "./operations";
+import type { ContentOp } from "./operations/contentOp";
 
 /**
  * Content with an end for each state that it saves, and none beyond: what follows would be drawn in the wrong place, and an

@@ -1,7 +1,7 @@
 import { PDFArray, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../pages/frame";
+import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import {
   editablePageResources,

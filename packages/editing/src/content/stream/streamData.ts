@@ -4,6 +4,8 @@
  * `pages/frame`.
  */
 
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { joinBytes } from "@quorvel/core/bytes";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   PDFArray,
@@ -17,9 +19,9 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { decodedStreamBytes, filtersOf } from "../../pages/content/streams";
-import { inheritedEntry, numberEntry, PagesError } from "../../pages/frame";
+import { decodedStreamBytes, filtersOf } from "../../pages/content/streams/storedStreams";
+import { inheritedEntry } from "../../pages/frame/dictionaryEntries";
+import { PagesError } from "../../pages/frame/pagesError";
 import { contentEntries } from "../../pages/output/pageDrawing";
 
 const MEGABYTE = 1024 * 1024;

@@ -9,40 +9,30 @@ import {
   type PDFObject,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  collectGarbage,
-  isSignedPdf,
-  loadPdf,
-  nameObject,
-  ObjectCopier,
-  PagesError,
-  pageNode,
-  savePdf,
-  setPages,
-} from "../frame";
-import {
-  buildNameTree,
-  destinationName,
-  listWithView,
-  type NamedDestination,
-  namedDestinationsOf,
-  remapPageLinks,
-  storedView,
-} from "../navigation/destinations";
-import { makeOutlineItem, type OutlineItem, writeOutlineTo } from "../navigation/outlines";
+import { collectGarbage } from "../frame/collectGarbage";
+import { nameObject } from "../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { ObjectCopier } from "../frame/objectCopier";
+import { PagesError } from "../frame/pagesError";
+import { pageNode, setPages } from "../frame/pageTree";
+import { isSignedPdf } from "../frame/signatures";
+import { destinationName, listWithView, storedView } from "../navigation/destinations/destination";
+import { buildNameTree } from "../navigation/destinations/nameTree";
+import { type NamedDestination, namedDestinationsOf, remapPageLinks } from "../navigation/destinations/remapLinks";
+import { makeOutlineItem, type OutlineItem } from "../navigation/outlines/outlineItem";
+import { writeOutlineTo } from "../navigation/outlines/writing";
 import { completeWebAddresses } from "../navigation/webAddresses";
-import { CarriedLayers, fileBaseKey, forgetStructure, JoinedForm, settleCopiedFields } from "../sequence/apply-plan";
-import {
-  hasCustomLabels,
-  type LabelRange,
-  pageLabels,
-  readLabelRanges,
-  writeLabelRanges,
-} from "../sequence/pageLabels";
+import { fileBaseKey } from "../sequence/apply-plan/applyPlan";
+import { CarriedLayers } from "../sequence/apply-plan/carriedLayers";
+import { settleCopiedFields } from "../sequence/apply-plan/copiedFields";
+import { forgetStructure } from "../sequence/apply-plan/importedPages";
+import { JoinedForm } from "../sequence/apply-plan/joinedForm";
+import { hasCustomLabels, type LabelRange, pageLabels } from "../sequence/labelTexts";
+import { readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
 import { encodePdfText } from "../standards/document-properties/metadataText";
-import { EmbeddedFiles } from "./attachments";
+import { EmbeddedFiles } from "./attachments/embeddedFiles";
 import { DestNameAllocator } from "./destinationKeys";
-import { hasSignature } from "./document-facts";
+import { hasSignature } from "./document-facts/documentFacts";
 import { type PdfSink, SINK_PART_BYTES, StreamedPdfWriter, writeStreamsEarly } from "./pdfWriter";
 import { wholeOutline } from "./wholeOutline";
 

@@ -1,4 +1,5 @@
-import { NAME_LIMITS, type NamedDestination } from "../navigation/destinations";
+import { NAME_LIMITS } from "../navigation/destinations/destinationNames";
+import type { NamedDestination } from "../navigation/destinations/remapLinks";
 
 const MAX_TRIED_NUMBER = 100_002;
 

@@ -1,5 +1,14 @@
 /** The films, sounds and models that stand on the sheets of a file. Pages are counted from 0. */
-import { type Rect, rectFromCoords } from "@quorvel/core/geometry";
+
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import {
   loadPdfAsIs,
   PDFDict,
@@ -8,8 +17,8 @@ import {
   type PDFObject,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { decodedStreamBytes } from "../content/streams";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, nameOrText, numberEntry, textEntry } from "../frame";
+import { decodedStreamBytes } from "../content/streams/storedStreams";
+import { arrayEntry, nameOrText, textEntry } from "../frame/dictionaryEntries";
 import { mediaTypeOf } from "./mediaTypes";
 
 export interface MediaClip {

@@ -2,9 +2,13 @@
  * The lists of a document that grow with its pages. A part takes only what belongs to its own pages: if each went through
  * the whole lists, a long file would take as many times longer as it has parts.
  */
+
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, type ObjectCopier, type SourcePageRefs } from "../frame";
-import { buildNameTree, type DestinationNames, keyBytes, type NameEntry } from "../navigation/destinations";
+import { arrayEntry } from "../frame/dictionaryEntries";
+import type { ObjectCopier, SourcePageRefs } from "../frame/objectCopier";
+import type { DestinationNames } from "../navigation/destinations/destinationNames";
+import { buildNameTree, keyBytes, type NameEntry } from "../navigation/destinations/nameTree";
 
 const [NAMES, DESTS, FIELDS] = ["Names", "Dests", "Fields"].map((key) => PDFName.of(key));
 const MAX_FIELD_DEPTH = 32;

@@ -1,8 +1,8 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf } from "../frame";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
-import { readAttachment } from "./attachments";
+import { readAttachment } from "./attachments/documentAttachments";
 import { createPortfolio, folderParts, listPortfolio, renamePortfolioFile, reorderPortfolio } from "./portfolio";
 
 const file = (name: string, folder?: string) => ({ name, folder, data: new TextEncoder().encode(name) });

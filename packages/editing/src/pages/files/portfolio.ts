@@ -1,22 +1,19 @@
 /** Portfolios: a cover that carries files, which readers show as a list with folders. */
-import { PDFDict, PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  dictEntry,
-  entryOf,
-  loadPdf,
-  numberEntry,
-  ObjectCopier,
-  PagesError,
-  savePdf,
-  setPages,
-  textEntry,
-  textString,
-} from "../frame";
-import { fileSpecificationPath } from "../navigation/destinations";
-import { baseName, isDeviceName } from "../navigation/named-destinations";
+
+import { dictEntry, entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { PDFDict, PDFDocument, PDFName, type PDFRef, PDFStream, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { textEntry } from "../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { ObjectCopier } from "../frame/objectCopier";
+import { PagesError } from "../frame/pagesError";
+import { setPages } from "../frame/pageTree";
+import { fileSpecificationPath } from "../navigation/destinations/remapLinks";
+import { baseName, isDeviceName } from "../navigation/named-destinations/fileNames";
 import { drawnPage, StandardFont, textOperators } from "../output/pageDrawing";
-import { carryOptionalContent } from "../sequence/apply-plan";
-import { cleanAttachmentName, EmbeddedFiles, embedFile, type FileToAttach } from "./attachments";
+import { carryOptionalContent } from "../sequence/apply-plan/carriedLayers";
+import { cleanAttachmentName } from "./attachments/attachmentNames";
+import { EmbeddedFiles } from "./attachments/embeddedFiles";
+import { embedFile, type FileToAttach } from "./attachments/fileSpecifications";
 
 export const PORTFOLIO_LIMITS = {
   files: 50,

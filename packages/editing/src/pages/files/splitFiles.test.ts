@@ -1,11 +1,15 @@
+import { dictEntry, dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { dictEntry, dictsEntry, isSignedFile, loadPdf, nameEntry } from "../frame";
-import { flattenOutline, readOutline } from "../navigation/outlines";
-import { pageLabels, readLabelRanges } from "../sequence/pageLabels";
+import { isSignedFile, loadPdf } from "../frame/loadAndSavePdf";
+import { flattenOutline } from "../navigation/outlines/editing";
+import { readOutline } from "../navigation/outlines/readOutline";
+import { pageLabels } from "../sequence/labelTexts";
+import { readLabelRanges } from "../sequence/pageLabels";
 import { testPage, testPdf, testStream } from "../testPdfs";
-import { parseSplitRanges, type SplitPart, type SplitRequest, splitPdf } from "./splitFiles";
+import { type SplitPart, type SplitRequest, splitPdf } from "./splitFiles";
+import { parseSplitRanges } from "./splitParts";
 
 const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
 

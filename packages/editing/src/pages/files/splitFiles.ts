@@ -1,6 +1,7 @@
 /** Cuts a file into several smaller ones. */
-import { loadPdf, PagesError } from "../frame";
-import { cleanFileName } from "../navigation/named-destinations";
+import { loadPdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
+import { cleanFileName } from "../navigation/named-destinations/fileNames";
 import {
   type PageGroup,
   type PartPages,

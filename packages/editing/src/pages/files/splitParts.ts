@@ -1,6 +1,6 @@
 /** Which pages go into which part. Pages are counted from 0. */
-import { PagesError } from "../frame";
-import type { OutlineItem } from "../navigation/outlines";
+import { PagesError } from "../frame/pagesError";
+import type { OutlineItem } from "../navigation/outlines/outlineItem";
 import { parsePageRange } from "../sequence/pageRanges";
 
 export const SPLIT_LIMITS = {

@@ -1,27 +1,20 @@
-import { PDFDict, PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  arrayEntry,
-  clearSignatures,
-  collectGarbage,
-  dictEntry,
-  entryOf,
-  nameEntry,
-  ObjectCopier,
-  SourcePageRefs,
-  savePdf,
-  setPages,
-  textString,
-} from "../frame";
-import {
-  type Destination,
-  DestinationLookup,
-  destinationPlace,
-  resolveDest,
-  settleNumberedPages,
-} from "../navigation/destinations";
-import { type OutlineItem, writeOutlineTo } from "../navigation/outlines";
-import { markLayersToSplit, pruneEmptyFields } from "../sequence/apply-plan";
-import { labelsByPage, type PageLabel, rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { PDFDict, PDFDocument, PDFName, type PDFObject, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage } from "../frame/collectGarbage";
+import { arrayEntry } from "../frame/dictionaryEntries";
+import { savePdf } from "../frame/loadAndSavePdf";
+import { ObjectCopier, SourcePageRefs } from "../frame/objectCopier";
+import { setPages } from "../frame/pageTree";
+import { clearSignatures } from "../frame/signatures";
+import { type Destination, DestinationLookup, resolveDest } from "../navigation/destinations/destination";
+import { settleNumberedPages } from "../navigation/destinations/numberedPages";
+import { destinationPlace } from "../navigation/destinations/remapLinks";
+import type { OutlineItem } from "../navigation/outlines/outlineItem";
+import { writeOutlineTo } from "../navigation/outlines/writing";
+import { markLayersToSplit } from "../sequence/apply-plan/carriedLayers";
+import { pruneEmptyFields } from "../sequence/apply-plan/copiedFields";
+import { labelsByPage, type PageLabel } from "../sequence/labelTexts";
+import { rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
 import { NamedPlaces, SharedForm } from "./pageShares";
 import { outlineForPart } from "./splitParts";
 import { StructureTags } from "./structureTags";

@@ -1,4 +1,6 @@
 /** The tags by which a document can be read aloud. */
+
+import { dictEntry, dictsEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -11,8 +13,9 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, nameOrText, type ObjectCopier } from "../frame";
-import { buildNameTree, type NameEntry } from "../navigation/destinations";
+import { arrayEntry, nameOrText } from "../frame/dictionaryEntries";
+import type { ObjectCopier } from "../frame/objectCopier";
+import { buildNameTree, type NameEntry } from "../navigation/destinations/nameTree";
 
 const ROOT = "StructTreeRoot";
 const MAX_DEPTH = 32;

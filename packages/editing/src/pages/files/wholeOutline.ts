@@ -1,6 +1,7 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { PagesError } from "../frame";
-import { type OutlineItem, readOutlineFrom } from "../navigation/outlines";
+import { PagesError } from "../frame/pagesError";
+import type { OutlineItem } from "../navigation/outlines/outlineItem";
+import { readOutlineFrom } from "../navigation/outlines/readOutline";
 
 /** Far more than any drawing has. */
 const LIMITS = { items: 1_000_000, depth: 500 } as const;

@@ -3,22 +3,13 @@ import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../testPdfs";
-import {
-  blankPage,
-  collectGarbage,
-  ensureContents,
-  isSignedFile,
-  isSignedPdf,
-  literalString,
-  loadPdf,
-  loadPdfToChange,
-  matchPaperSize,
-  ObjectCopier,
-  savePdf,
-  setPages,
-  severReferences,
-  validPageSize,
-} from ".";
+import { collectGarbage, severReferences } from "./collectGarbage";
+import { literalString } from "./dictionaryEntries";
+import { isSignedFile, loadPdf, loadPdfToChange, savePdf } from "./loadAndSavePdf";
+import { ObjectCopier } from "./objectCopier";
+import { matchPaperSize, validPageSize } from "./pageSizes";
+import { blankPage, ensureContents, setPages } from "./pageTree";
+import { isSignedPdf } from "./signatures";
 
 const ref = (num: number) => PDFRef.of(num);
 

@@ -15,8 +15,8 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { refuseDamaged } from "./files";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { refuseDamaged } from "./loadAndSavePdf";
 import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 
 /** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */

@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { PagesError } from "./pagesError";
 
 export type PaperUnit = "pt" | "in" | "mm" | "cm";

@@ -1,4 +1,5 @@
-import type { Size } from "@quorvel/core/geometry";
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import {
   PDFArray,
   PDFDict,
@@ -11,7 +12,7 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, holderOf, numberEntry } from "./values";
+import { arrayEntry, holderOf } from "./dictionaryEntries";
 
 /** What a page takes from the nodes of the page tree above it. */
 const INHERITED_KEYS = ["Resources", "MediaBox", "CropBox", "Rotate"];

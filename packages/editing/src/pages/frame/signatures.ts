@@ -1,7 +1,8 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { indexOf } from "@quorvel/pdf/objects/syntax";
+import { indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
+import { inheritedEntry } from "./dictionaryEntries";
 import { PagesError } from "./pagesError";
-import { dictEntry, inheritedEntry } from "./values";
 
 /** Whether a signature shows in the bytes of a file. One that stands in an object stream doesn't: see `hasSignatureObjects`. */
 export function isSignedPdf(bytes: Uint8Array): boolean {

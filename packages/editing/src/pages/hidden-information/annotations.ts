@@ -1,5 +1,5 @@
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { partEntries } from "../content/rewriting";
+import { partEntries } from "../content/rewriting/contentParts";
 
 const [ANNOTS, POPUP] = ["Annots", "Popup"].map((key) => PDFName.of(key));
 

@@ -1,7 +1,8 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { type ContentPart, resourceOf, rewriteContent } from "../content/rewriting";
-import { contentOps, type RawContentOp } from "../content/streams";
-import { dictEntry, nameEntry } from "../frame";
+import { type ContentPart, resourceOf } from "../content/rewriting/contentParts";
+import { rewriteContent } from "../content/rewriting/rewriteContent";
+import { contentOps, type RawContentOp } from "../content/streams/contentOps";
 
 const CATEGORIES: ReadonlyMap<string, string> = new Map([
   ["Do", "XObject"],

@@ -1,8 +1,10 @@
 import { PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
-import { collectGarbage, loadPdf, savePdf, severReferences } from "../frame";
+import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { collectGarbage, severReferences } from "../frame/collectGarbage";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { removeHiddenLayers } from "./hiddenLayers";
 

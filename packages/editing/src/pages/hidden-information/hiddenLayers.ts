@@ -1,7 +1,8 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { rewriteContent, withContent } from "../content/rewriting";
-import { forEachDictionary } from "../content/streams";
-import { arrayEntry, dictEntry, nameEntry } from "../frame";
+import { rewriteContent, withContent } from "../content/rewriting/rewriteContent";
+import { forEachDictionary } from "../content/streams/dictionaryWalk";
+import { arrayEntry } from "../frame/dictionaryEntries";
 import { unlistGroups } from "../layers/groupLists";
 import { removeAnnotations, removeThumbnails } from "./annotations";
 import { drawnObject, undrawnObjects } from "./drawnObjects";

@@ -1,6 +1,8 @@
 import type { PDFDict, PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { applyCuts, type Cut, resourceOf, TextCutter } from "../content/rewriting";
-import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../content/streams";
+import { resourceOf } from "../content/rewriting/contentParts";
+import { applyCuts, type Cut } from "../content/rewriting/cuts";
+import { TextCutter } from "../content/rewriting/textCutter";
+import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../content/streams/contentOps";
 
 export interface CutLayers {
   /** Null when nothing was cut. */

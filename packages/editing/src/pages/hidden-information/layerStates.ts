@@ -1,4 +1,6 @@
-import { type ContentNode, layerIdOf, optionalContentVisible } from "@quorvel/annotations/pdf/optionalContent";
+import { type ContentNode, optionalContentVisible } from "@quorvel/annotations/pdf/optional-content/contentVisibility";
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
+import { dictEntry, dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFContext,
@@ -9,7 +11,7 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, nameEntry } from "../frame";
+import { arrayEntry } from "../frame/dictionaryEntries";
 
 const MAX_AUTOMATIC_STATES = 1000;
 const MAX_STATE_GROUPS = 100_000;

@@ -1,3 +1,4 @@
+import { entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -6,9 +7,10 @@ import {
   PDFNumber,
   type PDFObject,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { type PagePart, resourceOf, rewritePage } from "../content/rewriting";
-import { contentOps, forEachDictionary } from "../content/streams";
-import { entryOf, numberEntry } from "../frame";
+import { type PagePart, resourceOf } from "../content/rewriting/contentParts";
+import { rewritePage } from "../content/rewriting/rewriteContent";
+import { contentOps } from "../content/streams/contentOps";
+import { forEachDictionary } from "../content/streams/dictionaryWalk";
 
 const TEXTS = ["ActualText", "Alt", "E", "T"].map((key) => PDFName.of(key));
 const PAGE = PDFName.of("Pg");

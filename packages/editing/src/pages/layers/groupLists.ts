@@ -1,3 +1,4 @@
+import { dictEntry, dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFDict,
@@ -6,7 +7,7 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry } from "../frame";
+import { arrayEntry } from "../frame/dictionaryEntries";
 
 const MAX_CONFIGURATIONS = 256;
 

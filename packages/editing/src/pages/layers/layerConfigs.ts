@@ -1,7 +1,10 @@
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, loadPdf, nameEntry, PagesError, savePdf, textEntry } from "../frame";
+import { arrayEntry, textEntry } from "../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
 import { layerGroups } from "./groupLists";
-import { layerIdOf } from "./layerIds";
 import { LAYER_LIMITS } from "./list-and-import/layerFacts";
 
 /** A named set of which layers a drawing shows. */

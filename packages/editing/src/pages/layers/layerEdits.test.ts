@@ -1,7 +1,8 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test } from "vitest";
-import { contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
-import { loadPdf } from "../frame";
+import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { applyLayerConfig, applyLayerVisibility, readLayerConfigs } from "./layerConfigs";
 import { flattenLayers, mergeLayers, moveLayer } from "./layerEdits";

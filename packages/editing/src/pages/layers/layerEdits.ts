@@ -1,3 +1,5 @@
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFContext,
@@ -7,15 +9,19 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { applyCuts, type Cut, rewriteContent } from "../content/rewriting";
-import { contentOps, forEachDictionary, MAX_CONTENT_OPS } from "../content/streams";
-import { collectGarbage, dictEntry, entryOf, loadPdf, nameEntry, PagesError, savePdf, severReferences } from "../frame";
+import { applyCuts, type Cut } from "../content/rewriting/cuts";
+import { rewriteContent } from "../content/rewriting/rewriteContent";
+import { contentOps, MAX_CONTENT_OPS } from "../content/streams/contentOps";
+import { forEachDictionary } from "../content/streams/dictionaryWalk";
+import { collectGarbage, severReferences } from "../frame/collectGarbage";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
 import { removeHiddenLayers } from "../hidden-information/hiddenLayers";
 import { removeTextsOf } from "../hidden-information/structureTexts";
 import { appendToList } from "../sequence/apply-plan/carriedLayers";
 import { layerGroups, unlistGroups } from "./groupLists";
 import { defaultConfiguration, setHiddenLayers } from "./layerConfigs";
-import { layerIdOf, layerRefOf } from "./layerIds";
+import { layerRefOf } from "./layerIds";
 import { headingOf, LAYER_LIMITS } from "./list-and-import/layerFacts";
 
 /**

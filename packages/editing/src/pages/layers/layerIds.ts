@@ -1,7 +1,5 @@
 import { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
-export { layerIdOf } from "@quorvel/annotations/pdf/optionalContent";
-
 /** The group that a layer id names; null for any other text. */
 export function layerRefOf(id: string): PDFRef | null {
   const [, number, generation] = /^(\d{1,10})R(\d{0,5})$/.exec(id) ?? [];

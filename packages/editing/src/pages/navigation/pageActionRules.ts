@@ -1,5 +1,5 @@
 /** What is told of page actions without reading the file, which takes the PDF library. */
-import { indexOf } from "@quorvel/pdf/objects/syntax";
+import { indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
 
 export const MAX_URI_LENGTH = 2048;
 

@@ -1,8 +1,9 @@
-import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { testPage, testPdf } from "../testPdfs";
-import { mayHavePageActions, readPageActions, safeUri, writePageActions } from "./pageActions";
+import { mayHavePageActions, safeUri } from "./pageActionRules";
+import { readPageActions, writePageActions } from "./pageActions";
 
 const LONG = `https://a.example/${"x".repeat(2048 - 18)}`;
 

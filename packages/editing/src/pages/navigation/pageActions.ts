@@ -1,17 +1,11 @@
 /** What a file does when one of its pages opens or closes. Pages are counted from 0. */
+
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  addressEntry,
-  dictEntry,
-  entryOf,
-  literalString,
-  loadPdf,
-  loadPdfToChange,
-  nameEntry,
-  PagesError,
-  savePdf,
-} from "../frame";
-import { DestinationLookup, resolveDest } from "./destinations";
+import { addressEntry, literalString } from "../frame/dictionaryEntries";
+import { loadPdf, loadPdfToChange, savePdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
+import { DestinationLookup, resolveDest } from "./destinations/destination";
 import {
   MAX_URI_LENGTH,
   type OpenCloseActions,

@@ -1,7 +1,9 @@
+import { dictEntry, dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { expect, test } from "vitest";
 import { combinePdfs } from "../files/combineFiles";
-import { addressEntry, dictEntry, dictsEntry, loadPdf } from "../frame";
-import { applyPlan } from "../sequence/apply-plan";
+import { addressEntry } from "../frame/dictionaryEntries";
+import { loadPdf } from "../frame/loadAndSavePdf";
+import { applyPlan } from "../sequence/apply-plan/applyPlan";
 import { planInsertFrom } from "../sequence/pagePlan";
 import { testPage, testPdf } from "../testPdfs";
 

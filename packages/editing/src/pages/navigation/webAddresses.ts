@@ -1,4 +1,6 @@
 /** The web addresses of links. */
+
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -7,7 +9,7 @@ import {
   type PDFObject,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { addressEntry, dictEntry, literalString, nameEntry } from "../frame";
+import { addressEntry, literalString } from "../frame/dictionaryEntries";
 
 /**
  * Writes out the addresses that are relative to the one that the document names as their base: pages that go into another

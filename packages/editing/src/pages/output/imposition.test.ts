@@ -1,6 +1,6 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf } from "../frame";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { bookletOrder, makeBooklet, makePoster } from "./imposition";
 import { drawnContents } from "./testContent";

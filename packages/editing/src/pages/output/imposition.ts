@@ -1,5 +1,8 @@
 /** Prints of drawings on other sheets: booklets to fold and posters to tape together. */
-import { composeMatrices, type Matrix, type Size } from "@quorvel/core/geometry";
+
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Size } from "@quorvel/core/geometry/geometry";
+import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import {
   PDFDocument,
   PDFName,
@@ -9,9 +12,13 @@ import {
   type PDFRef,
   type PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { contentBytes, contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
-import { loadPdf, numberEntry, ObjectCopier, PagesError, savePdf, setPages, settleInheritedAttributes } from "../frame";
-import { carryOptionalContent } from "../sequence/apply-plan";
+import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
+import { contentBytes, contentText } from "../content/streams/streamTokens";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { ObjectCopier } from "../frame/objectCopier";
+import { PagesError } from "../frame/pagesError";
+import { setPages, settleInheritedAttributes } from "../frame/pageTree";
+import { carryOptionalContent } from "../sequence/apply-plan/carriedLayers";
 import { type PageInfo, pageInfoOf } from "../sequence/pageGeometry";
 import { IMPOSE_LIMITS } from "./impositionLimits";
 import { contentNumber, contentNumbers, drawnPage, StandardFont, textOperators, uprightMatrix } from "./pageDrawing";

@@ -1,6 +1,9 @@
 /** What the modules that draw onto pages share: numbers, texts in the standard fonts, resources, and where content goes. */
 
-import { invertMatrix, type Matrix, rectHeight, rectWidth, rotatedSize, type Size } from "@quorvel/core/geometry";
+import type { Matrix, Size } from "@quorvel/core/geometry/geometry";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   PDFArray,
@@ -17,7 +20,8 @@ import {
   StandardFontEmbedder,
   type StandardFonts,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { inheritedEntry, PagesError } from "../frame";
+import { inheritedEntry } from "../frame/dictionaryEntries";
+import { PagesError } from "../frame/pagesError";
 import type { PageInfo } from "../sequence/pageGeometry";
 import { stateGuards } from "./stateGuards";
 

@@ -1,7 +1,10 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { type PictureHeader, readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { MAX_PAGE_SIDE, MIN_PAGE_SIDE, PagesError, savePdf, setPages } from "../frame";
+import { savePdf } from "../frame/loadAndSavePdf";
+import { MAX_PAGE_SIDE, MIN_PAGE_SIDE } from "../frame/pageSizes";
+import { PagesError } from "../frame/pagesError";
+import { setPages } from "../frame/pageTree";
 import { IMPOSE_LIMITS } from "./impositionLimits";
 import { contentNumbers, drawnPage, embedPicture, type PictureFile } from "./pageDrawing";
 

@@ -1,7 +1,9 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import type { PDFDocument, PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { isRegular } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { contentOps, contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
+import { isRegular } from "@quorvel/pdf/objects/syntax/pdfCharacters";
+import { contentOps } from "../content/streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
 
 /** What stands before and behind content so that the state it leaves doesn't reach what is drawn after it. */
 export interface StateGuards {

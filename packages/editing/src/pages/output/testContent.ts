@@ -1,6 +1,7 @@
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
-import { loadPdf } from "../frame";
+import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { loadPdf } from "../frame/loadAndSavePdf";
 
 /** What each page draws, with its texts readable: "<48690A> Tj" becomes "(Hi\n) Tj". */
 export async function drawnContents(bytes: Uint8Array): Promise<string[]> {

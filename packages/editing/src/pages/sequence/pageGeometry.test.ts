@@ -1,4 +1,5 @@
-import { type PageRotation, rectFromCoords } from "@quorvel/core/geometry";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import { testPage, testPdf } from "../testPdfs";
 import {

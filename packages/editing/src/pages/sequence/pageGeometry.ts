@@ -1,18 +1,15 @@
 /** The boxes of pages and their rotation: reading, cropping and turning them. Pages are counted from 0. */
+
+import type { PageRotation, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { addRotations, rotatedSize, writtenRotation } from "@quorvel/core/geometry/page";
 import {
-  addRotations,
-  type PageRotation,
-  type Rect,
   rectFromArray,
   rectFromCoords,
   rectHeight,
   rectIntersection,
   rectsEqual,
   rectWidth,
-  rotatedSize,
-  type Size,
-  writtenRotation,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import {
   PDFArray,
   type PDFDict,
@@ -21,7 +18,10 @@ import {
   PDFNumber,
   type PDFPage,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { inheritedEntry, loadPdf, MIN_PAGE_SIDE, PagesError, savePdf } from "../frame";
+import { inheritedEntry } from "../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
+import { MIN_PAGE_SIDE } from "../frame/pageSizes";
+import { PagesError } from "../frame/pagesError";
 
 /** Boxes are in the page's own space, before it is turned. */
 export interface PageInfo extends Size {

@@ -1,17 +1,8 @@
 import { expect, test } from "vitest";
-import { loadPdf } from "../frame";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf } from "../testPdfs";
-import {
-  formatLabelNumber,
-  hasCustomLabels,
-  type LabelRange,
-  type LabelStyle,
-  pageLabels,
-  readLabelRanges,
-  remapLabelRanges,
-  setLabelRange,
-  writeLabels,
-} from "./pageLabels";
+import { formatLabelNumber, hasCustomLabels, type LabelRange, type LabelStyle, pageLabels } from "./labelTexts";
+import { readLabelRanges, remapLabelRanges, setLabelRange, writeLabels } from "./pageLabels";
 import { mapOfPlan, planDelete, planInsertBlank, planMove } from "./pagePlan";
 
 const range = (start: number, style: LabelStyle, prefix = "", first = 1): LabelRange => ({

@@ -2,18 +2,11 @@
  * The labels that pages show in place of their numbers: "A-101", roman front pages. A file stores them by ranges, each of
  * which holds up to the next one; pages before the first range show their numbers. Pages are counted from 0.
  */
-import { PDFDict, type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  arrayEntry,
-  dictEntry,
-  dictsEntry,
-  loadPdf,
-  nameEntry,
-  numberEntry,
-  savePdf,
-  textEntry,
-  textString,
-} from "../frame";
+
+import { dictEntry, dictsEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { PDFDict, type PDFDocument, PDFName, PDFNumber, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { arrayEntry, textEntry } from "../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
 import {
   type LabelNumbering,
   type LabelRange,

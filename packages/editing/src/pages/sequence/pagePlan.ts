@@ -2,7 +2,7 @@
  * Every change of a document's page sequence is first a plan: plain data that says what each page of the new document is.
  * Its map tells markups, scales, labels, bookmarks and views where each old page went. Pages are counted from 0.
  */
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { checkPageSize } from "../frame/pageSizes";
 import { PagesError } from "../frame/pagesError";

@@ -1,7 +1,8 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFName, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { dictEntry, loadPdf } from "../frame";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { optimisePdf } from "./optimise";
 

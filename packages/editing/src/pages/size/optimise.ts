@@ -1,3 +1,5 @@
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { sameBytes } from "@quorvel/core/bytes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import {
   PDFArray,
@@ -9,12 +11,13 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { zlibSync } from "fflate";
-import { type SubsetResult, subsetFonts } from "../content/fonts";
-import { type DownsampleOptions, type ImageResult, optimiseImages } from "../content/pictures";
-import { keepEntries } from "../content/rewriting";
-import { collectGarbage, entryOf, loadPdfToChange, nameEntry, savePdf } from "../frame";
+import { type SubsetResult, subsetFonts } from "../content/fonts/subsetFonts";
+import { optimiseImages } from "../content/pictures/optimiseImages";
+import type { DownsampleOptions, ImageResult } from "../content/pictures/pictureReport";
+import { keepEntries } from "../content/rewriting/rewriteContent";
+import { collectGarbage } from "../frame/collectGarbage";
+import { loadPdfToChange, savePdf } from "../frame/loadAndSavePdf";
 import { keptImages } from "./shrinkPictures";
 
 export interface OptimiseOptions {

@@ -1,15 +1,7 @@
-import {
-  clampedDpi,
-  clampedQuality,
-  type DownsampleOptions,
-  type ImageDetail,
-  type ImageResult,
-  type LargestImage,
-  optimiseImages,
-  type ScannedImage,
-  scanImages,
-} from "../content/pictures";
-import { loadPdf, loadPdfToChange, savePdf } from "../frame";
+import { optimiseImages, type ScannedImage, scanImages } from "../content/pictures/optimiseImages";
+import type { DownsampleOptions, ImageDetail, ImageResult, LargestImage } from "../content/pictures/pictureReport";
+import { clampedDpi, clampedQuality } from "../content/pictures/recompression";
+import { loadPdf, loadPdfToChange, savePdf } from "../frame/loadAndSavePdf";
 
 export const SHRINK_PRESETS = {
   light: { jpegQuality: 85, targetDpi: 200 },

@@ -1,25 +1,19 @@
 /** Which standards a file says that it keeps to, and how it says so no more. */
 import { updateBytes, updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/core/bytes";
+import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
-import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
-import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/page-extract/minimalPdf";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { loadPdfAsIs, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { pdfValueText } from "@quorvel/pdf/security/document-security";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { contentBytes } from "../content/streams";
-import { textEntry } from "../frame";
+import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
+import { contentBytes } from "../content/streams/streamTokens";
+import { textEntry } from "../frame/dictionaryEntries";
 import { dropPressKeys } from "./conversion/declaredInfo";
-import {
-  declaredPdfA,
-  infoDict,
-  MAX_XMP_BYTES,
-  packetText,
-  packetValue,
-  setPacket,
-  withoutProperty,
-} from "./document-properties";
+import { infoDict, setPacket } from "./document-properties/documentProperties";
+import { declaredPdfA, MAX_XMP_BYTES, packetText, packetValue, withoutProperty } from "./document-properties/xmp";
 import { ENGINEERING_CLAIM, PRESS_CLAIM, PRESS_STANDARDS } from "./pdfXStandards";
 
 const ALL_CLAIMS = [

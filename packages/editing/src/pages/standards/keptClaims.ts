@@ -1,8 +1,9 @@
 /** A file that says that it keeps to a standard says so no more once a change has broken it. */
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { preflight } from "../files/document-facts/preflight";
 import { readClaims, withoutClaims } from "./fileClaims";
-import { checkPdfX, preflightX } from "./pdfXChecks";
+import { checkPdfX } from "./pdfXChecks/checkPdfX";
+import { preflightX } from "./pdfXChecks/preflightX";
 import { standardName } from "./pdfXStandards";
 
 /** Whether a file keeps to all standards that it claims. Of one that isn't known here nobody can tell after a change. */

@@ -1,8 +1,10 @@
 /** The boxes that a printer goes by. */
-import { inflateRect, type Rect, rectContainsRect } from "@quorvel/core/geometry";
+
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { boxEntry } from "../content/pictures";
-import { holderOf } from "../frame/values";
+import { boxEntry } from "../content/pictures/appearancePlacement";
+import { holderOf } from "../frame/dictionaryEntries";
 
 /** In points. */
 const TOLERANCE = 0.01;

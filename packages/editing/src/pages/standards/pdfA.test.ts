@@ -3,9 +3,10 @@ import { fileURLToPath } from "node:url";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes } from "../content/streams";
-import type { PdfAPart } from "../files/document-facts";
-import { loadPdf } from "../frame";
+import { decodedStreamBytes } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import type { PdfAPart } from "../files/document-facts/checkReport";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { PdfAError, toPdfA } from "./pdfA";
 

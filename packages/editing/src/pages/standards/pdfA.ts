@@ -1,16 +1,19 @@
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { embedStandardFonts, mendLetters, type StandardFontFiles } from "../content/fonts";
-import { type PdfAPart, type PdfAReport, preflightDoc } from "../files/document-facts";
-import { brokenRules } from "../files/document-facts/checkReport";
-import { collectGarbage, loadPdfToChange, PagesError, refuseLargeInput, savePdf } from "../frame";
-import { writeScreenIntent } from "./colour-profiles";
+import { mendLetters } from "../content/fonts/mendLetters";
+import { embedStandardFonts, type StandardFontFiles } from "../content/fonts/standardFonts";
+import { brokenRules, type PdfAPart } from "../files/document-facts/checkReport";
+import { type PdfAReport, preflightDoc } from "../files/document-facts/preflight";
+import { collectGarbage } from "../frame/collectGarbage";
+import { loadPdfToChange, refuseLargeInput, savePdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
+import { writeScreenIntent } from "./colour-profiles/outputIntents";
 import { cleanForArchive } from "./conversion/archiveCleaning";
 import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
 import { writeFileIdentifier } from "./conversion/fileIdentifier";
 import { setHeaderVersion } from "./conversion/fileVersion";
 import { Fixes } from "./conversion/fixes";
 import { settlePages } from "./conversion/readablePages";
-import { describedBy, xmpElement } from "./document-properties";
+import { describedBy, xmpElement } from "./document-properties/xmp";
 
 export interface PdfAOptions {
   readonly part: PdfAPart;

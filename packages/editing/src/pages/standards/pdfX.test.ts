@@ -3,12 +3,14 @@ import { fileURLToPath } from "node:url";
 import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes } from "../content/streams";
-import { loadPdf } from "../frame";
+import { decodedStreamBytes } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../testPdfs";
-import { srgbProfile } from "./colour-profiles";
+import { srgbProfile } from "./colour-profiles/srgbProfile";
 import { toPdfX } from "./pdfX";
-import { checkPdfX, preflightX } from "./pdfXChecks";
+import { checkPdfX } from "./pdfXChecks/checkPdfX";
+import { preflightX } from "./pdfXChecks/preflightX";
 import type { PdfXPart } from "./pdfXStandards";
 
 const profile = new Uint8Array(

@@ -1,22 +1,26 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { type PDFDict, type PDFDocument, PDFName, savePdfAsIs as savePlainPdf } from "@quorvel/pdf/library/pdfLibrary";
-import { embedStandardFonts, type StandardFontFiles } from "../content/fonts";
-import { brokenRules } from "../files/document-facts/checkReport";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
-  collectGarbage,
-  dictEntry,
-  literalString,
-  loadPdfToChange,
-  PagesError,
-  refuseLargeInput,
-  savePdf,
-  textEntry,
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  savePdfAsIs as savePlainPdf,
   textString,
-} from "../frame";
+} from "@quorvel/pdf/library/pdfLibrary";
+import { embedStandardFonts, type StandardFontFiles } from "../content/fonts/standardFonts";
+import { plainColoursOf } from "../content/pictures/plainColours";
+import { forEachObject } from "../content/streams/dictionaryWalk";
+import { brokenRules } from "../files/document-facts/checkReport";
+import { collectGarbage } from "../frame/collectGarbage";
+import { literalString, textEntry } from "../frame/dictionaryEntries";
+import { loadPdfToChange, refuseLargeInput, savePdf } from "../frame/loadAndSavePdf";
+import { PagesError } from "../frame/pagesError";
 import { layerGroups } from "../layers/groupLists";
 import { flattenLayersIn } from "../layers/layerEdits";
-import { dropInkProfiles, scanRgbColours } from "./cmykColours";
-import { cmykProfileInfo, makeCmm, writePressIntent } from "./colour-profiles";
+import { scanRgbColours } from "./cmykColours/scanRgbColours";
+import { writePressIntent } from "./colour-profiles/outputIntents";
+import { cmykProfileInfo, makeCmm } from "./colour-profiles/pressProfile";
 import { cleanForArchive } from "./conversion/archiveCleaning";
 import { settledInfo, withdrawClaims, writeDeclaredPacket } from "./conversion/declaredInfo";
 import { writeFileIdentifier } from "./conversion/fileIdentifier";
@@ -26,16 +30,9 @@ import { settleActions } from "./conversion/pressActions";
 import { unwrapOpenTypeFonts } from "./conversion/pressFonts";
 import { dropOpaqueGroups, removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
 import { settlePages } from "./conversion/readablePages";
-import { describedBy, xmpElement } from "./document-properties";
-import {
-  blockedRule,
-  checkPdfX,
-  type PdfXCheck,
-  type PdfXReport,
-  preflightXDoc,
-  reportOf,
-  unknownStandard,
-} from "./pdfXChecks";
+import { describedBy, xmpElement } from "./document-properties/xmp";
+import { checkPdfX, type PdfXCheck } from "./pdfXChecks/checkPdfX";
+import { blockedRule, type PdfXReport, preflightXDoc, reportOf, unknownStandard } from "./pdfXChecks/preflightX";
 import {
   ENGINEERING_CLAIM,
   isInkOnly,
@@ -48,6 +45,9 @@ import {
   standardName,
 } from "./pdfXStandards";
 import { findTransparency } from "./transparency";
+
+const PLAIN = { gray: PDFName.of("DeviceGray"), cmyk: PDFName.of("DeviceCMYK") } as const;
+const DEFAULTS = ["DefaultGray", "DefaultCMYK"].map((key) => PDFName.of(key));
 
 export interface PdfXOptions {
   readonly part: PdfXPart;
@@ -219,4 +219,31 @@ async function saved(document: PDFDocument, part: PdfXPart): Promise<Uint8Array>
   // Both standards are of 2001 and 2002, when there was nothing newer.
   if ((headerVersion(bytes) ?? "") > "1.3") setHeaderVersion(bytes, "1.3");
   return bytes;
+}
+
+/** Presses that know no profiles take inks and grey as the numbers they are. */
+function dropInkProfiles(document: PDFDocument): void {
+  forEachObject(document, (value) => {
+    if (value instanceof PDFArray) {
+      for (let index = 0; index < value.size(); index++) {
+        const plain = plainInks(document, value.get(index));
+        if (plain) value.set(index, plain);
+      }
+      return;
+    }
+    const dict = value instanceof PDFDict ? value : value.dict;
+    for (const [key, entry] of dict.entries()) {
+      const plain = plainInks(document, entry);
+      if (plain && DEFAULTS.includes(key)) dict.delete(key);
+      else if (plain) dict.set(key, plain);
+    }
+  });
+}
+
+/** Null for all but colour spaces of grey or inks that come with a measure. */
+function plainInks({ context }: PDFDocument, value: Parameters<typeof plainColoursOf>[1]): PDFName | null {
+  const space = context.lookup(value);
+  if (!(space instanceof PDFArray) || space.size() !== 2) return null;
+  const colours = plainColoursOf(context, space);
+  return colours === "gray" || colours === "cmyk" ? PLAIN[colours] : null;
 }

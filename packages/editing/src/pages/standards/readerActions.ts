@@ -1,8 +1,9 @@
 /** What a reader does by itself or at a click, such as opening another page. */
+
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../content/streams";
-import { entryOf, nameEntry } from "../frame";
-import { SCRIPTING_ACTIONS } from "../hidden-information/sanitise/actions";
+import { forEachDictionary } from "../content/streams/dictionaryWalk";
+import { SCRIPTING_ACTIONS } from "../hidden-information/sanitise/removeActions";
 
 const ACTIONS = new Set([...SCRIPTING_ACTIONS, "GoTo", "URI", "Named", "Thread"]);
 

@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import {
   PDFDict,
   type PDFDocument,

@@ -1,6 +1,6 @@
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../content/streams";
-import { dictEntry, entryOf, nameEntry, numberEntry } from "../frame";
+import { forEachDictionary } from "../content/streams/dictionaryWalk";
 
 const MAX_NAMED = 6;
 

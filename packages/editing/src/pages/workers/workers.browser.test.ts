@@ -1,9 +1,9 @@
 import { afterEach, expect, test } from "vitest";
-import { loadPdf } from "../frame";
+import { loadPdf } from "../frame/loadAndSavePdf";
 import { planMove } from "../sequence/pagePlan";
 import { testPage, testPdf } from "../testPdfs";
 import { createPageActionsWorker, createPageEditsWorker } from "./createWorkers";
-import type { PageEditsReply, PageEditsRequest, ReleaseMessage } from "./page-edits";
+import type { PageEditsReply, PageEditsRequest, ReleaseMessage } from "./page-edits/pageEditsMessages";
 
 const workers: Worker[] = [];
 

@@ -1,4 +1,4 @@
-import { ARABIC_WIDTHS_PACKED, JOINED_WIDTHS } from "../tables";
+import { ARABIC_WIDTHS_PACKED, JOINED_WIDTHS } from "../tables/letters.generated";
 
 type Weight = keyof typeof ARABIC_WIDTHS_PACKED;
 

@@ -1,4 +1,5 @@
-import { ARABIC_FORMS, NAME_OF_GOD } from "../tables";
+import { ARABIC_FORMS } from "../tables/letters.generated";
+import { NAME_OF_GOD } from "../tables/marks";
 import { isMark } from "./joining";
 import { hbOrder } from "./markOrder";
 

@@ -1,4 +1,5 @@
-import { ARABIC_FORMS, ARABIC_MARKS, JOINED } from "../tables";
+import { ARABIC_FORMS, JOINED } from "../tables/letters.generated";
+import { ARABIC_MARKS } from "../tables/marks";
 
 export const TATWEEL = 0x640;
 export const ZWJ = 0x200d;

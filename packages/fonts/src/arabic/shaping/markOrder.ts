@@ -1,4 +1,4 @@
-import { CCC_220, MODIFIER_MARKS } from "../tables";
+import { CCC_220, MODIFIER_MARKS } from "../tables/marks";
 
 const ABOVE = 230;
 const BELOW = 220;

@@ -1,4 +1,5 @@
-import { JOINED, type JoinedLetter } from "../tables";
+import type { JoinedLetter } from "../tables/letterForms";
+import { JOINED } from "../tables/letters.generated";
 
 /** The codes of the glyphs that draw a shadda together with the kasra or kasratan after it. */
 export const STACKED_MARK_CODES = { kasra: 0xe990, kasratan: 0xe991 } as const;

@@ -1,4 +1,4 @@
-import { ARABIC_FORMS, JOINED, LAM_ALEF } from "../tables";
+import { ARABIC_FORMS, JOINED, LAM_ALEF } from "../tables/letters.generated";
 import { composeFirstMark, ligatures } from "./composition";
 import { hasArabic, joining, joinsBackward, joinsForward, LAM, ZWJ } from "./joining";
 

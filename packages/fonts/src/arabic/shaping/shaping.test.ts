@@ -1,17 +1,11 @@
 import { readFileSync } from "node:fs";
 import { Blob, Buffer, BufferFlag, Direction, Face, Feature, Font, shape } from "harfbuzzjs";
 import { expect, test } from "vitest";
-import {
-  arabicAdvance,
-  baseOfJoinedCode,
-  hasArabic,
-  hbOrder,
-  isShapingPrivateCode,
-  joinAcrossPieces,
-  joinedCodeOf,
-  STACKED_MARK_CODES,
-  shapeArabic,
-} from ".";
+import { arabicAdvance } from "./advances";
+import { hasArabic } from "./joining";
+import { hbOrder } from "./markOrder";
+import { baseOfJoinedCode, isShapingPrivateCode, joinedCodeOf, STACKED_MARK_CODES } from "./privateCodes";
+import { joinAcrossPieces, shapeArabic } from "./shapeArabic";
 
 const NAME_OF_GOD = "\u0627\u0644\u0644\u0651\u0670\u0647";
 

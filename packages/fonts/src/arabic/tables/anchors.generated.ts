@@ -1,5 +1,5 @@
 // Made by scripts/data/makeArabicData.py.
-import type { Anchor, ByCode } from "./types";
+import type { Anchor, ByCode } from "./letterForms";
 
 export const BASE_ANCHORS: ByCode<readonly Anchor[]> = {
   0x20: [[9,130,400]],

@@ -1,5 +1,5 @@
 // Made by scripts/data/makeArabicData.py.
-import type { ByCode, JoinedLetter, LetterForms } from "./types";
+import type { ByCode, JoinedLetter, LetterForms } from "./letterForms";
 
 export const ARABIC_FORMS: ByCode<LetterForms> = {
   0x621: [65152,0,0,0],

@@ -1,5 +1,5 @@
 // What Noto Sans Arabic does with certain marks beyond its anchors. All figures are in its font units.
-import type { Anchor, ByCode } from "./types";
+import type { Anchor, ByCode } from "./letterForms";
 
 const [FATHATAN, DAMMATAN, KASRATAN, FATHA, DAMMA, KASRA, SHADDA, SUKUN, SUPERSCRIPT_ALEF] = [
   0x64b, 0x64c, 0x64d, 0x64e, 0x64f, 0x650, 0x651, 0x652, 0x670,

@@ -1,5 +1,5 @@
-import { joinedCodeOf } from "../../arabic/shaping";
-import type { FontBox } from "../../programs/truetype";
+import { joinedCodeOf } from "../../arabic/shaping/privateCodes";
+import type { FontBox } from "../../programs/truetype/readTrueType";
 import {
   type FaceParts,
   type FaceProgram,

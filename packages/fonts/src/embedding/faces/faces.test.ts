@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, test } from "vitest";
-import { readTrueType, tableChecksum } from "../../programs/truetype";
+import { readTrueType } from "../../programs/truetype/readTrueType";
+import { tableChecksum } from "../../programs/truetype/sfnt";
 import {
   cmapFormat4,
   cmapTable,
@@ -9,7 +10,9 @@ import {
   simpleGlyph,
   words,
 } from "../../programs/truetype/testFonts";
-import { EmbeddedFace, subsetTrueType, unicodeTextOf } from ".";
+import { EmbeddedFace } from "./embeddedFace";
+import { unicodeTextOf } from "./faceParts";
+import { subsetTrueType } from "./subsetTrueType";
 
 const inter = readTrueType(readFileSync("node_modules/@expo-google-fonts/inter/400Regular/Inter_400Regular.ttf"));
 

@@ -1,4 +1,4 @@
-import { tableChecksum } from "../../programs/truetype";
+import { tableChecksum } from "../../programs/truetype/sfnt";
 
 export function uint16Bytes(values: readonly number[]): Uint8Array {
   const bytes = new Uint8Array(2 * values.length);

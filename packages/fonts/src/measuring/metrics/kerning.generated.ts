@@ -1,5 +1,5 @@
 // Made by scripts/data/makeFontMetrics.mjs.
-import type { FaceKerning } from "./types";
+import type { FaceKerning } from "./widthsAndKerning";
 
 export const KERNING: Readonly<Record<string, FaceKerning>> = {
   "helvetica": {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { kerningPair } from "../text-width";
-import * as metrics from ".";
+import { kerningPair } from "../text-width/kerning";
+import * as metrics from "./tableFamilies";
 
 const FACES: readonly (readonly [
   string,

@@ -1,3 +1,4 @@
+import { TABLE_FAMILIES, type TableFamily } from "../metrics/tableFamilies";
 import {
   FAMILY_WIDTHS,
   HELVETICA,
@@ -5,14 +6,12 @@ import {
   INTER,
   INTER_BOLD,
   INTER_WIDTHS,
-  TABLE_FAMILIES,
-  type TableFamily,
   TIMES,
   TIMES_BOLD,
   TIMES_BOLD_ITALIC,
   TIMES_ITALIC,
-  type WidthTable,
-} from "../metrics";
+} from "../metrics/widths.generated";
+import type { WidthTable } from "../metrics/widthsAndKerning";
 
 /** The metrics that measure a font; "other" has none of its own and is measured as Helvetica, widened. */
 export type MetricsFamily = "helvetica" | "times" | "courier" | "inter" | "other" | TableFamily;

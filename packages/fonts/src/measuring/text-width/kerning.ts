@@ -1,4 +1,4 @@
-import { KERNING } from "../metrics";
+import { KERNING } from "../metrics/kerning.generated";
 import { metricsFamily } from "./families";
 import { type FontSpec, fontWeight } from "./fontSpec";
 

@@ -1,5 +1,7 @@
-import { arabicAdvance, hasArabic, shapeArabic } from "../../arabic/shaping";
-import { FURTHER_CHARACTERS } from "../metrics";
+import { arabicAdvance } from "../../arabic/shaping/advances";
+import { hasArabic } from "../../arabic/shaping/joining";
+import { shapeArabic } from "../../arabic/shaping/shapeArabic";
+import { FURTHER_CHARACTERS } from "../metrics/widths.generated";
 import { metricsFamily, table } from "./families";
 import { type FontSpec, fontWeight } from "./fontSpec";
 import { kerningOf, SOFT_HYPHEN } from "./kerning";

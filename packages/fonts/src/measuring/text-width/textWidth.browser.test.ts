@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
-import { cssFont, standardTextWidth } from ".";
+import { cssFont } from "./cssFont";
+import { standardTextWidth } from "./standardWidth";
 
 /** They draw the characters that a family lacks, the first of them that can. */
 const STAND_INS = ["Liberation Sans", "Noto Sans Arabic", "DejaVu Sans", "Noto Sans JP"];

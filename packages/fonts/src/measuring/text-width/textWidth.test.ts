@@ -1,16 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
-import {
-  cssFont,
-  type FontSpec,
-  interTable,
-  kerningFace,
-  kerningOf,
-  kerningPair,
-  metricsFamily,
-  setTextMeasurer,
-  standardTextWidth,
-  textWidth,
-} from ".";
+import { cssFont } from "./cssFont";
+import { interTable, metricsFamily } from "./families";
+import type { FontSpec } from "./fontSpec";
+import { setTextMeasurer, textWidth } from "./installedMeasurer";
+import { kerningFace, kerningOf, kerningPair } from "./kerning";
+import { standardTextWidth } from "./standardWidth";
 
 afterEach(() => setTextMeasurer(null));
 

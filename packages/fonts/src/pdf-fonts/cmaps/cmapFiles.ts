@@ -1,5 +1,5 @@
 import { type CidCMap, MAX_CODE } from "./cidCMap";
-import { IDENTITY_CMAPS, isCMapFileName, unicodeFileName } from "./fileNames";
+import { IDENTITY_CMAPS, isCMapFileName, unicodeFileName } from "./cmapFileNames";
 import { parsePackedCMap } from "./packedCMap";
 
 export const CMAP_FILE_LIMITS = Object.freeze({

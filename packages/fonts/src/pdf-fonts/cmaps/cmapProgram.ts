@@ -1,5 +1,5 @@
 import { hexText } from "@quorvel/core/hexText";
-import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
 /** The sections of a CMap program: how long its codes are, and what text or CID stands for them. */
 const SECTIONS = ["codespacerange", "bfchar", "bfrange", "cidchar", "cidrange"] as const;

@@ -1,4 +1,4 @@
-import type { TableRecord } from "../../programs/cff";
+import type { TableRecord } from "../../programs/cff/readCff";
 
 const MAX_SUBTABLES = 32;
 const MAX_PAIRS = 400_000;

@@ -1,20 +1,17 @@
 import { readFileSync } from "node:fs";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { describe, expect, test } from "vitest";
 import { cmapFormat4, cmapFormat12, cmapTable } from "../../programs/truetype/testFonts";
-import {
-  addCMapFile,
-  cidCMapUnicode,
-  loadDocumentCMaps,
-  orderingUnicodeMap,
-  parsePackedCMap,
-  parseTextCMap,
-  parseToUnicode,
-  predefinedCMap,
-  readCmapTable,
-  readEmbeddedCMap,
-} from ".";
+import { addCMapFile, orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
+import { readCmapTable } from "./cmapTable";
+import { loadDocumentCMaps } from "./documentCMaps";
+import { readEmbeddedCMap } from "./embeddedCMap";
+import { parsePackedCMap } from "./packedCMap";
+import { parseTextCMap } from "./textCMap";
+import { parseToUnicode } from "./toUnicode";
+import { cidCMapUnicode } from "./unicodeTable";
 
 const shippedFile = (name: string) =>
   new Uint8Array(readFileSync(new URL(`../../../../../node_modules/pdfjs-dist/cmaps/${name}.bcmap`, import.meta.url)));

@@ -1,8 +1,8 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { dropDocumentFonts } from "../document-fonts/fontCache";
+import { unicodeFileName } from "./cmapFileNames";
 import { addCMapFile, CMAP_FILE_LIMITS, isMissingCMapFile } from "./cmapFiles";
-import { unicodeFileName } from "./fileNames";
 import { parsePackedCMap } from "./packedCMap";
 
 const MAX_FORM_FONTS = 256;

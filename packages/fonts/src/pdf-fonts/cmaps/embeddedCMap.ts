@@ -1,5 +1,6 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isRefValue, latin1Text, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { readFontStream } from "../document-fonts/fontCache";
 import type { CidCMap } from "./cidCMap";
 import { predefinedCMap } from "./cmapFiles";

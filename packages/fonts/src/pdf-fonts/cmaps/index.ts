@@ -1,10 +1,2 @@
-export type { CidCMap } from "./cidCMap";
-export { addCMapFile, CMAP_FILE_LIMITS, orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
-export { type CMapValue, hexNumber, readCMapProgram } from "./cmapProgram";
-export { readCmapTable } from "./cmapTable";
-export { type CMapFetcher, formFontCMapNames, loadCMapFiles, loadDocumentCMaps } from "./documentCMaps";
-export { readEmbeddedCMap } from "./embeddedCMap";
-export { parsePackedCMap } from "./packedCMap";
-export { parseTextCMap } from "./textCMap";
-export { parseToUnicode } from "./toUnicode";
-export { type CMapUnicodeTable, type CodespaceRange, cidCMapUnicode } from "./unicodeTable";
+export { addCMapFile } from "./cmapFiles";
+export { cidCMapUnicode } from "./unicodeTable";

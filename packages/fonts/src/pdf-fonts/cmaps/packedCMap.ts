@@ -1,5 +1,5 @@
 import { addUsedCids, type CidCMap, MAX_CODE, MAX_RANGE_CODES, surrogatePairCharacter } from "./cidCMap";
-import { isCMapFileName } from "./fileNames";
+import { isCMapFileName } from "./cmapFileNames";
 
 const MAX_TEXT_LENGTH = 1024;
 const MAX_CHARACTER = 0x10ffff;

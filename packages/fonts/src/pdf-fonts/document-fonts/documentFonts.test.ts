@@ -1,20 +1,15 @@
 import { readFileSync } from "node:fs";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfRef } from "@quorvel/pdf/objects/syntax";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfRef } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { describe, expect, test, vi } from "vitest";
 import { cmapFormat12, cmapTable, makeTrueType, words } from "../../programs/truetype/testFonts";
 import { gsubTable, swapGlyphs } from "../testGsub";
-import {
-  documentFont,
-  dropDocumentFonts,
-  fontCharWidth,
-  fontReadBudget,
-  readPdfFont,
-  readWidthArray,
-  standardFaceOf,
-  usableCaptionFont,
-} from ".";
+import { fontCharWidth } from "./documentFont";
+import { dropDocumentFonts, fontReadBudget } from "./fontCache";
+import { documentFont, readPdfFont } from "./readPdfFont";
+import { standardFaceOf, usableCaptionFont } from "./standardFace";
+import { readWidthArray } from "./widthArrays";
 
 const refTo = (num: number): PdfRef => ({ kind: "ref", num, gen: 0 });
 

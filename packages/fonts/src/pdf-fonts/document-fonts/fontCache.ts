@@ -1,5 +1,5 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 
 export const FONT_CACHE_LIMITS = Object.freeze({
   entries: 512,

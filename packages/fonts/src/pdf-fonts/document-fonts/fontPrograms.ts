@@ -1,6 +1,6 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
-import { type FontProgram, readTrueType } from "../../programs/truetype";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { type FontProgram, readTrueType } from "../../programs/truetype/readTrueType";
 import { readFontStream } from "./fontCache";
 
 const MAX_TRUETYPE_BYTES = 16_777_216;

@@ -1,6 +1,6 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
-import { cffCids, cffOrdering, readOpenTypeCff, tryParseCff } from "../../programs/cff";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { cffCids, cffOrdering, readOpenTypeCff, tryParseCff } from "../../programs/cff/readCff";
 import type { CidCMap } from "../cmaps/cidCMap";
 import { orderingUnicodeMap } from "../cmaps/cmapFiles";
 import { readCmapTable } from "../cmaps/cmapTable";

@@ -1,5 +1,5 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { DocumentFont } from "./documentFont";
 import { loadFont } from "./fontCache";
 import { readSimpleFont, readType3Font } from "./simpleFonts";

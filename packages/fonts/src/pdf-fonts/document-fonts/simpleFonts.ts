@@ -1,10 +1,10 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { parseToUnicode } from "../cmaps/toUnicode";
 import type { DocumentFont } from "./documentFont";
 import { readFontStream } from "./fontCache";
+import { isWidth, readFirstChar, readNumbers } from "./fontNumbers";
 import { holdsFontProgram } from "./fontPrograms";
-import { isWidth, readFirstChar, readNumbers } from "./values";
 
 const MAX_CODES = 256;
 const MAX_DIFFERENCES = 1024;

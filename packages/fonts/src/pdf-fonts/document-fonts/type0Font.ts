@@ -1,14 +1,20 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import {
+  isNameValue,
+  isRefValue,
+  type PdfDict,
+  type PdfRef,
+  type PdfValue,
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { CidCMap } from "../cmaps/cidCMap";
 import { predefinedCMap } from "../cmaps/cmapFiles";
+import { readEmbeddedCMap } from "../cmaps/embeddedCMap";
 import { parseToUnicode } from "../cmaps/toUnicode";
 import { type DocumentFont, surrogatePairCode } from "./documentFont";
-import { cachedEmbeddedCMap } from "./embeddedCMaps";
-import { readFontStream } from "./fontCache";
+import { keptWithFonts, readFontStream } from "./fontCache";
+import { isDisplacement, isWidth, readNumbers } from "./fontNumbers";
 import { holdsFontProgram, readFontFile2, type TrueTypeFile } from "./fontPrograms";
 import { basicPlane, type CodeSearch, cffCodeMap, cidToGidResolver, trueTypeCodeMap } from "./programCodes";
-import { isDisplacement, isWidth, readNumbers } from "./values";
 import { readDisplacementArray, readWidthArray } from "./widthArrays";
 
 const MAX_CODES = 65_536;
@@ -160,3 +166,11 @@ function measureCodes(
   }
   return vertical ? { codeWidths, verticalAdvances } : { codeWidths };
 }
+
+/** The CMap stream of a font, read once for the document whose font is being loaded. */
+function cachedEmbeddedCMap(objects: PdfObjects, encoding: PdfValue | undefined): CidCMap | null {
+  const read = () => readEmbeddedCMap(objects, encoding);
+  return isRefValue(encoding) ? keptWithFonts("cmap", encoding, read, sizeOf) : read();
+}
+
+const sizeOf = (cmap: CidCMap | null) => 64 + 40 * (cmap?.cids.size ?? 0);

@@ -1,6 +1,6 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
-import { isDisplacement, isWidth } from "./values";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { isDisplacement, isWidth } from "./fontNumbers";
 
 const MAX_ENTRIES = 65_536;
 const MAX_WALKED_CIDS = 262_144;

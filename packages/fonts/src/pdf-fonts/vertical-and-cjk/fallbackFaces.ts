@@ -1,6 +1,22 @@
 import type { CjkRegion } from "./cjkRegions";
 import type { CjkFontTraits } from "./pageCjkFonts";
-import { isPageFamily } from "./pageFamilies";
+
+/**
+ * The families that the page itself draws with, in its interface and in markups: a file must not change their look.
+ * A family that the page starts to use belongs here too.
+ */
+const PAGE_FAMILIES: ReadonlySet<string> = new Set(
+  [
+    ["Inter", "Inter Variable", "Roboto", "Open Sans", "Nunito", "Roboto Mono", "Carlito", "Caladea"],
+    ["Noto Sans Arabic", "Noto Sans Hebrew", "Noto Sans JP", "Noto Sans KR", "Noto Sans SC"],
+    ["QV Sign Dancing", "QV Sign Vibes", "QV Sign Caveat"],
+    ["Helvetica", "Arial", "Liberation Sans", "Nimbus Sans", "Nimbus Sans L", "Calibri"],
+    ["Times", "Times New Roman", "Liberation Serif", "Nimbus Roman", "Nimbus Roman No9 L", "Cambria"],
+    ["Courier", "Courier New", "Liberation Mono", "Nimbus Mono PS", "Nimbus Mono L"],
+  ]
+    .flat()
+    .map((family) => family.toLowerCase()),
+);
 
 /** All in one folder. */
 export const CJK_FACE_FILES: Readonly<Record<CjkRegion, string>> = {
@@ -89,4 +105,9 @@ export async function loadCjkFallbackFaces(
 /** The folder of the faces, which stands beside that of the CMaps. */
 export function cjkFaceFolder(cmapFolder: string): string | null {
   return cmapFolder.endsWith("/cmaps/") ? cmapFolder.replace(/cmaps\/$/, "fonts/cjk/") : null;
+}
+
+/** Families are compared as style sheets do, without regard to case. */
+function isPageFamily(family: string): boolean {
+  return PAGE_FAMILIES.has(family.toLowerCase());
 }

@@ -1,6 +1,6 @@
 import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import {
   type CjkRegion,
   cjkRegionOfCMapName,

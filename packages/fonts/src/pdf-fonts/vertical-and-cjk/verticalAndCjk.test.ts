@@ -1,25 +1,18 @@
 import { readFileSync } from "node:fs";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { describe, expect, test } from "vitest";
-import { cssFont } from "../../measuring/text-width";
+import { cssFont } from "../../measuring/text-width/cssFont";
 import { joinBytes, makeSfnt, words } from "../../programs/truetype/testFonts";
-import { readCmapTable } from "../cmaps";
+import { readCmapTable } from "../cmaps/cmapTable";
 import { gsubTable, shiftGlyphs, swapGlyphs, type TestLookup } from "../testGsub";
-import {
-  BoundedReader,
-  CJK_FACE_FILES,
-  cjkFaceFolder,
-  cjkFontTraits,
-  type FaceLoader,
-  familyFromFontName,
-  loadCjkFallbackFaces,
-  pageCjkFonts,
-  readVerticalForms,
-  verticalGlyph,
-  verticalOrientation,
-} from ".";
+import { BoundedReader } from "./boundedReader";
+import { familyFromFontName } from "./cjkRegions";
+import { CJK_FACE_FILES, cjkFaceFolder, type FaceLoader, loadCjkFallbackFaces } from "./fallbackFaces";
+import { verticalOrientation } from "./orientation";
+import { cjkFontTraits, pageCjkFonts } from "./pageCjkFonts";
+import { readVerticalForms, verticalGlyph } from "./verticalForms";
 
 test.each([
   ["A", "R"],

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { joinBytes, makeSfnt, words } from "../truetype/testFonts";
-import { cffCids, cffOrdering, glyphNameToUnicode, readOpenTypeCff, STANDARD, tryParseCff } from ".";
+import { glyphNameToUnicode, STANDARD } from "./glyphNames";
+import { cffCids, cffOrdering, readOpenTypeCff, tryParseCff } from "./readCff";
 
 const ascii = (text: string) => Uint8Array.from(text, (char) => char.charCodeAt(0));
 const long = (value: number) => [29, 0, 0, value >> 8, value & 0xff];

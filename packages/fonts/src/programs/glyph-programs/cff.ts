@@ -1,4 +1,4 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   CFF_OPERATORS,
   type CffDict,

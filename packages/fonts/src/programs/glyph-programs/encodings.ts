@@ -1,4 +1,4 @@
-import { STANDARD } from "../cff";
+import { STANDARD } from "../cff/glyphNames";
 
 /** What the codes of a font mean: the names of glyphs, and characters. */
 

@@ -1,4 +1,4 @@
-import { roundTo } from "@quorvel/core/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 
 const MAX_SEGMENTS = 20_000;
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { joinBytes, makeTrueType, simpleGlyph, words } from "../truetype/testFonts";
-import { type GlyphProgram, ownGlyphNames, readFontProgram } from ".";
+import { ownGlyphNames, readFontProgram } from "./fontFiles";
+import type { GlyphProgram } from "./glyphProgram";
 
 const ascii = (text: string) => Uint8Array.from(text, (char) => char.charCodeAt(0));
 

@@ -1,4 +1,6 @@
-import { isInside, listedTables, outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "../truetype";
+import { readCmap } from "../truetype/cmap";
+import { outlinePath } from "../truetype/outlinePath";
+import { isInside, listedTables, requiredTable, SfntReader, type TableEntry } from "../truetype/sfnt";
 
 const MAX_TABLES = 64;
 const [MACINTOSH, WINDOWS] = [1, 3];

@@ -1,5 +1,5 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { standardGlyphName } from "./encodings";
 import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
 import { drawType1Glyph } from "./type1Charstrings";

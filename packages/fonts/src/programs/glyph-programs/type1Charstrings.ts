@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { GlyphPathWriter } from "./glyphPath";
 import { MAX_CALL_DEPTH, MAX_COMMANDS } from "./glyphProgram";
 

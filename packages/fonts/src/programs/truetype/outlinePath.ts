@@ -1,4 +1,4 @@
-import { type Contour, type ContourPoint, glyphContours } from "./glyphs";
+import { type Contour, type ContourPoint, glyphContours } from "./glyphContours";
 import type { SfntReader, TableDirectory } from "./sfnt";
 
 /** The glyph as PDF path operators, one a line; `scale` is the size of a font unit in the path. */

@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, test } from "vitest";
-import { readCmap, readTrueType, SfntReader } from ".";
+import { readCmap } from "./cmap";
+import { readTrueType } from "./readTrueType";
+import { SfntReader } from "./sfnt";
 import {
   cmapFormat4,
   cmapFormat12,

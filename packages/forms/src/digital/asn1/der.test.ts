@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fromHex, hex } from "../keys/provider";
+import { fromHex, hex } from "../keys/provider/providerBytes";
 import {
   type DerNode,
   parseDer,

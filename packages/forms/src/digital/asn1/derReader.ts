@@ -1,6 +1,6 @@
 import { bytesToHex } from "@noble/hashes/utils.js";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
 /** What the reader and the writer throw. */
 export class DerError extends Error {

@@ -1,4 +1,4 @@
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import { DerError, TAG } from "./derReader";
 
 /** One value. The class is 0 for universal tags and 2 for context-specific ones. */

@@ -1,8 +1,13 @@
 import { expect, test } from "vitest";
-import { bytesToBase64 } from "../keys/provider";
+import { bytesToBase64 } from "../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../test-files/authority";
-import { checkChain, fetchIssuer, formatName, holderName, parseCertificate, readCertificates, TrustStore } from ".";
-import type { ChainPurpose, ParsedCertificate } from "./types";
+import type { ChainPurpose, ParsedCertificate } from "./certificate";
+import { formatName, holderName } from "./certificateNames";
+import { checkChain } from "./checkChain";
+import { fetchIssuer } from "./fetchIssuer";
+import { parseCertificate } from "./parseCertificate";
+import { readCertificates } from "./readCertificates";
+import { TrustStore } from "./trustStore";
 
 const [root, other, office, ada] = (["root", "other", "office", "rsa"] as const).map(certificateOf) as [
   ParsedCertificate,

@@ -1,9 +1,9 @@
-import { bytesToBase64 } from "../keys/provider/bytes";
+import { bytesToBase64 } from "../keys/provider/providerBytes";
 import { type SignatureVerdict, verifySignature } from "../keys/provider/verifySignature";
-import { nameKey } from "./names";
+import type { ChainProblem, ChainProblemCode, ChainPurpose, ChainResult, ParsedCertificate } from "./certificate";
+import { nameKey } from "./certificateNames";
 import { isMeantFor, isSelfIssued } from "./purposes";
 import type { TrustStore } from "./trustStore";
-import type { ChainProblem, ChainProblemCode, ChainPurpose, ChainResult, ParsedCertificate } from "./types";
 
 const MAX_ISSUERS = 10;
 /** How many signatures one search may check, whatever certificates a file brings. */

@@ -1,4 +1,4 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   child,
   type DerNode,
@@ -11,8 +11,8 @@ import {
   stringBytes,
   TAG,
 } from "../asn1/derReader";
-import { hex } from "../keys/provider/bytes";
-import type { KeyUsage, ParsedCertificate } from "./types";
+import { hex } from "../keys/provider/providerBytes";
+import type { KeyUsage, ParsedCertificate } from "./certificate";
 
 export type CertificateExtensions = Pick<
   ParsedCertificate,

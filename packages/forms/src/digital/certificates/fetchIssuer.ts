@@ -1,7 +1,7 @@
+import type { ParsedCertificate, RevocationFetch } from "./certificate";
+import { nameKey } from "./certificateNames";
 import { verifyIssued } from "./checkChain";
-import { nameKey } from "./names";
 import { readCertificates } from "./readCertificates";
-import type { ParsedCertificate, RevocationFetch } from "./types";
 
 const MAX_ADDRESSES = 2;
 

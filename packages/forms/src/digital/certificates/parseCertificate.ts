@@ -12,10 +12,10 @@ import {
   readTime,
   TAG,
 } from "../asn1/derReader";
-import { equalBytes } from "../keys/provider/bytes";
+import { equalBytes } from "../keys/provider/providerBytes";
+import type { ParsedCertificate } from "./certificate";
+import { readName } from "./certificateNames";
 import { readExtensions } from "./extensions";
-import { readName } from "./names";
-import type { ParsedCertificate } from "./types";
 
 /** Reads an X.509 certificate; throws a `DerError` when it can't. The record keeps no hold on what surrounds `der`. */
 export function parseCertificate(der: Uint8Array): ParsedCertificate {

@@ -1,5 +1,5 @@
-import { nameKey } from "./names";
-import type { ChainPurpose, ParsedCertificate } from "./types";
+import type { ChainPurpose, ParsedCertificate } from "./certificate";
+import { nameKey } from "./certificateNames";
 
 /** What extended key usages name. */
 export const PURPOSE = {

@@ -1,9 +1,10 @@
-import { Lexer, latin1Text } from "@quorvel/pdf/objects/syntax";
+import { Lexer } from "@quorvel/pdf/objects/syntax/lexer";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { DerError, isUniversal, parseDer, TAG } from "../asn1/derReader";
 import { certificatesOf } from "../cms/signedData";
-import { base64ToBytes } from "../keys/provider/bytes";
+import { base64ToBytes } from "../keys/provider/providerBytes";
+import type { ParsedCertificate } from "./certificate";
 import { parseCertificate, readableCertificates } from "./parseCertificate";
-import type { ParsedCertificate } from "./types";
 
 /** How much of a file is looked at to tell what it is. */
 const HEAD_BYTES = 1_048_576;

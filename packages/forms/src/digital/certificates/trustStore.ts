@@ -1,7 +1,7 @@
-import { base64ToBytes, bytesToBase64 } from "../keys/provider/bytes";
+import { base64ToBytes, bytesToBase64 } from "../keys/provider/providerBytes";
+import type { ParsedCertificate } from "./certificate";
 import { readableCertificates } from "./parseCertificate";
 import { readCertificates } from "./readCertificates";
-import type { ParsedCertificate } from "./types";
 
 const MAX_STORED = 500;
 const MAX_STORED_CHARACTERS = 200_000;

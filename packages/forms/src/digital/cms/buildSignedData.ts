@@ -1,7 +1,9 @@
 import { w } from "../asn1/derWriter";
+import type { ParsedCertificate } from "../certificates/certificate";
 import { serialNumber } from "../certificates/parseCertificate";
-import type { ParsedCertificate } from "../certificates/types";
-import { type CmsSigner, digest, digestAlgorithm } from "../keys/provider";
+import { digestAlgorithm } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import type { CmsSigner } from "../keys/provider/signingKeys";
 import { CMS } from "./identifiers";
 
 export interface SignedDataParts {

@@ -1,9 +1,12 @@
 import { isUniversal, readOid, stringBytes, TAG } from "../asn1/derReader";
-import { nameKey } from "../certificates/names";
-import type { ParsedCertificate } from "../certificates/types";
-import { digest, digestNameOf, equalBytes, verifySignature } from "../keys/provider";
+import type { ParsedCertificate } from "../certificates/certificate";
+import { nameKey } from "../certificates/certificateNames";
+import { digestNameOf } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import { equalBytes } from "../keys/provider/providerBytes";
+import { verifySignature } from "../keys/provider/verifySignature";
 import { CMS } from "./identifiers";
-import type { SignedData, SignerCheck, SignerId, SignerInfo } from "./types";
+import type { SignedData, SignerCheck, SignerId, SignerInfo } from "./signerInfo";
 
 /** The certificate that a signer names as its own; null when it isn't in the pool. */
 export function findSignerCertificate(sid: SignerId, pool: readonly ParsedCertificate[]): ParsedCertificate | null {

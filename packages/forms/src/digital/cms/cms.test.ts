@@ -3,9 +3,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { digest, importSigningKey, keySigner } from "../keys/provider";
+import { digest } from "../keys/provider/digests";
+import { importSigningKey, keySigner } from "../keys/provider/signingKeys";
 import { authorityFile, certificateOf } from "../test-files/authority";
-import { buildSignedData, checkSigner, parseSignedData } from ".";
+import { buildSignedData } from "./buildSignedData";
+import { checkSigner } from "./checkSigner";
+import { parseSignedData } from "./signedData";
 
 const content = authorityFile("content");
 const changed = content.map((byte, index) => (index === 4 ? byte ^ 32 : byte));

@@ -12,12 +12,12 @@ import {
   stringBytes,
   TAG,
 } from "../asn1/derReader";
-import { readName } from "../certificates/names";
+import type { ParsedCertificate } from "../certificates/certificate";
+import { readName } from "../certificates/certificateNames";
 import { readableCertificates } from "../certificates/parseCertificate";
-import type { ParsedCertificate } from "../certificates/types";
-import { hex } from "../keys/provider/bytes";
+import { hex } from "../keys/provider/providerBytes";
 import { CMS } from "./identifiers";
-import type { CmsAttributes, SignedData, SignerId, SignerInfo } from "./types";
+import type { CmsAttributes, SignedData, SignerId, SignerInfo } from "./signerInfo";
 
 /** How much of it a hostile message may make us read. */
 const MAX_CERTIFICATES = 2000;

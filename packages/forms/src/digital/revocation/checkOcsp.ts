@@ -1,8 +1,11 @@
+import type { ParsedCertificate } from "../certificates/certificate";
+import { isSameCertificateName } from "../certificates/certificateNames";
 import { verifyIssued } from "../certificates/checkChain";
-import { isSameCertificateName } from "../certificates/names";
 import { PURPOSE } from "../certificates/purposes";
-import type { ParsedCertificate } from "../certificates/types";
-import { type DigestName, digest, equalBytes, hex, verifySignature } from "../keys/provider";
+import type { DigestName } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import { equalBytes, hex } from "../keys/provider/providerBytes";
+import { verifySignature } from "../keys/provider/verifySignature";
 import { CLOCK_SKEW } from "./checkRevocation";
 import {
   type OcspAnswers,

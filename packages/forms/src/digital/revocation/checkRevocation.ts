@@ -1,5 +1,5 @@
-import { isSameCertificateName } from "../certificates/names";
-import type { ParsedCertificate } from "../certificates/types";
+import type { ParsedCertificate } from "../certificates/certificate";
+import { isSameCertificateName } from "../certificates/certificateNames";
 import { verifySignature } from "../keys/provider/verifySignature";
 import type { RevocationList } from "./crl";
 

@@ -1,4 +1,4 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   type Algorithm,
   child,
@@ -16,9 +16,9 @@ import {
   stringBytes,
   TAG,
 } from "../asn1/derReader";
-import { readName } from "../certificates/names";
-import type { CertificateName } from "../certificates/types";
-import { base64ToBytes } from "../keys/provider/bytes";
+import type { CertificateName } from "../certificates/certificate";
+import { readName } from "../certificates/certificateNames";
+import { base64ToBytes } from "../keys/provider/providerBytes";
 
 /** Which certificates a revocation list is about, where it isn't about all of its issuer's. */
 export interface CrlScope {

@@ -16,10 +16,12 @@ import {
   TAG,
 } from "../asn1/derReader";
 import { w } from "../asn1/derWriter";
-import { readName } from "../certificates/names";
+import type { CertificateName, ParsedCertificate } from "../certificates/certificate";
+import { readName } from "../certificates/certificateNames";
 import { readableCertificates, serialNumber } from "../certificates/parseCertificate";
-import type { CertificateName, ParsedCertificate } from "../certificates/types";
-import { type DigestName, digest, digestAlgorithm, digestNameOf, hex } from "../keys/provider";
+import { type DigestName, digestAlgorithm, digestNameOf } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import { hex } from "../keys/provider/providerBytes";
 
 const BASIC_RESPONSE = "1.3.6.1.5.5.7.48.1.1";
 const NONCE = "1.3.6.1.5.5.7.48.1.2";

@@ -1,15 +1,11 @@
 import { afterAll, describe, expect, test } from "vitest";
 import { certificateOf } from "../test-files/authority";
 import { hasOpenssl, Openssl } from "../test-files/openssl";
-import {
-  checkOcsp,
-  checkResponder,
-  checkRevocation,
-  crlFromDownload,
-  ocspRequest,
-  parseCrl,
-  parseOcspResponse,
-} from ".";
+import { checkOcsp } from "./checkOcsp";
+import { checkResponder } from "./checkResponder";
+import { checkRevocation } from "./checkRevocation";
+import { crlFromDownload, parseCrl } from "./crl";
+import { ocspRequest, parseOcspResponse } from "./ocspMessages";
 
 const [ada, ben, office, root] = [
   certificateOf("rsa"),

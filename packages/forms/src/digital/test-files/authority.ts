@@ -1,5 +1,6 @@
-import { type ParsedCertificate, parseCertificate } from "../certificates";
-import { base64ToBytes } from "../keys/provider";
+import type { ParsedCertificate } from "../certificates/certificate";
+import { parseCertificate } from "../certificates/parseCertificate";
+import { base64ToBytes } from "../keys/provider/providerBytes";
 import files from "./authority.generated.json";
 
 export type AuthorityFile = keyof typeof files;

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { parseSignedData } from "../cms";
 import { CMS } from "../cms/identifiers";
+import { parseSignedData } from "../cms/signedData";
 import { Openssl } from "./openssl";
 
 const DAY = 86_400_000;

@@ -1,6 +1,9 @@
-import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
-import { buildSignedData, type SignedDataParts } from "../cms";
-import { digest, hex, importSigningKey, keySigner } from "../keys/provider";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { buildSignedData, type SignedDataParts } from "../cms/buildSignedData";
+import { digest } from "../keys/provider/digests";
+import { hex } from "../keys/provider/providerBytes";
+import { importSigningKey, keySigner } from "../keys/provider/signingKeys";
 import { authorityFile, certificateOf } from "./authority";
 
 export type Objects = Readonly<Record<number, string>>;

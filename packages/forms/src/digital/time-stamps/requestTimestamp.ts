@@ -10,8 +10,11 @@ import {
   TAG,
 } from "../asn1/derReader";
 import { encode, w } from "../asn1/derWriter";
-import { CMS, parseSignedData } from "../cms";
-import { digest, digestAlgorithm, hex } from "../keys/provider";
+import { CMS } from "../cms/identifiers";
+import { parseSignedData } from "../cms/signedData";
+import { digestAlgorithm } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import { hex } from "../keys/provider/providerBytes";
 import { checkTimestampToken } from "./checkTimestampToken";
 
 export class TimestampError extends Error {

@@ -1,7 +1,8 @@
 import { afterAll, describe, expect, test } from "vitest";
-import { holderName } from "../certificates";
+import { holderName } from "../certificates/certificateNames";
 import { hasOpenssl, Openssl } from "../test-files/openssl";
-import { checkTimestampToken, requestTimestamp, type TimestampFetch } from ".";
+import { checkTimestampToken } from "./checkTimestampToken";
+import { requestTimestamp, type TimestampFetch } from "./requestTimestamp";
 
 const data = new TextEncoder().encode("signed");
 

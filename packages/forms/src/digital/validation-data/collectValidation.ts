@@ -1,19 +1,12 @@
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { sameBytes } from "@quorvel/core/bytes";
+import type { ParsedCertificate, RevocationFetch } from "../certificates/certificate";
 import { fetchIssuer } from "../certificates/fetchIssuer";
 import { isSelfIssued } from "../certificates/purposes";
-import type { ParsedCertificate, RevocationFetch } from "../certificates/types";
-import {
-  checkOcsp,
-  checkResponder,
-  checkRevocation,
-  fetchCrls,
-  fetchOcsp,
-  type OcspCheck,
-  type OcspResponse,
-  type RevocationList,
-  readCrls,
-  readOcspResponses,
-} from "../revocation";
+import { checkOcsp, type OcspCheck } from "../revocation/checkOcsp";
+import { checkResponder, fetchCrls, fetchOcsp } from "../revocation/checkResponder";
+import { checkRevocation } from "../revocation/checkRevocation";
+import { type RevocationList, readCrls } from "../revocation/crl";
+import { type OcspResponse, readOcspResponses } from "../revocation/ocspMessages";
 import type { ValidationLists } from "./readDss";
 
 export interface CollectOptions {

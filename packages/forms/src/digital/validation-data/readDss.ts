@@ -1,7 +1,8 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { parseDer } from "../asn1/derReader";
-import { digest, hex } from "../keys/provider";
+import { digest } from "../keys/provider/digests";
+import { hex } from "../keys/provider/providerBytes";
 
 /** DER values of each kind. */
 export interface ValidationLists {

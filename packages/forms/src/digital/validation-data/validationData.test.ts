@@ -1,14 +1,16 @@
 import { spawnSync } from "node:child_process";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterAll, describe, expect, test } from "vitest";
-import { TrustStore } from "../certificates";
+import { TrustStore } from "../certificates/trustStore";
 import { certificateOf } from "../test-files/authority";
 import { hasOpenssl, Openssl } from "../test-files/openssl";
 import { CONTRACT, contract, signAs, signFile } from "../test-files/signedFiles";
-import { requestTimestamp } from "../time-stamps";
-import { checkSignatures } from "../verification/signature-check";
-import { addValidationData, readDss, vriKeys, writeDss } from ".";
+import { requestTimestamp } from "../time-stamps/requestTimestamp";
+import { checkSignatures } from "../verification/signature-check/checkSignatures";
+import { addValidationData } from "./addValidationData";
+import { readDss, vriKeys } from "./readDss";
+import { writeDss } from "./writeDss";
 
 const trust = new TrustStore();
 trust.add(certificateOf("office"));

@@ -1,3 +1,4 @@
+import { sameBytes } from "@quorvel/core/bytes";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -7,11 +8,11 @@ import {
   PDFName,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isRefValue } from "@quorvel/pdf/objects/syntax";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { hex } from "../keys/provider";
-import { appendObjects, pdfDate, reserveNumbers } from "../signing/update";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { hex } from "../keys/provider/providerBytes";
+import { appendObjects, reserveNumbers } from "../signing/update/objectsUpdate";
+import { pdfDate } from "../signing/update/pdfDate";
 import { storedItems, type ValidationLists, vriKeys } from "./readDss";
 
 export interface DssAdditions extends ValidationLists {

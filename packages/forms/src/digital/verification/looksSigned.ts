@@ -1,4 +1,4 @@
-import { holdsAt } from "@quorvel/pdf/objects/syntax";
+import { holdsAt } from "@quorvel/pdf/objects/syntax/byteSearch";
 
 const KEY = "/ByteRange";
 const OPEN_SQUARE = 0x5b;

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
 import { type DerNode, parseDer } from "../asn1/derReader";
 import { w } from "../asn1/derWriter";
-import { CMS, parseSignedData, type SignerInfo } from "../cms";
-import { digest, digestAlgorithm } from "../keys/provider";
+import { CMS } from "../cms/identifiers";
+import { parseSignedData } from "../cms/signedData";
+import type { SignerInfo } from "../cms/signerInfo";
+import { digestAlgorithm } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
 import { authorityFile, certificateOf } from "../test-files/authority";
-import { vriKeys } from "../validation-data";
+import { vriKeys } from "../validation-data/readDss";
 import {
   digestLabel,
   signatureAlgorithmLabel,

@@ -1,11 +1,11 @@
 import { type Algorithm, child, isUniversal, readAlgorithm, readTime, stringBytes, TAG } from "../asn1/derReader";
-import type { ParsedCertificate } from "../certificates/types";
+import type { ParsedCertificate } from "../certificates/certificate";
 import { CMS } from "../cms/identifiers";
-import type { SignerInfo } from "../cms/types";
-import { digest, digestNameOf, equalBytes, RSA_ENCRYPTION, RSASSA_PSS } from "../keys/provider";
+import type { SignerInfo } from "../cms/signerInfo";
+import { digestNameOf, RSA_ENCRYPTION, RSASSA_PSS } from "../keys/provider/algorithms";
+import { digest } from "../keys/provider/digests";
+import { equalBytes } from "../keys/provider/providerBytes";
 import { type DssContents, type ValidationLists, vriKeys } from "../validation-data/readDss";
-
-export { readCrls } from "../revocation/crl";
 
 /**
  * Whether the certificate is the one that the signer named under the signature. Null when the signer named none, or in a way

@@ -1,6 +1,7 @@
-import { type PageView, pageToViewMatrix } from "@quorvel/core/geometry";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PageView } from "@quorvel/core/geometry/geometry";
+import { pageToViewMatrix } from "@quorvel/core/geometry/page";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
 
 interface FieldPage {
   readonly element: HTMLElement;

@@ -1,9 +1,10 @@
-import type { PageView } from "@quorvel/core/geometry";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
-import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { type FormModel, isToggle, NOT_SHOWN } from "../model";
-import { FieldControl, type SignatureNote } from "./controls";
+import type { PageView } from "@quorvel/core/geometry/geometry";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
+import { isToggle } from "../model/formField";
+import { type FormModel, NOT_SHOWN } from "../model/formModel";
+import { FieldControl, type SignatureNote } from "./fieldControls";
 import { FileLooks, place } from "./fileLooks";
 
 export interface FormsLayerOptions {

@@ -1,4 +1,9 @@
-import type { PageWidget, WidgetActions, WidgetOption, WidgetValue } from "@quorvel/viewer/document/widgets";
+import type {
+  PageWidget,
+  WidgetActions,
+  WidgetOption,
+  WidgetValue,
+} from "@quorvel/viewer/document/widgets/widgetRecords";
 import { type FieldFlag, hasFieldFlag } from "../fieldFlags";
 
 export type FieldKind = "text" | "checkbox" | "radio" | "dropdown" | "list" | "button" | "signature";

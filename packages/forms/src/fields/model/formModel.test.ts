@@ -1,6 +1,6 @@
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { expect, test } from "vitest";
-import { FormModel } from ".";
+import { FormModel } from "./formModel";
 
 const POLICY = { submitForm: () => false, launch: () => false };
 

@@ -1,6 +1,6 @@
 import { Emitter } from "@quorvel/core/events/emitter";
-import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { valueFormat } from "./displayFormat";
 import {
   chosenOf,

@@ -1,4 +1,5 @@
-import { moveRect, type Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { moveRect } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
@@ -12,10 +13,10 @@ import {
   PDFRef,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Bytes } from "@quorvel/pdf/objects/syntax";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { type FieldFlag, fieldFlagBits } from "../fieldFlags";
-import type { FieldKind } from "../model";
+import type { FieldKind } from "../model/formField";
 import { arrayNumbers, type FileField, type FileWidget, fileFields, inherited, numberIn } from "./fileFields";
 import { FieldWriter, writtenFile } from "./fillFields";
 

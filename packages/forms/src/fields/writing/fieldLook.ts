@@ -1,19 +1,10 @@
-import type { DrawingItem, PathItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
-import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
+import type { DrawingItem, PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
 import type { MarkupFont, TextAlign } from "@quorvel/annotations/model/markupRecord";
-import {
-  BLACK,
-  type Colour,
-  inflateRect,
-  makeColour,
-  type PageRotation,
-  type Rect,
-  rectCentre,
-  rectCorners,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
+import type { Colour, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectCentre, rectCorners, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
 import { FIELD_LINE_HEIGHT, LEAST_SIZE, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
 

@@ -1,5 +1,8 @@
 import type { TextAlign } from "@quorvel/annotations/model/markupRecord";
-import { BLACK, type Colour, colourFromPdf, rectFromArray, writtenRotation } from "@quorvel/core/geometry";
+import { BLACK, colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { fieldFamilyOf } from "../fieldFonts";
 import type { FieldStyle, ToggleMark } from "./fieldLook";

@@ -1,10 +1,12 @@
-import { appearanceStream } from "@quorvel/annotations/drawing/appearance-stream";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AppearanceFonts, appearanceResources, type FontFileLoader } from "@quorvel/annotations/pdf/appearanceFonts";
+import { appearanceStream } from "@quorvel/annotations/drawing/appearance-stream/appearanceStream";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AppearanceFonts } from "@quorvel/annotations/pdf/appearance-fonts/appearanceFonts";
+import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/appearanceResources";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
-import type { Rect } from "@quorvel/core/geometry";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -16,11 +18,11 @@ import {
   savePdfAsIs,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import { hasFieldFlag } from "../fieldFlags";
-import { type FieldValue, listOf, OFF } from "../model";
+import { type FieldValue, listOf, OFF } from "../model/formField";
 import { type FieldContent, fieldLook } from "./fieldLook";
 import { fieldStyle, toggleMark } from "./fieldStyle";
 import {

@@ -1,4 +1,4 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { looksSigned } from "../../digital/verification/looksSigned";
 
 /** Whether a file has a second description of its form (XFA) that it loses when the form is filled in. */

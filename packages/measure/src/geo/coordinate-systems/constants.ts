@@ -1,4 +1,4 @@
-import type { Ellipsoid, HelmertShift, MapLengthUnit } from "./types";
+import type { Ellipsoid, HelmertShift, MapLengthUnit } from "./coordinateSystem";
 
 export const AIRY_1830: Ellipsoid = { name: "Airy 1830", a: 6377563.396, f: 1 / 299.3249646 };
 export const GRS_1980: Ellipsoid = { name: "GRS 1980", a: 6378137, f: 1 / 298.257222101 };

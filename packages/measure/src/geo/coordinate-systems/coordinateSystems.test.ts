@@ -1,18 +1,11 @@
 import { expect, test } from "vitest";
-import {
-  AIRY_1830,
-  type CoordinateSystem,
-  crsFromEpsg,
-  crsFromGeoSpec,
-  crsFromWkt,
-  fromWgs84LatLon,
-  gridToLatLon,
-  isWgs84Based,
-  OSGB36_TO_WGS84,
-  projectLatLon,
-  toWgs84LatLon,
-  US_SURVEY_FOOT,
-} from ".";
+import { AIRY_1830, OSGB36_TO_WGS84, US_SURVEY_FOOT } from "./constants";
+import type { CoordinateSystem } from "./coordinateSystem";
+import { fromWgs84LatLon, isWgs84Based, toWgs84LatLon } from "./datum";
+import { crsFromEpsg } from "./epsg";
+import { crsFromGeoSpec } from "./geoSpec";
+import { gridToLatLon, projectLatLon } from "./projection";
+import { crsFromWkt } from "./wktSystem";
 
 const angle = (degrees: number, minutes: number, seconds = 0) => degrees + minutes / 60 + seconds / 3600;
 

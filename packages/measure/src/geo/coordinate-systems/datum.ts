@@ -1,8 +1,8 @@
-import { degToRad, radToDeg } from "@quorvel/core/geometry";
+import { degToRad, radToDeg } from "@quorvel/core/geometry/numbers";
 import { OSGB36_TO_WGS84, WGS_84 } from "./constants";
+import type { CoordinateSystem, Ellipsoid, HelmertShift, LatLon } from "./coordinateSystem";
 import { areFinite } from "./numberChecks";
 import { installedShiftGrid } from "./shiftGrid";
-import type { CoordinateSystem, Ellipsoid, HelmertShift, LatLon } from "./types";
 
 const LATITUDE_ROUNDS = 10;
 

@@ -1,5 +1,5 @@
 import { AIRY_1830, GRS_1980, OSGB36_TO_WGS84, US_SURVEY_FOOT, WGS_84 } from "./constants";
-import type { CoordinateSystem, Ellipsoid } from "./types";
+import type { CoordinateSystem, Ellipsoid } from "./coordinateSystem";
 
 /** The parameters stand in the EPSG register under these codes. */
 const SYSTEMS: ReadonlyMap<number, CoordinateSystem> = new Map<number, CoordinateSystem>([

@@ -1,6 +1,6 @@
 import { WGS_84 } from "./constants";
+import type { CoordinateSystem, GeoSpec } from "./coordinateSystem";
 import { crsFromEpsg } from "./epsg";
-import type { CoordinateSystem, GeoSpec } from "./types";
 import { crsFromWkt } from "./wktSystem";
 
 const PLAIN_WGS_84: CoordinateSystem = { kind: "geographic", name: "WGS 84", ellipsoid: WGS_84 };

@@ -1,6 +1,6 @@
-import { degToRad, radToDeg } from "@quorvel/core/geometry";
+import { degToRad, radToDeg } from "@quorvel/core/geometry/numbers";
+import type { EastNorth, LambertConicSystem, LatLon } from "./coordinateSystem";
 import { areFinite, foldLongitude } from "./numberChecks";
-import type { EastNorth, LambertConicSystem, LatLon } from "./types";
 
 // The formulas are those of the IOGP's geomatics guidance note 7, part 2.
 

@@ -1,8 +1,8 @@
-import { degToRad, radToDeg } from "@quorvel/core/geometry";
+import { degToRad, radToDeg } from "@quorvel/core/geometry/numbers";
+import type { CoordinateSystem, EastNorth, LatLon } from "./coordinateSystem";
 import { lambertConicToGrid, lambertConicToLatLon } from "./lambertConic";
 import { areBounded } from "./numberChecks";
 import { transverseMercatorToGrid, transverseMercatorToLatLon } from "./transverseMercator";
-import type { CoordinateSystem, EastNorth, LatLon } from "./types";
 
 const WEB_MERCATOR_RADIUS = 6378137;
 /** The world map of web Mercator is a square that ends here. */

@@ -1,4 +1,4 @@
-import type { LatLon } from "./types";
+import type { LatLon } from "./coordinateSystem";
 
 /** A measured shift between OSGB36 and WGS 84, finer than the Helmert parameters. Null where it has no data. */
 export interface ShiftGrid {

@@ -1,6 +1,6 @@
-import { degToRad, radToDeg } from "@quorvel/core/geometry";
+import { degToRad, radToDeg } from "@quorvel/core/geometry/numbers";
+import type { EastNorth, Ellipsoid, LatLon, TransverseMercatorSystem } from "./coordinateSystem";
 import { areBounded, foldLongitude } from "./numberChecks";
-import type { EastNorth, Ellipsoid, LatLon, TransverseMercatorSystem } from "./types";
 
 /**
  * Krüger's series in the third flattening n, to its sixth power.

@@ -1,5 +1,5 @@
 import { FOOT, METRE, US_SURVEY_FOOT } from "./constants";
-import type { MapLengthUnit } from "./types";
+import type { MapLengthUnit } from "./coordinateSystem";
 import { childNodes, type WktNode, wktName, wktNumber } from "./wktParser";
 
 const MAX_UNIT_NAME = 16;

@@ -1,6 +1,6 @@
 import { WGS_84 } from "./constants";
+import type { Ellipsoid, HelmertShift } from "./coordinateSystem";
 import { areFinite } from "./numberChecks";
-import type { Ellipsoid, HelmertShift } from "./types";
 import { childNodes, firstBelow, nodesBelow, type WktNode, wktName, wktNumber } from "./wktParser";
 
 const MAX_TRANSLATION = 1e4;

@@ -1,8 +1,8 @@
 import { METRE } from "./constants";
+import type { CoordinateSystem, LambertConicSystem } from "./coordinateSystem";
 import { crsFromEpsg } from "./epsg";
 import { areBounded } from "./numberChecks";
 import { projectLatLon } from "./projection";
-import type { CoordinateSystem, LambertConicSystem } from "./types";
 import { linearUnit, projectionParameters } from "./wktParameters";
 import { childNodes, firstBelow, isWktNode, parseWkt, type WktNode, wktName, wktNumber } from "./wktParser";
 import { boundShift, ellipsoidOf, towgs84Shift } from "./wktShift";

@@ -1,4 +1,4 @@
-import type { Matrix, Point } from "@quorvel/core/geometry";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
 
 /** The least-squares map from points to targets; null for fewer than three points or points on one line. */
 export function fitAffine(points: readonly Point[], targets: readonly Point[]): Matrix | null {

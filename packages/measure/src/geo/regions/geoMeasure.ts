@@ -1,4 +1,4 @@
-import type { GeoSpec } from "../coordinate-systems";
+import type { GeoSpec } from "../coordinate-systems/coordinateSystem";
 
 /** One geospatial viewport of a page, with its number lists as the file states them. */
 export interface GeoMeasure {

@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
-import { crsFromEpsg, projectLatLon } from "../coordinate-systems";
-import { formatLatLon, formatLatLonDms, type GeoMeasure, GeoRegion, geodesicArea, geodesicLength, regionAt } from ".";
+import { crsFromEpsg } from "../coordinate-systems/epsg";
+import { projectLatLon } from "../coordinate-systems/projection";
+import { geodesicArea, geodesicLength } from "./geodesic";
+import type { GeoMeasure } from "./geoMeasure";
+import { GeoRegion, regionAt } from "./geoRegion";
+import { formatLatLon, formatLatLonDms } from "./positionText";
 
 const BRITISH = { type: "PROJCS", epsg: 27700, wkt: null };
 const UTM_31 = { type: "PROJCS", epsg: 32631, wkt: null };

@@ -1,31 +1,15 @@
-import {
-  type Point,
-  pointInPolygon,
-  type Rect,
-  rectContainsPoint,
-  rectFromArray,
-  rectHeight,
-  rectWidth,
-  transformPoint,
-} from "@quorvel/core/geometry";
-import {
-  areBounded,
-  type CoordinateSystem,
-  crsFromGeoSpec,
-  type Ellipsoid,
-  foldLongitude,
-  fromWgs84LatLon,
-  gridToLatLon,
-  isWgs84Based,
-  type MapLengthUnit,
-  METRE,
-  OSGB36_TO_WGS84,
-  projectLatLon,
-  toWgs84LatLon,
-  WGS_84,
-} from "../coordinate-systems";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { pointInPolygon } from "@quorvel/core/geometry/polygon";
+import { rectContainsPoint, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { METRE, OSGB36_TO_WGS84, WGS_84 } from "../coordinate-systems/constants";
+import type { CoordinateSystem, Ellipsoid, MapLengthUnit } from "../coordinate-systems/coordinateSystem";
+import { fromWgs84LatLon, isWgs84Based, toWgs84LatLon } from "../coordinate-systems/datum";
+import { crsFromGeoSpec } from "../coordinate-systems/geoSpec";
+import { areBounded, foldLongitude } from "../coordinate-systems/numberChecks";
+import { gridToLatLon, projectLatLon } from "../coordinate-systems/projection";
 import type { GeoMeasure } from "./geoMeasure";
-import { type MapPlacement, type Pair, type PcsmGap, placeOnGround } from "./placement";
+import { type MapPlacement, type Pair, type PcsmGap, placeOnGround } from "./mapPlacement";
 import { hasGrid, isParametric, shiftOf, unitOf } from "./systemTraits";
 
 const MAX_NAME = 120;

@@ -1,5 +1,7 @@
-import { clamp, degToRad } from "@quorvel/core/geometry";
-import { areBounded, type Ellipsoid, foldLongitude, type LatLon, WGS_84 } from "../coordinate-systems";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
+import { WGS_84 } from "../coordinate-systems/constants";
+import type { Ellipsoid, LatLon } from "../coordinate-systems/coordinateSystem";
+import { areBounded, foldLongitude } from "../coordinate-systems/numberChecks";
 
 const MAX_ITERATIONS = 200;
 

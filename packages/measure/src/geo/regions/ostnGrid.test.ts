@@ -1,7 +1,10 @@
 import { readFileSync } from "node:fs";
 import { gunzipSync } from "node:zlib";
 import { afterEach, describe, expect, test } from "vitest";
-import { crsFromEpsg, fromWgs84LatLon, gridToLatLon, OSGB36_TO_WGS84, toWgs84LatLon } from "../coordinate-systems";
+import { OSGB36_TO_WGS84 } from "../coordinate-systems/constants";
+import { fromWgs84LatLon, toWgs84LatLon } from "../coordinate-systems/datum";
+import { crsFromEpsg } from "../coordinate-systems/epsg";
+import { gridToLatLon } from "../coordinate-systems/projection";
 import { readOstnGrid, setOstnGrid } from "./ostnGrid";
 
 afterEach(() => setOstnGrid(null));

@@ -1,4 +1,5 @@
-import { installShiftGrid, type LatLon, type ShiftGrid } from "../coordinate-systems";
+import type { LatLon } from "../coordinate-systems/coordinateSystem";
+import { installShiftGrid, type ShiftGrid } from "../coordinate-systems/shiftGrid";
 
 /**
  * The measured shifts between OSGB36 and WGS 84 over Great Britain, packed into one file (all little-endian):

@@ -1,4 +1,5 @@
-import { type CoordinateSystem, type HelmertShift, type MapLengthUnit, METRE } from "../coordinate-systems";
+import { METRE } from "../coordinate-systems/constants";
+import type { CoordinateSystem, HelmertShift, MapLengthUnit } from "../coordinate-systems/coordinateSystem";
 
 export function isParametric(system: CoordinateSystem): system is Extract<CoordinateSystem, { kind: "tm" | "lcc" }> {
   return system.kind === "tm" || system.kind === "lcc";

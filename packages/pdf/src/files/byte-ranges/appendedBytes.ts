@@ -1,4 +1,4 @@
-import { joinBytes } from "../../security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import { readByteRange } from "./blobs";
 import type { BlobLike } from "./ranges";
 

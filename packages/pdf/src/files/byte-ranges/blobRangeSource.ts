@@ -1,4 +1,4 @@
-import { joinBytes } from "../../security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import { type BlobLike, type BlobSlice, type ByteRange, clampRange, releaseBuffer } from "./ranges";
 import { tailStartxref } from "./startxref";
 

@@ -1,4 +1,5 @@
-import { lastIndexOf, latin1Text } from "../../objects/syntax";
+import { lastIndexOf } from "../../objects/syntax/byteSearch";
+import { latin1Text } from "../../objects/syntax/text";
 
 const STARTXREF_WINDOW = 1024;
 

@@ -1,7 +1,7 @@
-import { PAGE_COPY_LIMITS } from "./limits";
 import type { CopiedObject } from "./objectCopier";
+import { PAGE_COPY_LIMITS } from "./pageCopyLimits";
 import type { BytePart } from "./pageCopySource";
-import { utf8Encoder } from "./values";
+import { utf8Encoder } from "./textStrings";
 
 /** Gathers what is written behind a file, or a new one, in parts, and where each object stands. */
 export class AppendWriter {

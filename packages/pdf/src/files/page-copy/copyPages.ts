@@ -6,7 +6,7 @@ import {
   type PdfRef,
   type PdfValue,
   refValue,
-} from "../../objects/syntax";
+} from "../../objects/syntax/pdfValue";
 import { pointsIntoPages } from "./destinations";
 import { newFieldMerge } from "./fieldMerge";
 import { type CopiedObject, objectText, ValueCopier } from "./objectCopier";

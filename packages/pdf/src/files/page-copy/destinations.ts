@@ -3,12 +3,12 @@ import {
   isNameValue,
   isRefValue,
   isStringValue,
-  latin1Text,
   type PdfDict,
   type PdfValue,
-} from "../../objects/syntax";
+} from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
 import { type PageCopySource, resolveValue } from "./pageCopySource";
-import { isName } from "./values";
+import { isName } from "./textStrings";
 
 const MAX_NAMES = 50_000;
 const MAX_TREE_DEPTH = 8;

@@ -1,4 +1,4 @@
-import type { PdfValue } from "../../objects/syntax";
+import type { PdfValue } from "../../objects/syntax/pdfValue";
 
 /** A copied field with others or widgets below it. */
 export interface FieldGroup {

@@ -6,13 +6,28 @@ import {
   type PdfRef,
   type PdfValue,
   refValue,
-} from "../../objects/syntax";
+} from "../../objects/syntax/pdfValue";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type FieldGroup, type FieldMerge, freeFieldName } from "./fieldMerge";
-import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
-import { PAGE_COPY_LIMITS } from "./limits";
+import { PAGE_COPY_LIMITS } from "./pageCopyLimits";
 import { type PageCopySource, resolveValue, type StreamParts } from "./pageCopySource";
-import { isName, pdfStringText, pdfTextString } from "./values";
+import { isName, pdfStringText, pdfTextString } from "./textStrings";
+
+const NAME_MAPS: ReadonlySet<string> = new Set([
+  "Font",
+  "XObject",
+  "ExtGState",
+  "ColorSpace",
+  "Pattern",
+  "Shading",
+  "Properties",
+  "CharProcs",
+  "Colorants",
+]);
+const APPEARANCES: ReadonlySet<string> = new Set(["N", "R", "D"]);
+
+/** Entries that lead to what isn't copied: the structure tree, thumbnails, article threads. */
+const DROPPED_ENTRIES: ReadonlySet<string> = new Set(["StructParent", "StructParents", "Thumb", "B", "PZ"]);
 
 const MAX_VALUE_DEPTH = 64;
 const MAX_FIELD_DEPTH = 16;
@@ -201,4 +216,22 @@ function isWidget(value: PdfValue | undefined): value is PdfDict {
 
 function without({ entries }: PdfDict, ...keys: string[]): PdfDict {
   return dictValue(new Map([...entries].filter(([key]) => !keys.includes(key))));
+}
+
+/**
+ * What a dictionary's keys are. In a name map they are free names, given by whoever wrote the file; an appearance
+ * dictionary holds such maps, one for each of its entries.
+ */
+type KeyRole = "entries" | "names" | "appearances";
+
+/** The role of the keys of a dictionary that stands under `key` in one whose own keys have the role given. */
+function roleUnder(role: KeyRole, key: string): KeyRole {
+  if (role === "names") return "entries";
+  if (role === "appearances") return APPEARANCES.has(key) ? "names" : "entries";
+  if (key === "AP") return "appearances";
+  return NAME_MAPS.has(key) ? "names" : "entries";
+}
+
+function isDropped(role: KeyRole, key: string): boolean {
+  return role !== "names" && DROPPED_ENTRIES.has(key);
 }

@@ -1,27 +1,18 @@
 import { expect, test } from "vitest";
-import { PdfObjects } from "../../objects/reader";
-import { latin1Text, type PdfValue } from "../../objects/syntax";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { type dictValue, nameValue, type PdfValue, refValue } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
 import { TestFile } from "../../objects/testFiles";
-import { protectWithPasswords } from "../../security/password-protection";
-import { bytesAsBlob } from "../byteRangeSources";
-import { parseLoneValue } from "../pageExtract";
-import {
-  AppendWriter,
-  copiedPageLabels,
-  copyPages,
-  type dictValue,
-  nameValue,
-  openMemorySource,
-  openRangedSource,
-  type PageCopyResult,
-  type PageCopySource,
-  pageTreeLeaves,
-  pdfStringText,
-  pdfTextString,
-  readNamedDests,
-  readPageLabels,
-  refValue,
-} from ".";
+import { protectWithPasswords } from "../../security/password-protection/protectWithPasswords";
+import { bytesAsBlob } from "../byte-ranges/blobs";
+import { parseLoneValue } from "../page-extract/minimalPdf";
+import { AppendWriter } from "./appendWriter";
+import { copyPages, type PageCopyResult } from "./copyPages";
+import { readNamedDests } from "./destinations";
+import { openMemorySource, openRangedSource, type PageCopySource } from "./pageCopySource";
+import { copiedPageLabels, readPageLabels } from "./pageLabels";
+import { pageTreeLeaves } from "./pageTree";
+import { pdfStringText, pdfTextString } from "./textStrings";
 
 const stream = (entries: string, data: string, length: number | string = data.length) =>
   `<< /Length ${length} ${entries} >>\nstream\n${data}\nendstream`;

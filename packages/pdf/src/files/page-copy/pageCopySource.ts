@@ -1,18 +1,14 @@
-import { PdfObjects } from "../../objects/reader";
 import { type IndirectObject, parseIndirectObject } from "../../objects/reader/indirectObject";
-import {
-  isDictValue,
-  isRefValue,
-  lastIndexOf,
-  latin1Text,
-  type PdfDict,
-  type PdfValue,
-  type StreamSpan,
-} from "../../objects/syntax";
-import { type BlobLike, type BlobSlice, blobByteReader, readByteRange } from "../byteRangeSources";
-import { type ObjectSpan, parseLoneValue } from "../pageExtract";
-import { RangedPdfReader, type RangedReaderLimits } from "../ranged-reader";
-import { PAGE_COPY_LIMITS } from "./limits";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { lastIndexOf } from "../../objects/syntax/byteSearch";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue, type StreamSpan } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
+import { blobByteReader, readByteRange } from "../byte-ranges/blobs";
+import type { BlobLike, BlobSlice } from "../byte-ranges/ranges";
+import { type ObjectSpan, parseLoneValue } from "../page-extract/minimalPdf";
+import { RangedPdfReader } from "../ranged-reader/rangedPdfReader";
+import type { RangedReaderLimits } from "../ranged-reader/rangedReaderLimits";
+import { PAGE_COPY_LIMITS } from "./pageCopyLimits";
 
 const MAX_REF_CHAIN = 16;
 /** Where "endstream" is looked for behind a stream's data, and before its object's end when it isn't there. */

@@ -1,5 +1,12 @@
 import { isCount } from "../../objects/reader/crossReferenceRows";
-import { dictValue, isDictValue, isRefValue, nameValue, type PdfDict, type PdfValue } from "../../objects/syntax";
+import {
+  dictValue,
+  isDictValue,
+  isRefValue,
+  nameValue,
+  type PdfDict,
+  type PdfValue,
+} from "../../objects/syntax/pdfValue";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type PageCopySource, resolveValue } from "./pageCopySource";
 

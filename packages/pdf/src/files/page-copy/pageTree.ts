@@ -1,5 +1,5 @@
-import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
-import { PAGE_COPY_LIMITS } from "./limits";
+import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax/pdfValue";
+import { PAGE_COPY_LIMITS } from "./pageCopyLimits";
 import { type PageCopySource, resolveValue } from "./pageCopySource";
 
 const INHERITED_KEYS = ["MediaBox", "CropBox", "Resources", "Rotate"];

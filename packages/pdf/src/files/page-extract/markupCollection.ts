@@ -1,9 +1,9 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 import { ObjectCollector } from "../ranged-reader/collector";
 import type { ObjectLookup } from "../ranged-reader/lookup";
+import type { RangedReaderState } from "../ranged-reader/rangedReaderState";
 import { locate, prefetchReferences } from "../ranged-reader/spans";
-import type { RangedReaderState } from "../ranged-reader/state";
 import type { ObjectSpan } from "./minimalPdf";
 
 /** Thousands of annotations in memory would keep the page from answering. */

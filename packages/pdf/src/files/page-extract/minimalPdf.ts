@@ -1,5 +1,7 @@
 import { parseIndirectObject } from "../../objects/reader/indirectObject";
-import { Lexer, Parser, type PdfValue } from "../../objects/syntax";
+import { Lexer } from "../../objects/syntax/lexer";
+import { Parser } from "../../objects/syntax/parser";
+import type { PdfValue } from "../../objects/syntax/pdfValue";
 import { ByteSink } from "../../security/document-security/byteSink";
 
 /** An object as it was cut from a file. */

@@ -1,8 +1,8 @@
 import { isCount } from "../../objects/reader/crossReferenceRows";
-import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax/pdfValue";
 import type { ObjectLookup } from "../ranged-reader/lookup";
+import type { RangedReaderState } from "../ranged-reader/rangedReaderState";
 import { locate, prefetchReferences, readSpan } from "../ranged-reader/spans";
-import type { RangedReaderState } from "../ranged-reader/state";
 
 const MAX_KIDS = 100_000;
 const READ_AHEAD = 64;

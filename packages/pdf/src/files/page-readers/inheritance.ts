@@ -1,5 +1,5 @@
-import type { PdfObjects } from "../../objects/reader";
-import { isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
+import type { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 
 export interface ObjectRef {
   readonly num: number;

@@ -1,6 +1,8 @@
-import { type PageRotation, type Rect, rectFromArray, rectIntersection, writtenRotation } from "@quorvel/core/geometry";
-import type { PdfObjects } from "../../objects/reader";
-import { isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { rectFromArray, rectIntersection } from "@quorvel/core/geometry/rect";
+import type { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax/pdfValue";
 import { nearestValue, type ObjectRef, withAncestors } from "./inheritance";
 
 /** A page's boxes; the media and the crop box may be inherited. */

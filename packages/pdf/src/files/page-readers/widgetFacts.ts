@@ -1,7 +1,7 @@
-import type { PdfObjects } from "../../objects/reader";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
-import { type ActionRecord, actionChain } from "./actions";
+import type { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 import { nearestValue, type ObjectRef, withAncestors } from "./inheritance";
+import { type ActionRecord, actionChain } from "./pdfActions";
 
 /** What the renderer doesn't tell of a form field's widget. */
 export interface FieldFacts {

@@ -1,9 +1,9 @@
-import { isDictValue, isRefValue, type PdfValue } from "../../objects/syntax";
+import { isDictValue, isRefValue, type PdfValue } from "../../objects/syntax/pdfValue";
+import { partsOf } from "../page-extract/collectReferences";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
-import { partsOf } from "../page-extract/references";
+import type { RangedReaderState } from "./rangedReaderState";
 import { parseSpan } from "./smallFile";
 import { isWithheld, prefetch, readSpan } from "./spans";
-import type { RangedReaderState } from "./state";
 
 const MAX_LIST_ELEMENTS = 4096;
 /** References read together when one of them is needed. */

@@ -1,17 +1,12 @@
-import { PdfObjects } from "../../objects/reader";
+import { joinBytes } from "@quorvel/core/bytes";
 import { isCount, visitRows } from "../../objects/reader/crossReferenceRows";
-import {
-  indexOf,
-  isDictValue,
-  Lexer,
-  latin1Text,
-  MAX_OBJECT_NUMBER,
-  type PdfDict,
-  type PdfValue,
-} from "../../objects/syntax";
-import { joinBytes } from "../../security/standard-handler/bytes";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { indexOf } from "../../objects/syntax/byteSearch";
+import { Lexer } from "../../objects/syntax/lexer";
+import { isDictValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
 import { parseLoneValue, writeMinimalPdf } from "../page-extract/minimalPdf";
-import { type RangedEntry, type RangedReaderState, readRange } from "./state";
+import { type RangedEntry, type RangedReaderState, readRange } from "./rangedReaderState";
 
 const FIRST_READ_BYTES = 65_536;
 /** What stands behind a stream's data, with room for its line ends. */

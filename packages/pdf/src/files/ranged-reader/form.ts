@@ -1,15 +1,15 @@
 import {
-  decodeTextString,
   isDictValue,
   isNameValue,
   isRefValue,
   isStringValue,
   type PdfDict,
   type PdfValue,
-} from "../../objects/syntax";
+} from "../../objects/syntax/pdfValue";
+import { decodeTextString } from "../../objects/syntax/text";
 import { ObjectLookup } from "./lookup";
+import type { RangedReaderState } from "./rangedReaderState";
 import { prefetchReferences } from "./spans";
-import type { RangedReaderState } from "./state";
 
 const MAX_CALCULATED_FIELDS = 1024;
 const MAX_PARENTS = 16;

@@ -1,7 +1,7 @@
-import { isRefValue, type PdfValue } from "../../objects/syntax";
+import { isRefValue, type PdfValue } from "../../objects/syntax/pdfValue";
+import type { RangedReaderState } from "./rangedReaderState";
 import { parseSpan } from "./smallFile";
 import { readSpan } from "./spans";
-import type { RangedReaderState } from "./state";
 
 const MAX_REF_CHAIN = 16;
 

@@ -1,9 +1,13 @@
-import type { ByteRangeReader } from "../byteRangeSources";
-import { tailStartxref } from "../byteRangeSources";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isDictValue, isRefValue } from "../../objects/syntax/pdfValue";
+import { pdfValueText } from "../../security/document-security/pdfValueText";
+import type { ByteRangeReader } from "../byte-ranges/ranges";
+import { tailStartxref } from "../byte-ranges/startxref";
+import { type ObjectSpan, writeMinimalPdf } from "../page-extract/minimalPdf";
 import { fetchCrossReferences } from "./crossReferences";
-import { RANGED_READER_LIMITS, type RangedReaderLimits } from "./limits";
-import { fetchSecurity } from "./security";
-import { newRangedState, type RangedReaderState, readRange } from "./state";
+import { RANGED_READER_LIMITS, type RangedReaderLimits } from "./rangedReaderLimits";
+import { newRangedState, type RangedReaderState, readRange, type SmallFileSecurity } from "./rangedReaderState";
+import { readSpan } from "./spans";
 
 /** No file is shorter. */
 const MIN_FILE_BYTES = 17;
@@ -34,4 +38,23 @@ export async function openRangedState(
   } catch {
     return null; // the source failed, and the caller reads the file in another way
   }
+}
+
+/** Null when the password doesn't open the file, or its security can't be read. */
+async function fetchSecurity(state: RangedReaderState, password: string): Promise<SmallFileSecurity | null> {
+  const encrypt = state.trailer?.entries.get("Encrypt");
+  const id = state.trailer?.entries.get("ID");
+  const objects = new Map<number, ObjectSpan>();
+  if (isRefValue(encrypt)) {
+    const span = await readSpan(state, encrypt.num, state.limits.maxObjectBytes);
+    if (!span) return null;
+    objects.set(encrypt.num, span);
+  } else if (!isDictValue(encrypt)) {
+    return null;
+  }
+  const trailer = `/Encrypt ${pdfValueText(encrypt)}${id === undefined ? "" : ` /ID ${pdfValueText(id)}`}`;
+  const size = isRefValue(encrypt) ? encrypt.num + 1 : 1;
+  const file = PdfObjects.open(writeMinimalPdf(objects, `/Size ${size} ${trailer}`), { password });
+  const handler = file.security()?.handler;
+  return handler ? { objects, trailer, handler } : null;
 }

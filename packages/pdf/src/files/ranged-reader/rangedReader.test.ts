@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
-import { latin1Text } from "../../objects/syntax";
+import { latin1Text } from "../../objects/syntax/text";
 import { TestFile } from "../../objects/testFiles";
-import { protectWithPasswords } from "../../security/password-protection";
-import { blobByteReader, bytesAsBlob } from "../byteRangeSources";
-import { RangedPdfReader, type RangedReaderLimits } from ".";
+import { protectWithPasswords } from "../../security/password-protection/protectWithPasswords";
+import { blobByteReader, bytesAsBlob } from "../byte-ranges/blobs";
+import { RangedPdfReader } from "./rangedPdfReader";
+import type { RangedReaderLimits } from "./rangedReaderLimits";
 
 const MiB = 1_048_576;
 const ref = (num: number) => ({ kind: "ref", num, gen: 0 }) as const;

@@ -1,8 +1,8 @@
-import { PdfObjects } from "../../objects/reader";
 import { decryptValue } from "../../objects/reader/decryptValue";
-import type { PdfRef, PdfValue } from "../../objects/syntax";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import type { PdfRef, PdfValue } from "../../objects/syntax/pdfValue";
 import { type ObjectSpan, spanValue, writeMinimalPdf } from "../page-extract/minimalPdf";
-import type { RangedReaderState } from "./state";
+import type { RangedReaderState } from "./rangedReaderState";
 
 export interface SmallFileTrailer {
   /** The least Size to state. */

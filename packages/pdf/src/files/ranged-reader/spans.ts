@@ -1,7 +1,10 @@
-import { firstAbove, isRefValue, Lexer, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { firstAbove } from "../../objects/syntax/byteSearch";
+import { Lexer } from "../../objects/syntax/lexer";
+import { isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
+import { type RangedReaderState, readRange } from "./rangedReaderState";
 import { openSmallFile } from "./smallFile";
-import { type RangedReaderState, readRange } from "./state";
 
 /** What one prefetch looks at. */
 const PREFETCH_OBJECTS = 512;

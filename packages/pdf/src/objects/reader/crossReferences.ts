@@ -1,7 +1,10 @@
-import { isDictValue, Lexer, lastIndexOf, MAX_OBJECT_NUMBER, Parser, type PdfDict } from "../syntax";
+import { lastIndexOf } from "../syntax/byteSearch";
+import { Lexer } from "../syntax/lexer";
+import { Parser } from "../syntax/parser";
+import { isDictValue, MAX_OBJECT_NUMBER, type PdfDict } from "../syntax/pdfValue";
 import { isCount, visitRows } from "./crossReferenceRows";
 import { arrayOf, decodeOwnStream, numberOf, parseAt } from "./lookup";
-import type { ReaderState, XrefEntry } from "./state";
+import type { ReaderState, XrefEntry } from "./readerState";
 
 export const MAX_XREF_SECTIONS = 256;
 

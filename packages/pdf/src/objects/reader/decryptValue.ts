@@ -1,5 +1,5 @@
-import type { StandardDecryptor } from "../../security/standard-handler";
-import { isDictValue, isNameValue, isStringValue, type PdfDict, type PdfValue } from "../syntax";
+import type { StandardDecryptor } from "../../security/standard-handler/standardDecryptor";
+import { isDictValue, isNameValue, isStringValue, type PdfDict, type PdfValue } from "../syntax/pdfValue";
 
 const MAX_DEPTH = 64;
 

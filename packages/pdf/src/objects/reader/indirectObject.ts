@@ -1,4 +1,8 @@
-import { holdsAt, indexOf, isDictValue, isWhitespace, Lexer, Parser, type PdfValue, type WorkBudget } from "../syntax";
+import { holdsAt, indexOf } from "../syntax/byteSearch";
+import { Lexer } from "../syntax/lexer";
+import { Parser } from "../syntax/parser";
+import { isWhitespace } from "../syntax/pdfCharacters";
+import { isDictValue, type PdfValue, type WorkBudget } from "../syntax/pdfValue";
 
 /** An object as it stands in the file, strings and streams as stored. */
 export interface IndirectObject {

@@ -1,19 +1,19 @@
-import { decodeFlateStream } from "../stream-decoding";
+import { decodeFlateStream } from "../stream-decoding/decode";
+import { Lexer } from "../syntax/lexer";
+import { Parser } from "../syntax/parser";
 import {
   isDictValue,
   isNameValue,
   isRefValue,
   isStringValue,
-  Lexer,
   MAX_OBJECT_NUMBER,
-  Parser,
   type PdfDict,
   type PdfValue,
-} from "../syntax";
+} from "../syntax/pdfValue";
 import { decryptValue } from "./decryptValue";
 import { type IndirectObject, parseIndirectObject } from "./indirectObject";
-import { type ScannedHeaders, scanHeaders } from "./scan";
-import { isReadable, MAX_DECODED_TOTAL, type ObjectStreamIndex, type ReaderState, type XrefEntry } from "./state";
+import { isReadable, MAX_DECODED_TOTAL, type ObjectStreamIndex, type ReaderState, type XrefEntry } from "./readerState";
+import { type ScannedHeaders, scanHeaders } from "./scanHeaders";
 
 const MAX_REF_CHAIN = 16;
 const MAX_OBJECTS_PER_STREAM = 1_000_000;

@@ -1,12 +1,13 @@
 import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { protectWithPasswords } from "../../security/password-protection";
-import { StandardDecryptor } from "../../security/standard-handler";
-import { isDictValue, latin1Text } from "../syntax";
-import { latin1Bytes, TestFile } from "../testFiles";
-import { PdfObjects } from ".";
+import { protectWithPasswords } from "../../security/password-protection/protectWithPasswords";
+import { StandardDecryptor } from "../../security/standard-handler/standardDecryptor";
+import { isDictValue } from "../syntax/pdfValue";
+import { latin1Bytes, latin1Text } from "../syntax/text";
+import { TestFile } from "../testFiles";
 import { decodeRequestedStream, dictOf, getObject } from "./lookup";
-import { newReaderState } from "./state";
+import { PdfObjects } from "./pdfObjects";
+import { newReaderState } from "./readerState";
 
 const CATALOG = "<< /Type /Catalog /Pages 2 0 R >>";
 const PAGES = "<< /Type /Pages /Kids [3 0 R] /Count 1 >>";

@@ -1,5 +1,5 @@
-import type { StandardDecryptor } from "../../security/standard-handler";
-import { isDictValue, isNameValue, type PdfDict, type PdfValue } from "../syntax";
+import type { StandardDecryptor } from "../../security/standard-handler/standardDecryptor";
+import { isDictValue, isNameValue, type PdfDict, type PdfValue } from "../syntax/pdfValue";
 import { InflateError, inflate, inflateBroken, MAX_DECODED_BYTES } from "./inflate";
 import { undoPredictor } from "./predictor";
 

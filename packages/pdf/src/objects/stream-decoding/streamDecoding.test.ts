@@ -1,9 +1,11 @@
 import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { PdfObjects } from "../reader";
-import { dictValue, nameValue } from "../syntax";
+import { PdfObjects } from "../reader/pdfObjects";
+import { dictValue, nameValue } from "../syntax/pdfValue";
 import { TestFile } from "../testFiles";
-import { decodeFlateStream, inflate, inflateBroken, undoPredictor } from ".";
+import { decodeFlateStream } from "./decode";
+import { inflate, inflateBroken } from "./inflate";
+import { undoPredictor } from "./predictor";
 
 const TEXT = Buffer.from(Array.from({ length: 3000 }, (_, i) => `${i % 7} ${(i * i) % 251} l\n`).join(""));
 

@@ -1,6 +1,6 @@
-import { hexValue, isDigit, isRegular, isWhitespace } from "./characters";
+import { hexValue, isDigit, isRegular, isWhitespace } from "./pdfCharacters";
+import type { PdfName, PdfString, PdfValue, WorkBudget } from "./pdfValue";
 import { latin1Text, utf8OrLatin1 } from "./text";
-import type { PdfName, PdfString, PdfValue, WorkBudget } from "./values";
 
 export type Token =
   | { readonly kind: "value"; readonly v: PdfValue }

@@ -1,5 +1,5 @@
 import type { Lexer, Token } from "./lexer";
-import { isNameValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfName, type PdfValue } from "./values";
+import { isNameValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfName, type PdfValue } from "./pdfValue";
 
 const MAX_DEPTH = 64;
 export const MAX_MEMBERS = 65_536;

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
-import { latin1Bytes } from "../testFiles";
-import { decodeTextString, Lexer, lastIndexOf, latin1Text, Parser, type PdfValue, type WorkBudget } from ".";
+import { lastIndexOf } from "./byteSearch";
+import { Lexer } from "./lexer";
+import { Parser } from "./parser";
+import type { PdfValue, WorkBudget } from "./pdfValue";
+import { decodeTextString, latin1Bytes, latin1Text } from "./text";
 
 function parse(text: string): { readonly value: unknown; readonly lossy: boolean } {
   const work: WorkBudget = { left: 1_000_000, lossy: false };

@@ -1,16 +1,8 @@
 import { createCipheriv, createDecipheriv, createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import {
-  aesCbcDecrypt,
-  aesCbcEncrypt,
-  aesDecryptBlock,
-  aesEncryptBlock,
-  md5,
-  rc4,
-  sha256,
-  sha384,
-  sha512,
-} from "./index";
+import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock, aesEncryptBlock } from "./aes";
+import { md5, sha256, sha384, sha512 } from "./hashes";
+import { rc4 } from "./rc4";
 
 /** Bytes that differ from place to place and from seed to seed. */
 function sample(length: number, seed = 1): Uint8Array {

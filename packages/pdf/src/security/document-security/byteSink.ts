@@ -1,4 +1,4 @@
-import { joinBytes } from "../standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 
 const FLUSH_CHARACTERS = 65_536;
 

@@ -1,5 +1,5 @@
-import type { PdfObjects } from "../../objects/reader";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
+import type { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 import type { TrailerEntry } from "./crossReferenceSection";
 import type { CopyItem } from "./fileWriter";
 

@@ -1,4 +1,4 @@
-import type { PdfValue } from "../../objects/syntax";
+import type { PdfValue } from "../../objects/syntax/pdfValue";
 import type { ByteSink } from "./byteSink";
 import { pdfValueText } from "./pdfValueText";
 

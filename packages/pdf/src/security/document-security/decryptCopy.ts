@@ -1,9 +1,10 @@
-import { PdfObjects, type SecurityParts } from "../../objects/reader";
-import { latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { PdfObjects, type SecurityParts } from "../../objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
 import { CopyError, collectItems, copyableTrailer, lastNumberOfSize, trailerEntries } from "./copyItems";
 import { DocumentSecurity } from "./documentSecurity";
 import { rewriteWhole } from "./fileWriter";
-import { inlineReferences, referencedNumbers } from "./values";
+import { inlineReferences, referencedNumbers } from "./walkValues";
 
 export type DecryptedCopy =
   | { readonly status: "unlocked"; readonly bytes: Uint8Array; readonly lock: DocumentSecurity }

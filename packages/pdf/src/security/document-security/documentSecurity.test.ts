@@ -1,20 +1,17 @@
 import { deflateSync } from "node:zlib";
 import { describe, expect, test } from "vitest";
-import { PdfObjects } from "../../objects/reader";
-import { Lexer, Parser, type PdfDict, type PdfValue } from "../../objects/syntax";
-import { StandardDecryptor } from "../standard-handler";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { Lexer } from "../../objects/syntax/lexer";
+import { Parser } from "../../objects/syntax/parser";
+import type { PdfDict, PdfValue } from "../../objects/syntax/pdfValue";
+import { StandardDecryptor } from "../standard-handler/standardDecryptor";
 import { PROTECTED_SAMPLES, type ProtectedSample } from "../standard-handler/testSamples";
 import { contentOf, plainFile, SITE_PLAN } from "../testFiles";
-import {
-  DocumentSecurity,
-  decryptWithHandler,
-  decryptWithKey,
-  decryptWithPassword,
-  encryptCopy,
-  encryptedUpdate,
-  type Permission,
-  pdfValueText,
-} from "./index";
+import { DocumentSecurity, type Permission } from "./documentSecurity";
+import { encryptCopy } from "./encryptCopy";
+import { encryptedUpdate } from "./encryptedUpdate";
+import { pdfValueText } from "./pdfValueText";
+import { decryptWithHandler, decryptWithKey, decryptWithPassword } from "./unlocking";
 
 const latin1 = (bytes: Uint8Array) => Buffer.from(bytes).toString("latin1");
 const parse = (text: string) => new Parser(new Lexer(Buffer.from(text, "latin1"), 0)).value()!;

@@ -1,7 +1,7 @@
-import type { PdfDict, PdfValue } from "../../objects/syntax";
-import { type DecryptorParts, StandardDecryptor } from "../standard-handler";
+import type { PdfDict, PdfValue } from "../../objects/syntax/pdfValue";
 import { drawBytes, type RandomSource } from "../standard-handler/randomSource";
-import { mapStrings } from "./values";
+import { type DecryptorParts, StandardDecryptor } from "../standard-handler/standardDecryptor";
+import { mapStrings } from "./walkValues";
 
 /** Every object number that a lock gives out lies below it. */
 const OBJECT_NUMBER_END = 8_388_607;

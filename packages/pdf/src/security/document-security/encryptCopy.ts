@@ -1,11 +1,11 @@
-import { PdfObjects } from "../../objects/reader";
-import { isDictValue, isNameValue, isRefValue, type PdfValue } from "../../objects/syntax";
-import type { RandomSource } from "../standard-handler";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isDictValue, isNameValue, isRefValue, type PdfValue } from "../../objects/syntax/pdfValue";
+import type { RandomSource } from "../standard-handler/randomSource";
 import { secureRandom } from "../standard-handler/randomSource";
 import { CopyError, collectItems, copyableTrailer, trailerEntries } from "./copyItems";
 import type { DocumentSecurity } from "./documentSecurity";
 import { type CopyItem, rewriteWhole } from "./fileWriter";
-import { mapStrings, renumberReferences } from "./values";
+import { mapStrings, renumberReferences } from "./walkValues";
 
 export function openPlain(bytes: Uint8Array): PdfObjects {
   const reader = PdfObjects.open(bytes);

@@ -1,14 +1,15 @@
+import { sameBytes } from "@quorvel/core/bytes";
 import { tailStartxref } from "../../files/byte-ranges/startxref";
-import { PdfObjects } from "../../objects/reader";
-import { isDictValue, isRefValue, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
-import type { RandomSource } from "../standard-handler";
-import { sameBytes } from "../standard-handler/bytes";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import { latin1Text } from "../../objects/syntax/text";
+import type { RandomSource } from "../standard-handler/randomSource";
 import { secureRandom } from "../standard-handler/randomSource";
 import { collectItems, copyableTrailer, lastNumberOfSize, trailerEntries } from "./copyItems";
 import type { DocumentSecurity } from "./documentSecurity";
 import { encryptItem, openPlain } from "./encryptCopy";
 import { appendUpdateSection, type CopyItem } from "./fileWriter";
-import { holdsString, reachableItems, referencedNumbers, renumberReferences, saysTheSame } from "./values";
+import { holdsString, reachableItems, referencedNumbers, renumberReferences, saysTheSame } from "./walkValues";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;

@@ -1,4 +1,4 @@
-import type { PdfDict, PdfValue } from "../../objects/syntax";
+import type { PdfDict, PdfValue } from "../../objects/syntax/pdfValue";
 import { ByteSink } from "./byteSink";
 import {
   highestWritten,

@@ -1,4 +1,4 @@
-import type { PdfDict, PdfValue } from "../../objects/syntax";
+import type { PdfDict, PdfValue } from "../../objects/syntax/pdfValue";
 
 const HEX_PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).toUpperCase().padStart(2, "0"));
 

@@ -1,7 +1,7 @@
-import type { PdfObjects } from "../../objects/reader";
-import { type InflateCompletion, InflateError, inflate } from "../../objects/stream-decoding";
-import { isDictValue, isStringValue, type PdfDict, type PdfValue } from "../../objects/syntax";
-import { sameBytes } from "../standard-handler/bytes";
+import { sameBytes } from "@quorvel/core/bytes";
+import type { PdfObjects } from "../../objects/reader/pdfObjects";
+import { type InflateCompletion, InflateError, inflate } from "../../objects/stream-decoding/inflate";
+import { isDictValue, isStringValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 
 const MAX_EXAMINED_STREAMS = 16;
 const MAX_FILTERS = 32;

@@ -1,5 +1,5 @@
-import { PdfObjects } from "../../objects/reader";
-import type { StandardDecryptor } from "../standard-handler";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import type { StandardDecryptor } from "../standard-handler/standardDecryptor";
 import { type DecryptedCopy, decryptCopy, standAlone } from "./decryptCopy";
 import type { DocumentSecurity } from "./documentSecurity";
 import { rc4KeyLooksWrong, sameSecurity } from "./securityChecks";

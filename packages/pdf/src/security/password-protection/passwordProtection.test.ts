@@ -1,7 +1,9 @@
 import { describe, expect, test } from "vitest";
-import { decryptWithPassword } from "../document-security";
+import { decryptWithPassword } from "../document-security/unlocking";
 import { contentOf, plainFile, SITE_PLAN } from "../testFiles";
-import { checkPassword, DEFAULT_PERMISSIONS, PasswordRuleError, permissionBits, protectWithPasswords } from "./index";
+import { checkPassword, PasswordRuleError } from "./passwordRules";
+import { DEFAULT_PERMISSIONS, permissionBits } from "./permissions";
+import { protectWithPasswords } from "./protectWithPasswords";
 
 const PLAIN = plainFile(SITE_PLAN);
 const NO_PRINTING = { ...DEFAULT_PERMISSIONS, print: "none" } as const;

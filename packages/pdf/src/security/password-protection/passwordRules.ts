@@ -1,6 +1,5 @@
-import { passwordForms } from "../standard-handler";
-import { sameBytes } from "../standard-handler/bytes";
-import { MAX_PASSWORD_BYTES_R6, preparePassword } from "../standard-handler/passwordForms";
+import { sameBytes } from "@quorvel/core/bytes";
+import { MAX_PASSWORD_BYTES_R6, passwordForms, preparePassword } from "../standard-handler/passwordForms";
 import { PROHIBITED, RIGHT_TO_LEFT, UNASSIGNED } from "./codePoints.generated";
 
 /** A password or a choice that the rules refuse; the message is meant for the user. */

@@ -1,10 +1,11 @@
+import { sameBytes } from "@quorvel/core/bytes";
 import { hexText } from "@quorvel/core/hexText";
-import { PdfObjects } from "../../objects/reader";
-import { dictOf, isStringValue, nameValue, type PdfDict, type PdfString } from "../../objects/syntax";
-import { DocumentSecurity, encryptCopy } from "../document-security";
-import { type RandomSource, StandardDecryptor } from "../standard-handler";
-import { sameBytes } from "../standard-handler/bytes";
-import { drawBytes, secureRandom } from "../standard-handler/randomSource";
+import { PdfObjects } from "../../objects/reader/pdfObjects";
+import { dictOf, isStringValue, nameValue, type PdfDict, type PdfString } from "../../objects/syntax/pdfValue";
+import { DocumentSecurity } from "../document-security/documentSecurity";
+import { encryptCopy } from "../document-security/encryptCopy";
+import { drawBytes, type RandomSource, secureRandom } from "../standard-handler/randomSource";
+import { StandardDecryptor } from "../standard-handler/standardDecryptor";
 import { checkPassword, PasswordRuleError } from "./passwordRules";
 import { DEFAULT_PERMISSIONS, type FilePermissions, permissionBits, restrictsPermissions } from "./permissions";
 import { makeR6Values, type Revision6Values } from "./revision6Values";

@@ -1,7 +1,7 @@
-import { aesCbcEncrypt, aesEncryptBlock } from "../ciphers";
-import { hash2B, type RandomSource } from "../standard-handler";
-import { joinBytes } from "../standard-handler/bytes";
-import { drawBytes } from "../standard-handler/randomSource";
+import { joinBytes } from "@quorvel/core/bytes";
+import { aesCbcEncrypt, aesEncryptBlock } from "../ciphers/aes";
+import { drawBytes, type RandomSource } from "../standard-handler/randomSource";
+import { hash2B } from "../standard-handler/revision6";
 
 /** The entries of a new Encrypt dictionary of revision 6, and the file key that they hold. */
 export interface Revision6Values {

@@ -1,6 +1,7 @@
+import { firstBytesEqual, joinBytes } from "@quorvel/core/bytes";
 import type { EncryptionParameters } from "../../objects/reader/encryptionParameters";
-import { md5, rc4 } from "../ciphers";
-import { firstBytesEqual, joinBytes } from "./bytes";
+import { md5 } from "../ciphers/hashes";
+import { rc4 } from "../ciphers/rc4";
 import type { UnlockedKey } from "./cryptMethod";
 import { passwordForms } from "./passwordForms";
 

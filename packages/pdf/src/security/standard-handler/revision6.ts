@@ -1,6 +1,7 @@
+import { firstBytesEqual, joinBytes } from "@quorvel/core/bytes";
 import type { EncryptionParameters } from "../../objects/reader/encryptionParameters";
-import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock, sha256, sha384, sha512 } from "../ciphers";
-import { firstBytesEqual, joinBytes } from "./bytes";
+import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock } from "../ciphers/aes";
+import { sha256, sha384, sha512 } from "../ciphers/hashes";
 import type { UnlockedKey } from "./cryptMethod";
 import { passwordForms } from "./passwordForms";
 

@@ -1,6 +1,8 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import type { EncryptionParameters } from "../../objects/reader/encryptionParameters";
-import { aesCbcDecrypt, aesCbcEncrypt, md5, rc4 } from "../ciphers";
-import { joinBytes } from "./bytes";
+import { aesCbcDecrypt, aesCbcEncrypt } from "../ciphers/aes";
+import { md5 } from "../ciphers/hashes";
+import { rc4 } from "../ciphers/rc4";
 import type { CryptMethod, UnlockedKey } from "./cryptMethod";
 import { drawBytes, type RandomSource, secureRandom } from "./randomSource";
 import { unlockRevision4 } from "./revision4";

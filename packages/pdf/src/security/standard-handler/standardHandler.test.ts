@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv } from "node:crypto";
 import { describe, expect, test } from "vitest";
 import { makeR6Values } from "../password-protection/revision6Values";
-import { passwordForms, StandardDecryptor } from "./index";
+import { passwordForms } from "./passwordForms";
+import { StandardDecryptor } from "./standardDecryptor";
 import { PROTECTED_SAMPLES } from "./testSamples";
 
 const ascii = (text: string) => new TextEncoder().encode(text);

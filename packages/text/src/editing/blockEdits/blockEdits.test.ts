@@ -1,11 +1,13 @@
 import { contentOf, shownOn, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
-import { loadPdf } from "@quorvel/editing/pages/frame";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { blocksOn, testLines, testText } from "../testTexts";
-import type { BlockEdit } from "../text-blocks";
-import { addTextToPage, newTextPlace } from "../textWriter";
-import { deleteTextBlock, editTextBlock, moveTextBlock, textEditRefusal } from "./index";
+import type { BlockEdit } from "../text-blocks/textBlock";
+import { newTextPlace } from "../textWriter/layoutText";
+import { addTextToPage } from "../textWriter/textWriter";
+import { deleteTextBlock, editTextBlock, moveTextBlock } from "./blockEdits";
+import { textEditRefusal } from "./refusal";
 
 const OTHER = testText(10, 20, "other");
 

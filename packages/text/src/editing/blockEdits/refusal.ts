@@ -1,13 +1,14 @@
-import { degToRad } from "@quorvel/core/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { hasRightToLeftChars } from "../right-to-left";
+import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { canEditRtlLine, layoutRightToLeft, unsupportedMark } from "../right-to-left/rtlLayout";
 import { type BlockEdit, blockWrapWidth, isVerticalBlock, type TextBlock } from "../text-blocks/textBlock";
-import { chooseFace, missingFaceNote, standardCanShow } from "../textFaces";
 import { onOneLine } from "../textFaces/characterSets";
+import { chooseFace, standardCanShow } from "../textFaces/chooseFace";
+import { missingFaceNote } from "../textFaces/writableText";
 import { setVerticalText } from "../vertical-text/addVerticalText";
-import { VERTICAL_TEXT_REFUSAL } from "../vertical-text/characters";
+import { VERTICAL_TEXT_REFUSAL } from "../vertical-text/verticalCharacters";
 
 const LEFT = "It was left as it was.";
 const FOREIGN_VERTICAL = `Vertical text cannot be edited here yet. ${LEFT}`;

@@ -1,8 +1,8 @@
 /** Showing Arabic text whose marks stand over and under their letters. */
 
-import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
-import { BASE_ANCHORS, MARK_ANCHORS } from "@quorvel/fonts/arabic/tables";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
+import { BASE_ANCHORS, MARK_ANCHORS } from "@quorvel/fonts/arabic/tables/anchors.generated";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { packedBaseAnchor } from "@quorvel/fonts/embedding/markPlacement";
 import { hasArabicMarks } from "../textFaces/characterSets";
 

@@ -1,6 +1,6 @@
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
 import { standardFaceResource } from "@quorvel/editing/content/fonts/standardFaces";
-import { formatPdfName, formatPdfNumber } from "@quorvel/editing/content/stream/operations";
+import { formatPdfName, formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/streamData";
 import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { hasArabicMarks } from "../textFaces/characterSets";

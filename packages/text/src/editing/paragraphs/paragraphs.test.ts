@@ -1,5 +1,5 @@
-import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { readTrueType } from "@quorvel/fonts/programs/truetype";
+import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
 import { expect, test } from "vitest";
 import { markedShow } from "./markedShow";

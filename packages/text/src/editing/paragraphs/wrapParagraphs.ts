@@ -1,4 +1,4 @@
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { type ListItem, parseListItem } from "../lists";
 
 export interface ParagraphLayout {

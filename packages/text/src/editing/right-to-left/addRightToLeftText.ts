@@ -1,15 +1,17 @@
-import { type Point, rectUnionAll } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { defaultTextStyle, hasScriptFace, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { hasScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { chooseFace, standardCanShow } from "../textFaces";
 import { hasArabicLetters, hasArabicMarks, hasHebrew, onOneLine } from "../textFaces/characterSets";
-import type { WrittenText } from "../textWriter";
+import { chooseFace, standardCanShow } from "../textFaces/chooseFace";
 import { laidOutBounds, type NewText, textMatrix, textSize, uprightAngle } from "../textWriter/layoutText";
+import type { WrittenText } from "../textWriter/textWriter";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { type TextToWrite, writeTexts } from "../textWriter/writeTexts";
-import { firstStrongDirection, hasRightToLeftChars } from "./direction";
+import { firstStrongDirection, hasRightToLeftChars } from "./editDirection";
 import { shapedText } from "./logicalText";
 import { layoutRightToLeft, type RtlLayout } from "./rtlLayout";
 

@@ -1,7 +1,7 @@
-import { shapeArabic } from "@quorvel/fonts/arabic/shaping";
+import { shapeArabic } from "@quorvel/fonts/arabic/shaping/shapeArabic";
 import type { TextBlock } from "../text-blocks/textBlock";
 import { hasArabicLetters } from "../textFaces/characterSets";
-import { blockDirection, type Direction, hasRightToLeftChars } from "./direction";
+import { blockDirection, type Direction, hasRightToLeftChars } from "./editDirection";
 import { MAX_LINE_LENGTH, reorderLine, reversibleReorder } from "./visualLine";
 
 const MAX_RUNS = 2000;

@@ -1,17 +1,12 @@
 import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
-import { editTextBlock, textEditRefusal } from "../blockEdits";
+import { editTextBlock } from "../blockEdits/blockEdits";
+import { textEditRefusal } from "../blockEdits/refusal";
 import { blocksOn, setTestHebrewFace } from "../testTexts";
-import {
-  addRightToLeftText,
-  backspaceArabicMark,
-  caretPastArabicMarks,
-  deleteArabicMark,
-  editTextDirection,
-  firstStrongDirection,
-  logicalBlockText,
-  rtlFaceNeeded,
-} from "./index";
+import { addRightToLeftText, rtlFaceNeeded } from "./addRightToLeftText";
+import { backspaceArabicMark, caretPastArabicMarks, deleteArabicMark } from "./caretMarks";
+import { editTextDirection, firstStrongDirection } from "./editDirection";
+import { logicalBlockText } from "./logicalText";
 import { reversibleReorder, visualPieces } from "./visualLine";
 
 test.each([

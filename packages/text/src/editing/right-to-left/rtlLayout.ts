@@ -1,11 +1,13 @@
-import { defaultTextStyle, scriptFaceOf, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { scriptFaceOf } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { wrapParagraphs } from "../paragraphs";
+import { wrapParagraphs } from "../paragraphs/wrapParagraphs";
 import type { TextBlock } from "../text-blocks/textBlock";
-import { chooseFace, type FaceUse, measureText, standardCanShow } from "../textFaces";
 import { arabicMarksOf, hasHebrewOrArabic, onOneLine } from "../textFaces/characterSets";
+import { chooseFace, standardCanShow } from "../textFaces/chooseFace";
+import { type FaceUse, measureText } from "../textFaces/faceUse";
 import { textSize } from "../textWriter/layoutText";
-import { type Direction, editDirection, hasRightToLeftChars } from "./direction";
+import { type Direction, editDirection, hasRightToLeftChars } from "./editDirection";
 import { shapedText, withoutArabicForms } from "./logicalText";
 import { MAX_LINE_LENGTH, reversibleReorder, type VisualLine, visualPieces } from "./visualLine";
 

@@ -1,5 +1,8 @@
-import { bidiClassOf, bidiLevels, mirrorText, visualOrder } from "@quorvel/core/bidi/text-order";
-import type { Direction } from "./direction";
+import { bidiClassOf } from "@quorvel/core/bidi/text-order/bidiClass";
+import { bidiLevels } from "@quorvel/core/bidi/text-order/levels";
+import { mirrorText } from "@quorvel/core/bidi/text-order/mirror";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import type { Direction } from "./editDirection";
 
 /** A word of a line with the blanks behind it. */
 export interface VisualPiece {

@@ -1,5 +1,5 @@
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import { angleOf, isOnlyMarks, type MarkedRun } from "./frames";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import { angleOf, isOnlyMarks, type MarkedRun } from "./textFrames";
 
 const SAME_SIZE = 0.05;
 const SAME_ANGLE = 0.01;

@@ -1,11 +1,13 @@
-import { inflateRect, type Rect, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry/rect";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { pathTouchesRect } from "@quorvel/editing/content/geometry/pathHitTests";
-import { openPageObjects } from "@quorvel/editing/content/objects/page-objects";
-import { walkPagePaths } from "@quorvel/editing/content/objects/path-listing";
+import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import { walkPagePaths } from "@quorvel/editing/content/objects/path-listing/pagePaths";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { hasRightToLeftChars, layoutRightToLeft } from "../right-to-left";
+import { hasRightToLeftChars } from "../right-to-left/editDirection";
+import { layoutRightToLeft } from "../right-to-left/rtlLayout";
 import { layoutText } from "../textWriter/layoutText";
 import { decorationIds } from "./decorations";
 import { type BlockEdit, blockWrapWidth, type TextBlock } from "./textBlock";

@@ -1,7 +1,7 @@
 /** What the lines of a paragraph tell about its style. */
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { parseFontName } from "../textFaces";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { parseFontName } from "../textFaces/documentFonts";
 import type { TextBlockLine } from "./textLines";
 
 const SAME_EDGE = 0.3;

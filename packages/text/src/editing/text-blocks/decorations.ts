@@ -1,4 +1,4 @@
-import { rectsEqual } from "@quorvel/core/geometry";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
 import type { ContentItem } from "@quorvel/editing/content/stream/interpreter";
 import { paintedPaths } from "./rules";
 import type { TextBlock } from "./textBlock";

@@ -1,10 +1,17 @@
 /** The colours of texts, also those of profiles, tints and patterns, which are written back as they were. */
-import { type Colour, makeColour } from "@quorvel/core/geometry";
-import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
-import { fillColourOf } from "@quorvel/editing/content/objects/page-objects";
-import { colourConverterOf, type SampleConverter, toRgb } from "@quorvel/editing/content/pictures/samples";
+
+import { makeColour } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
+import { fillColourOf } from "@quorvel/editing/content/objects/page-objects/objectRecords";
+import {
+  colourConverterOf,
+  type SampleConverter,
+  toRgb,
+} from "@quorvel/editing/content/pictures/samples/sampleColourSpaces";
 import type { FillColour } from "@quorvel/editing/content/stream/interpreter";
-import { formatOperand, type NameOperand } from "@quorvel/editing/content/stream/operations";
+import type { NameOperand } from "@quorvel/editing/content/stream/operations/contentOp";
+import { formatOperand } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 

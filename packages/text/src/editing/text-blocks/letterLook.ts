@@ -1,4 +1,5 @@
-import { matrixScale, multiplyMatrices, pointDistance } from "@quorvel/core/geometry";
+import { matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import type { FillColour, PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import type { InkReader } from "./inks";
 import type { LetterOutline, LetterSpacing, LetterStretch } from "./textBlock";

@@ -1,32 +1,32 @@
-import { BLACK, type Rect, rectsEqual, rectUnionAll, roundTo, transformPoint } from "@quorvel/core/geometry";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rectsEqual, rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
-import {
-  itemAt,
-  listPageObjects,
-  openPageObjects,
-  type PictureObject,
-  type TextObject,
-} from "@quorvel/editing/content/objects/page-objects";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
+import { listPageObjects, openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import type { PictureObject, TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import { itemAt } from "@quorvel/editing/content/objects/page-objects/pageState";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isPartOfScan } from "../../scan/word-edits/scanPictures";
-import { fontsOfPages, parseFontName } from "../textFaces";
+import { fontsOfPages, parseFontName } from "../textFaces/documentFonts";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
 import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
-import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./frames";
 import { InkReader } from "./inks";
 import { outlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
 import type { TextBlock } from "./textBlock";
+import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./textFrames";
 import { lineText, longestRun, type TextBlockLine, textLines } from "./textLines";
 import { textParagraphs } from "./textParagraphs";
-import { transparentPlaces } from "./transparency";
+import { transparentPlaces } from "./transparentPlaces";
 import { verticalBlock } from "./verticalBlocks";
 
 /** The paragraphs and pictures of a page, in the order in which they are drawn. */

@@ -1,6 +1,6 @@
 /** The marked content that texts stand in: what this program stored round them, and their layers. */
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { begunLayer, type ContentOp } from "@quorvel/editing/content/stream/operations";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { begunLayer, type ContentOp } from "@quorvel/editing/content/stream/operations/contentOp";
 import { ALIGNMENTS } from "../textWriter/writeTexts";
 import { ownProperties, readVerticalRecord, type VerticalRecord } from "../vertical-text/verticalRecord";
 

@@ -1,7 +1,7 @@
 /** Thin lines on a page: those that part paragraphs, and those under and through texts. */
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { ContentItem, PlacedPath } from "@quorvel/editing/content/stream/interpreter";
-import { type Frame, rectInFrame } from "./frames";
+import { type Frame, rectInFrame } from "./textFrames";
 import type { TextBlockLine } from "./textLines";
 
 const THICKEST = 2;

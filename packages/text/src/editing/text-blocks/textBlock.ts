@@ -1,8 +1,8 @@
-import type { Point, Rect } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { Ink } from "./inks";
 
 /** The columns that this program wrote a vertical text into. */

@@ -1,7 +1,8 @@
 import { testDrawing, testForm } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
 import { blocksOn, testLines, testText } from "../testTexts";
-import { checkTextBlockFit, findTextObject, listTextBlocks } from "./index";
+import { checkTextBlockFit } from "./blockFit";
+import { findTextObject, listTextBlocks } from "./listTextBlocks";
 
 const textsOn = async (content: string) => blocksOn(await testDrawing(content)).map(({ text }) => text);
 

@@ -1,6 +1,6 @@
-import { parseFontName } from "../textFaces";
-import type { FramedRun } from "./frames";
+import { parseFontName } from "../textFaces/documentFonts";
 import { type Ink, isSameInk } from "./inks";
+import type { FramedRun } from "./textFrames";
 
 /** Runs that follow one another on a baseline. */
 export interface TextBlockLine {

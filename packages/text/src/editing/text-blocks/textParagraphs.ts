@@ -1,7 +1,8 @@
-import { type Rect, transformPoint } from "@quorvel/core/geometry";
-import type { Frame } from "./frames";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { isSameInk } from "./inks";
 import { isParted, isRuled } from "./rules";
+import type { Frame } from "./textFrames";
 import { isSameSize, lineText, type TextBlockLine } from "./textLines";
 
 /** In font sizes, from one baseline to the next. */

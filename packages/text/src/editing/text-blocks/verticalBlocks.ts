@@ -1,6 +1,7 @@
-import { BLACK, rectFromCoords, rectUnionAll } from "@quorvel/core/geometry";
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import { parseFontName } from "../textFaces";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import { rectFromCoords, rectUnionAll } from "@quorvel/core/geometry/rect";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import { parseFontName } from "../textFaces/documentFonts";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { standardFamilyOf } from "./blockStyle";
 import type { TextBlock } from "./textBlock";

@@ -1,11 +1,8 @@
 import { encodeForStandardFace } from "@quorvel/editing/content/fonts/standardFaces";
-import {
-  latinFaceFor,
-  scriptFaceOf,
-  standardSubstituteFont,
-  type TextStyle,
-} from "@quorvel/editing/content/objects/text-runs";
-import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import { standardSubstituteFont } from "@quorvel/editing/content/objects/text-runs/replaceTextRun";
+import { latinFaceFor, scriptFaceOf } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import {
   hasArabicLetters,

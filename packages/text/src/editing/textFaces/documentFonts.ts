@@ -1,9 +1,10 @@
-import { FontCache, type FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import { FontCache } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { lookupEntry, pageResources, resolveDict } from "@quorvel/editing/content/stream/streamData";
 import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
 import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
-import { cidsOf } from "@quorvel/editing/pages/content/rewriting";
-import { dictEntry, nameEntry } from "@quorvel/editing/pages/frame";
+import { cidsOf } from "@quorvel/editing/pages/content/rewriting/fontAdvances";
 import { PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 export interface FontNameParts {

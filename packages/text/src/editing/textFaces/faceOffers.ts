@@ -1,9 +1,5 @@
-import {
-  defaultTextStyle,
-  hasLatinFace,
-  hasScriptFace,
-  type TextStyle,
-} from "@quorvel/editing/content/objects/text-runs";
+import { hasLatinFace, hasScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { hasGreekOrCyrillic, hasHebrewOrArabic, isLatinText, onOneLine, withoutBlanks } from "./characterSets";
 import {

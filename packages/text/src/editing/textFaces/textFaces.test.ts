@@ -1,7 +1,10 @@
 import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
 import { setTestHebrewFace } from "../testTexts";
-import { chooseFace, greekFaceNeeded, latinFaceNeeded, listTextFaces, measureText, parseFontName } from "./index";
+import { chooseFace } from "./chooseFace";
+import { parseFontName } from "./documentFonts";
+import { greekFaceNeeded, latinFaceNeeded, listTextFaces } from "./faceOffers";
+import { measureText } from "./faceUse";
 
 test.each([
   ["ABCDEF+TimesNewRomanPS-BoldItalicMT", "Times New Roman", true, true],

@@ -1,27 +1,18 @@
-import {
-  degToRad,
-  invertMatrix,
-  type Matrix,
-  multiplyMatrices,
-  ORIGIN,
-  type Point,
-  type Rect,
-  rectCorners,
-  rectFromCoords,
-  rectFromPoints,
-  rectWidth,
-  transformPoint,
-  transformRect,
-  writtenRotation,
-} from "@quorvel/core/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import { rectCorners, rectFromCoords, rectFromPoints, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { inheritedEntry } from "@quorvel/editing/pages/frame";
+import { inheritedEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { type WrappedLine, wrapParagraphs } from "../paragraphs";
+import { type WrappedLine, wrapParagraphs } from "../paragraphs/wrapParagraphs";
 import type { KeptLook, LetterSpacing, LetterStretch } from "../text-blocks/textBlock";
-import { type FaceUse, measureText, writableText } from "../textFaces";
+import { type FaceUse, measureText } from "../textFaces/faceUse";
+import { writableText } from "../textFaces/writableText";
 
 /** A paragraph that is to be written onto a page. */
 export interface NewText {

@@ -1,8 +1,10 @@
-import { type Rect, rectArea, rectIntersection } from "@quorvel/core/geometry";
-import { cleanLinkAddress } from "@quorvel/editing/content/objects/text-runs";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectIntersection } from "@quorvel/core/geometry/rect";
+import { cleanLinkAddress } from "@quorvel/editing/content/objects/text-runs/typedLinks";
 import { resolvedItems } from "@quorvel/editing/content/stream/streamData";
 import { boxEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
-import { addressEntry, arrayEntry, dictEntry, literalString, nameEntry } from "@quorvel/editing/pages/frame";
+import { addressEntry, arrayEntry, literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 
 const ANNOTS = PDFName.of("Annots");

@@ -1,21 +1,23 @@
-import { mirrorText } from "@quorvel/core/bidi/text-order";
-import { type Point, transformPoint } from "@quorvel/core/geometry";
+import { mirrorText } from "@quorvel/core/bidi/text-order/mirror";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
-import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import {
   formatPdfName,
   formatPdfNumber,
-  parseContentStream,
   serializeContent,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/serializeContent";
 import { withBalancedStates } from "@quorvel/editing/content/stream/savedStates";
 import { editablePageResources, readPageBytes, setPageContents } from "@quorvel/editing/content/stream/streamData";
 import { drawOver } from "@quorvel/editing/pages/output/pageDrawing";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { PageFonts, type WrappedLine } from "../paragraphs";
+import { PageFonts } from "../paragraphs/pageFonts";
+import type { WrappedLine } from "../paragraphs/wrapParagraphs";
 import type { VisualPiece } from "../right-to-left/visualLine";
 import type { KeptLook } from "../text-blocks/textBlock";
-import { measureText } from "../textFaces";
+import { measureText } from "../textFaces/faceUse";
 import type { LaidOutText } from "./layoutText";
 
 export interface TextToWrite extends LaidOutText {

@@ -1,21 +1,23 @@
-import { type Point, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
-import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { literalString } from "@quorvel/editing/pages/frame";
-import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import { literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { PageFonts } from "../paragraphs";
+import type { PageFonts } from "../paragraphs/pageFonts";
 import type { KeptLook } from "../text-blocks/textBlock";
-import { chooseFace, type FaceUse, measureText } from "../textFaces";
-import type { WrittenText } from "../textWriter";
+import { chooseFace } from "../textFaces/chooseFace";
+import { type FaceUse, measureText } from "../textFaces/faceUse";
 import { textSize } from "../textWriter/layoutText";
+import type { WrittenText } from "../textWriter/textWriter";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { drawWithFonts, inLayers, utf16Hex } from "../textWriter/writeTexts";
-import { canSetVertical, splitVerticalRuns, withoutLineBreaks } from "./characters";
 import { layoutVerticalText, type VerticalLayout, type VerticalPiece } from "./layoutVerticalText";
+import { canSetVertical, splitVerticalRuns, withoutLineBreaks } from "./verticalCharacters";
 import { recordStart, type VerticalRecord } from "./verticalRecord";
 
 export interface NewVerticalText {

@@ -1,13 +1,14 @@
-import { addPoints, type Point, pointsEqual } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { addPoints, pointsEqual } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { takePageState, writePageState } from "@quorvel/editing/content/objects/page-objects";
+import { takePageState, writePageState } from "@quorvel/editing/content/objects/page-objects/pageState";
 import {
   type ContentOp,
   isArrayOperand,
   isDictOperand,
   isStringOperand,
   type Operand,
-} from "@quorvel/editing/content/stream/operations";
+} from "@quorvel/editing/content/stream/operations/contentOp";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isVerticalRecord, ownProperties, recordOrigin } from "./verticalRecord";
 

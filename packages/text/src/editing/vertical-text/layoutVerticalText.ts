@@ -1,4 +1,4 @@
-import { isNoEnd, isNoStart, splitVerticalRuns, type VerticalRun } from "./characters";
+import { isNoEnd, isNoStart, splitVerticalRuns, type VerticalRun } from "./verticalCharacters";
 
 export interface VerticalPiece extends VerticalRun {
   /** The first column is the rightmost. */

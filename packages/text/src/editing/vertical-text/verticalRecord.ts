@@ -1,18 +1,18 @@
 /** The marked content round a vertical text, from which it is read back as it was typed. */
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import {
   type ContentOp,
   type DictOperand,
-  formatPdfNumber,
   isArrayOperand,
   isDictOperand,
   isNameOperand,
   isStringOperand,
   type Operand,
-} from "@quorvel/editing/content/stream/operations";
-import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+} from "@quorvel/editing/content/stream/operations/contentOp";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import { utf16Hex } from "../textWriter/writeTexts";
-import { canSetVertical } from "./characters";
+import { canSetVertical } from "./verticalCharacters";
 
 export interface VerticalRecord {
   readonly size: number;

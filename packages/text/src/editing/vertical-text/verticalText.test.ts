@@ -1,8 +1,11 @@
 import { contentOf, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
-import { deleteTextBlock, editTextBlock, moveTextBlock, textEditRefusal } from "../blockEdits";
+import { deleteTextBlock, editTextBlock, moveTextBlock } from "../blockEdits/blockEdits";
+import { textEditRefusal } from "../blockEdits/refusal";
 import { blocksOn } from "../testTexts";
-import { addVerticalText, canSetVertical, cjkScriptOf, layoutVerticalText, splitVerticalRuns } from "./index";
+import { addVerticalText } from "./addVerticalText";
+import { layoutVerticalText } from "./layoutVerticalText";
+import { canSetVertical, cjkScriptOf, splitVerticalRuns } from "./verticalCharacters";
 
 test.each([
   ["文 字", ["cjk 文\u3000字"]],

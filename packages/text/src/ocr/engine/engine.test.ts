@@ -1,4 +1,4 @@
-import { degToRad } from "@quorvel/core/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import { expect, test } from "vitest";
 import { OcrEngine, ocrEngineParams } from "./ocrEngine";
 import { lineInkShare, ocrModeFor, pageKindFromLines } from "./pageKind";

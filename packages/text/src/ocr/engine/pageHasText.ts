@@ -1,4 +1,4 @@
-import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** What the renderer takes for a wish, not for a failure. */
 class AbortException extends Error {

@@ -1,15 +1,11 @@
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, transformPoint } from "@quorvel/core/geometry/matrix";
+import { rectCorners, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import {
-  invertMatrix,
-  type Matrix,
-  type Point,
-  type Rect,
-  rectCorners,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  transformPoint,
-} from "@quorvel/core/geometry";
-import { ANNOTATION_MODE, type PageViewport, type RendererPage } from "@quorvel/viewer/document/renderer/types";
+  ANNOTATION_MODE,
+  type PageViewport,
+  type RendererPage,
+} from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { RecognisedBlock } from "../recognisedText";
 import { type OcrWord, ocrWordsFromBlocks } from "../textLayer";
 import { type OcrEngine, ocrEngineParams } from "./ocrEngine";

@@ -1,5 +1,8 @@
 /** Cleans up the picture of a scan before it is read: black and white alone, and upright. */
-import { clamp, degToRad, type Point, rotatePoint, roundTo, type Size } from "@quorvel/core/geometry";
+
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { clamp, degToRad, roundTo } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
 import { greyAt } from "./pageKind";
 
 export interface ScanPreparation {

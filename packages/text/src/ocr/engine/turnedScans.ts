@@ -1,5 +1,8 @@
 /** Finds out whether a scan lies on its side or upside down: the engine finds text there too, but misreads it. */
-import { clamp, degToRad, type Point, rotatePoint, type Size } from "@quorvel/core/geometry";
+
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
 import type { RecognisedBlock, RecognisedWord } from "../recognisedText";
 
 /** From which confidence on a word is taken for what it says. */

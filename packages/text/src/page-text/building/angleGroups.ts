@@ -1,4 +1,5 @@
-import { normaliseDegrees, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
 import type { RunLayout } from "./runLayout";
 
 /** Runs that are read in about the same direction: that of the first one. */

@@ -1,7 +1,9 @@
-import { rectFromQuad } from "@quorvel/core/geometry";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
 import { describe, expect, test } from "vitest";
 import { testLines, testRun } from "../testRuns";
-import { buildPageText, characterQuad, INSERTED_SPACE, LINE_BREAK } from ".";
+import { buildPageText } from "./buildPageText";
+import { characterQuad } from "./characterBoxes";
+import { INSERTED_SPACE, LINE_BREAK } from "./pageText";
 
 const HEBREW = "שלום";
 

@@ -1,5 +1,6 @@
-import { addPoints, type Point, perpendicular, type Quad, scalePoint } from "@quorvel/core/geometry";
-import type { PageText } from "./types";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { addPoints, perpendicular, scalePoint } from "@quorvel/core/geometry/point";
+import type { PageText } from "./pageText";
 
 type Boxes = Pick<PageText, "quads">;
 

@@ -1,5 +1,5 @@
+import type { PageText } from "./pageText";
 import { type RunLayout, writeBoxes } from "./runLayout";
-import type { PageText } from "./types";
 
 /** A character that isn't on the page. */
 interface Inserted {

@@ -1,4 +1,7 @@
-import { type BidiClass, bidiClassOf, bidiLevels, hasRtlText, visualOrder } from "@quorvel/core/bidi/text-order";
+import { type BidiClass, bidiClassOf } from "@quorvel/core/bidi/text-order/bidiClass";
+import { bidiLevels } from "@quorvel/core/bidi/text-order/levels";
+import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { hasRtlText } from "@quorvel/core/bidi/text-order/textDirection";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
 
 /** What a whole run counts as when the runs of its line are put in order. */

@@ -1,16 +1,23 @@
-import {
-  addPoints,
-  dotProduct,
-  normaliseDegrees,
-  type Point,
-  radToDeg,
-  scalePoint,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { addPoints, dotProduct, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import { type FontMetrics, fontMetricsOf, type TextRun } from "@quorvel/viewer/document/textRun";
-import { defaultAdvanceWeight } from "./advanceWeights";
 import { directionsOf, type RunKind } from "./runDirections";
+
+/** Widths in em of an average sans serif type, for characters whose own advance isn't known. */
+const WEIGHTS: readonly (readonly [characters: RegExp, weight: number])[] = [
+  [/[ \u00a0]/, 0.28],
+  [/[iljI.,:;'!|`]/, 0.25],
+  [/[ftr()[\]{}/\\"-]/, 0.35],
+  [/[mwMW@]/, 0.85],
+  [/[0-9]/, 0.56],
+  [/[A-Z]/, 0.68],
+  [/\p{ASCII}/u, 0.53],
+  [/[\u2e80-\u9fff\uac00-\ud7af\uff00-\uff60]/, 1],
+  [/[\u0300-\u036f]/, 0],
+];
+
+const OTHER_WEIGHT = 0.56;
 
 /** A run with a box for each of its characters. */
 export interface RunLayout {
@@ -153,4 +160,8 @@ function startsOf(characters: readonly string[]): number[] {
     start += character.length;
     return start - character.length;
   });
+}
+
+function defaultAdvanceWeight(character: string): number {
+  return WEIGHTS.find(([characters]) => characters.test(character))?.[1] ?? OTHER_WEIGHT;
 }

@@ -1,9 +1,11 @@
-import { normaliseDegrees, quadCentre, radToDeg, subtractPoints } from "@quorvel/core/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { subtractPoints } from "@quorvel/core/geometry/point";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import type { RunLine } from "./buildLines";
 import { boxAlong, characterQuad } from "./characterBoxes";
 import { CharacterWriter } from "./characterWriter";
-import type { RunLine } from "./lines";
+import { INSERTED_SPACE, LINE_BREAK, type PageText, type PageTextLine, type TextWord } from "./pageText";
 import type { PlacedRun } from "./runLayout";
-import { INSERTED_SPACE, LINE_BREAK, type PageText, type PageTextLine, type TextWord } from "./types";
 
 export interface FlowLine extends RunLine {
   readonly flow: number;

@@ -1,19 +1,11 @@
-import {
-  crossProduct,
-  degToRad,
-  dotProduct,
-  inflateRect,
-  type Point,
-  quadCentre,
-  type Rect,
-  rectFromTwoPoints,
-  scalePoint,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
-import type { PageText, PageTextLine } from "../building";
-import { distanceToQuad, edgeOf, heightOf, isWithinReach, quadMeetsRect, widthOf } from "./boxes";
-import { characterEnd, charactersOf } from "./characters";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { crossProduct, dotProduct, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { PageText, PageTextLine } from "../building/pageText";
+import { characterEnd, charactersOf } from "./charactersOnPage";
+import { distanceToQuad, edgeOf, heightOf, isWithinReach, quadMeetsRect, widthOf } from "./quadEdges";
 
 export interface CaretPlace {
   /** The caret stands before the character at this index. */

@@ -1,7 +1,9 @@
-import { type Point, pointDistance, quadCentre } from "@quorvel/core/geometry";
-import type { PageText, TextRange } from "../building";
-import { distanceToQuad, isWithinReach } from "./boxes";
-import { charactersOf, indexOfSpan } from "./characters";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import type { PageText, TextRange } from "../building/pageText";
+import { charactersOf, indexOfSpan } from "./charactersOnPage";
+import { distanceToQuad, isWithinReach } from "./quadEdges";
 
 /** The character under the point, or the nearest one within the slop; -1 when there is none. */
 export function glyphAt(pageText: PageText, point: Point, slop = 0): number {

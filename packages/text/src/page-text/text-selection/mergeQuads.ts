@@ -1,15 +1,14 @@
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
   crossProduct,
-  degToRad,
   dotProduct,
-  type Point,
-  type Quad,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
-import { type EdgeNumber, edgeOf } from "./boxes";
+} from "@quorvel/core/geometry/point";
+import { type EdgeNumber, edgeOf } from "./quadEdges";
 
 const MIN_EDGE = 1e-12;
 const MIN_COSINE = Math.cos(degToRad(2));

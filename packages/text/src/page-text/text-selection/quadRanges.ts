@@ -1,18 +1,12 @@
-import { bidiClassOf } from "@quorvel/core/bidi/text-order";
-import {
-  clamp,
-  inflateRect,
-  type Point,
-  type Quad,
-  quadCentre,
-  rectContainsPoint,
-  rectFromQuad,
-  rectsIntersect,
-} from "@quorvel/core/geometry";
-import type { PageText, PageTextLine, TextRange } from "../building";
-import { distanceToQuad, isFlat } from "./boxes";
+import { bidiClassOf } from "@quorvel/core/bidi/text-order/bidiClass";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { quadCentre, rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectContainsPoint, rectsIntersect } from "@quorvel/core/geometry/rect";
+import type { PageText, PageTextLine, TextRange } from "../building/pageText";
 import { caretAt } from "./caret";
-import { characterEnd, characterStart, charactersOf, indexOfSpan, isOnPage } from "./characters";
+import { characterEnd, characterStart, charactersOf, indexOfSpan, isOnPage } from "./charactersOnPage";
+import { distanceToQuad, isFlat } from "./quadEdges";
 import { rangeQuads } from "./rangeQuads";
 
 /** Which end of a text markup. */

@@ -1,8 +1,9 @@
-import type { Quad } from "@quorvel/core/geometry";
-import { characterQuad, type PageText, type PageTextLine, type TextRange } from "../building";
-import { isFlat, widthOf } from "./boxes";
-import { indexOfSpan, isOnPage, limitRange } from "./characters";
+import type { Quad } from "@quorvel/core/geometry/geometry";
+import { characterQuad } from "../building/characterBoxes";
+import type { PageText, PageTextLine, TextRange } from "../building/pageText";
+import { indexOfSpan, isOnPage, limitRange } from "./charactersOnPage";
 import { mergeQuads } from "./mergeQuads";
+import { isFlat, widthOf } from "./quadEdges";
 
 /** Gaps of up to so many widths of the next character are painted over. */
 const MAX_GAP = 1.33;

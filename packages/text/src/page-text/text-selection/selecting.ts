@@ -1,7 +1,8 @@
-import { type Point, rectFromTwoPoints } from "@quorvel/core/geometry";
-import type { PageText, TextRange } from "../building";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { PageText, TextRange } from "../building/pageText";
 import { caretIndexAt } from "./caret";
-import { characterEnd, indexOfSpan } from "./characters";
+import { characterEnd, indexOfSpan } from "./charactersOnPage";
 import { glyphAt, wordAt } from "./hitTesting";
 
 /** How far beside the text a click still counts. */

@@ -1,5 +1,7 @@
 /** Which parts of a page to render for the letters of its other words. */
-import { inflateRect, type Rect, rectArea, rectIntersection, rectUnionAll, rectWidth } from "@quorvel/core/geometry";
+
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectArea, rectIntersection, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** An area of the page, and the numbers of the blocks that it covers. */
 export interface LetterBand {

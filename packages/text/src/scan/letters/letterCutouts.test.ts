@@ -1,4 +1,4 @@
-import { rectArea } from "@quorvel/core/geometry";
+import { rectArea } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import { pictureOf, wholeBox, writtenWords } from "../testScans";
 import { planLetterBands } from "./letterBands";

@@ -1,5 +1,5 @@
 /** Letters cut out of scanned words whose text is known. */
-import { clamp } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { scanPatch } from "../paper/patches";
 import {
   type InkLevels,
@@ -9,7 +9,7 @@ import {
   type ScanPixels,
   type ScanWord,
   upperMedian,
-} from "../pixels";
+} from "../scanPixels";
 import { type IsolatedLetter, isolateLetter, splitWordByWidths, splitWordEvenly, tellUFromV } from "./wordSplitting";
 
 /** A letter cut out of a scan. */

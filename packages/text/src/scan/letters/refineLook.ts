@@ -1,4 +1,6 @@
-import { clamp, inflateRect, luminance, roundTo } from "@quorvel/core/geometry";
+import { luminance } from "@quorvel/core/geometry/colour";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import {
   type CoverageMask,
@@ -8,7 +10,7 @@ import {
   luminanceAt,
   type PixelBox,
   type ScanPixels,
-} from "../pixels";
+} from "../scanPixels";
 import { blurMask, type ScanLook } from "./typedLetters";
 
 const MOST_WORDS = 8;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import type { CoverageMask } from "../pixels";
+import type { CoverageMask } from "../scanPixels";
 import { faceLetterMask, loadScanFaces, measureFaceShapes, scanFaceFont, typedWordMask } from "./scanFaces";
-import { rankScanFaces } from "./typedLetters";
+import { rankScanFaces } from "./scanShape";
 
 function inkedRows({ width, coverage }: CoverageMask): [number, number] {
   const inked = [...coverage.keys()].filter((pixel) => coverage[pixel]! >= 0.5);

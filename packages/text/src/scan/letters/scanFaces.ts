@@ -1,6 +1,8 @@
 /** The typefaces that words on a scan are drawn in. */
-import { clamp, type Size } from "@quorvel/core/geometry";
-import type { CoverageMask, ScanWord } from "../pixels";
+
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { CoverageMask, ScanWord } from "../scanPixels";
 import { type FaceShape, measureScanShape } from "./scanShape";
 import { grownMask, strokeGrowth, strokeWidth } from "./strokes";
 

@@ -1,8 +1,8 @@
 /** The shape of a scan's lettering, and the typefaces that come nearest to it. */
-import { clamp, roundTo } from "@quorvel/core/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { inkMapOf, inkPerRow, inkWidth } from "../inkMap";
 import type { PixelMap } from "../paper/pixelMaps";
-import { clipBox, type InkLevels, type ScanPixels, type ScanWord, upperMedian } from "../pixels";
+import { clipBox, type InkLevels, type ScanPixels, type ScanWord, upperMedian } from "../scanPixels";
 
 /** The shape of lettering, by which typefaces are held against a scan. */
 export interface ScanShape {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { CoverageMask } from "../pixels";
+import type { CoverageMask } from "../scanPixels";
 import { drawStrokeLetter, STROKE_LETTERS } from "./strokeLetters";
 
 /** The rows and columns that hold ink: first and last of each. */

@@ -1,6 +1,9 @@
 /** Letters as they are drawn by hand on drawings: single strokes with round ends. */
-import { clamp, degToRad, distanceToSegment, type Point } from "@quorvel/core/geometry";
-import type { CoverageMask } from "../pixels";
+
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp, degToRad } from "@quorvel/core/geometry/numbers";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
+import type { CoverageMask } from "../scanPixels";
 
 /** In letter heights, x from the letter's left edge, y downwards: 0 is the top of capitals, 1 the baseline. */
 interface StrokeLetter {

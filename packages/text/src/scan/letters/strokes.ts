@@ -1,5 +1,8 @@
 /** How thick letters are drawn, and how they are made thicker or thinner. */
-import { clamp, luminance, type Size } from "@quorvel/core/geometry";
+
+import { luminance } from "@quorvel/core/geometry/colour";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import {
   type CoverageMask,
   clipBox,
@@ -8,7 +11,7 @@ import {
   type PixelBox,
   type ScanPixels,
   upperMedian,
-} from "../pixels";
+} from "../scanPixels";
 import type { ScanLook } from "./typedLetters";
 
 const MOST_WORDS = 60;

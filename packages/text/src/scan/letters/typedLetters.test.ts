@@ -1,17 +1,15 @@
 import { expect, test } from "vitest";
 import { paintedPicture, wholeBox, writtenWords } from "../testScans";
 import { refineScanLook } from "./refineLook";
+import { measureScanShape, rankScanFaces, type ScanShape } from "./scanShape";
 import { scanStroke } from "./strokes";
 import {
   measureScanLook,
-  measureScanShape,
   paintTypedWord,
   patchPaperLevel,
-  rankScanFaces,
   readsBackAs,
   ringPaperLevel,
   type ScanLook,
-  type ScanShape,
 } from "./typedLetters";
 
 const LEVELS = { paper: 255, ink: 0 };

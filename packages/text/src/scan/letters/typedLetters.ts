@@ -1,5 +1,7 @@
 /** Words drawn in a typeface, with the ink, softness and grain of the scan that they are painted into. */
-import { clamp, roundTo } from "@quorvel/core/geometry";
+
+import { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import {
   type CoverageMask,
   clipBox,
@@ -11,11 +13,8 @@ import {
   type RgbPicture,
   rgbLuminanceAt,
   type ScanPixels,
-  seededNoise,
   upperMedian,
-} from "../pixels";
-
-export { type FaceScore, type FaceShape, measureScanShape, rankScanFaces, type ScanShape } from "./scanShape";
+} from "../scanPixels";
 
 /** How ink and paper of a scan look from near. */
 export interface ScanLook {

@@ -1,8 +1,11 @@
 /** Cuts the picture of a word between its letters. */
-import { clamp, moveRect, rectArea, type Size } from "@quorvel/core/geometry";
+
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { moveRect, rectArea } from "@quorvel/core/geometry/rect";
 import { inkComponents, inkMapOf, inkPerColumn, inkWidth } from "../inkMap";
 import { extentOf, type PixelMap } from "../paper/pixelMaps";
-import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../pixels";
+import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../scanPixels";
 
 const MOST_LETTERS = 64;
 const MOST_SPLIT_PIXELS = 1_000_000;

@@ -1,7 +1,9 @@
-import { clamp, inflateRect, type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { inflateRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
-import { clipBox, luminanceAt, meanAndDeviation, type PixelBox, type ScanPixels } from "../pixels";
+import { clipBox, luminanceAt, meanAndDeviation, type PixelBox, type ScanPixels } from "../scanPixels";
 import type { ScanPatch } from "./patches";
 import { grownBySquare, type PixelMap, pixelMap } from "./pixelMaps";
 import { SummedArea } from "./summedArea";

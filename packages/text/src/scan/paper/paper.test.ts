@@ -1,6 +1,8 @@
-import { inflateRect, quadFromRect, rectContainsPoint } from "@quorvel/core/geometry";
+import { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectContainsPoint } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
-import { type PixelBox, type ScanPicture, seededNoise } from "../pixels";
+import type { PixelBox, ScanPicture } from "../scanPixels";
 import { refillPatches } from "./paperRefill";
 import { scanPatch } from "./patches";
 import { extentOf, pixelMap, withoutLines } from "./pixelMaps";

@@ -1,13 +1,9 @@
 /** Fills what an edit takes out of a scan with the paper round it, grain and tint included. */
-import {
-  type Colour,
-  luminance,
-  type Point,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  type Size,
-} from "@quorvel/core/geometry";
+
+import { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
+import { luminance } from "@quorvel/core/geometry/colour";
+import type { Colour, Point, Size } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import {
   clipBox,
   isEmptyBox,
@@ -16,8 +12,7 @@ import {
   type PixelBox,
   type ScanPicture,
   type ScanPixels,
-  seededNoise,
-} from "../pixels";
+} from "../scanPixels";
 import { scanPatch } from "./patches";
 import { SummedArea } from "./summedArea";
 

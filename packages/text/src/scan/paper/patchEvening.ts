@@ -1,6 +1,6 @@
 /** Evens out the paper that was painted into a patch, until it can't be told from the scan round it. */
-import { clamp } from "@quorvel/core/geometry";
-import { rgbLuminanceAt, type ScanPixels, upperMedian } from "../pixels";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rgbLuminanceAt, type ScanPixels, upperMedian } from "../scanPixels";
 import type { LocalPaper, MaskedPatch } from "./localPaper";
 import { paperThirds } from "./wordChecks";
 

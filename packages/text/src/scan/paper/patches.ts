@@ -1,6 +1,6 @@
 /** Parts of scans that are drawn anew. */
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { PixelBox, RgbPicture, ScanPixels } from "../pixels";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { PixelBox, RgbPicture, ScanPixels } from "../scanPixels";
 
 /** The box has whole coordinates inside the scan. */
 export interface ScanPatch extends RgbPicture {

@@ -1,6 +1,8 @@
 /** Maps with one byte a pixel: 1 for those that are meant. */
-import { clamp, type Size } from "@quorvel/core/geometry";
-import type { PixelBox } from "../pixels";
+
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { PixelBox } from "../scanPixels";
 
 export interface PixelMap extends Size {
   readonly on: Uint8Array;

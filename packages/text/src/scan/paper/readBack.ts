@@ -1,5 +1,5 @@
-import { type OcrEngine, ocrEngineParams, startOcrEngine } from "../../ocr/engine";
-import type { RgbPicture } from "../pixels";
+import { type OcrEngine, ocrEngineParams, startOcrEngine } from "../../ocr/engine/ocrEngine";
+import type { RgbPicture } from "../scanPixels";
 
 /** Letters of this height in pixels are read well. */
 const GOOD_HEIGHT = 48;

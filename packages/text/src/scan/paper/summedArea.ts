@@ -1,5 +1,5 @@
-import type { Size } from "@quorvel/core/geometry";
-import type { PixelBox } from "../pixels";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import type { PixelBox } from "../scanPixels";
 
 /** Sums of one value a pixel over any box of a picture, each in the same short time. */
 export class SummedArea {

@@ -1,4 +1,7 @@
 /** Whether a word that was drawn anew shows as a patch: its paper is held against the scan round it. */
+
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import {
   inflateRect,
   moveRect,
@@ -6,9 +9,7 @@ import {
   rectHeight,
   rectIntersection,
   rectWidth,
-  roundTo,
-  type Size,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import {
   clipBox,
   luminanceAt,
@@ -17,7 +18,7 @@ import {
   rgbLuminanceAt,
   type ScanPixels,
   upperMedian,
-} from "../pixels";
+} from "../scanPixels";
 import type { ScanPatch } from "./patches";
 import { grownBySquare, pixelMap, takeShape } from "./pixelMaps";
 

@@ -1,8 +1,11 @@
 /** Takes the ink of a word out of a scan and brings back the paper under it, with its tint, shades and grain. */
-import { clamp, moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+
+import { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
-import { clipBox, isEmptyBox, type PixelBox, type ScanPixels, seededNoise } from "../pixels";
+import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../scanPixels";
 import { LocalPaper, type PaperLevels } from "./localPaper";
 import { evenColumns, matchPaperRound } from "./patchEvening";
 import { type ScanPatch, scanPatch } from "./patches";

@@ -1,4 +1,4 @@
-import { hasPixels, type PaperAndInk, type PixelBox, type ScanPixels, trueMedian } from "../pixels";
+import { hasPixels, type PaperAndInk, type PixelBox, type ScanPixels, trueMedian } from "../scanPixels";
 import { scanInkCut, wordBoxesToMeasure } from "./paperAndInk";
 import { measureWordLettering, type WordLettering } from "./wordLettering";
 

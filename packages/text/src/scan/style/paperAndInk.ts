@@ -1,4 +1,5 @@
-import { BLACK, type Colour, luminance, WHITE } from "@quorvel/core/geometry";
+import { BLACK, luminance, WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import {
   clipBox,
   hasPixels,
@@ -10,7 +11,7 @@ import {
   type PixelBox,
   type ScanPixels,
   upperMedian,
-} from "../pixels";
+} from "../scanPixels";
 
 const MOST_SAMPLES = 4_000_000;
 const MOST_WORDS = 60;

@@ -1,15 +1,9 @@
-import { BLACK } from "@quorvel/core/geometry";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import { expect, test } from "vitest";
 import { paintedPicture, writtenWords } from "../testScans";
-import {
-  type EditedStyle,
-  guessScanFamily,
-  measureScanLettering,
-  resolveEditStyle,
-  type ScanLettering,
-  scanInkCut,
-  scanPaperAndInk,
-} from ".";
+import { type EditedStyle, guessScanFamily, resolveEditStyle } from "./familyGuess";
+import { measureScanLettering, type ScanLettering } from "./lettering";
+import { scanInkCut, scanPaperAndInk } from "./paperAndInk";
 
 const grey = (level: number) => ({ r: level, g: level, b: level, a: 1 });
 

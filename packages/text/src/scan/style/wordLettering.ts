@@ -1,7 +1,7 @@
 /** The look of one word's letters, from its ink alone. */
 import { inkMapOf, inkPerRow, openPaper, runLengths } from "../inkMap";
 import type { PixelMap } from "../paper/pixelMaps";
-import { type PixelBox, type ScanPixels, trueMedian } from "../pixels";
+import { type PixelBox, type ScanPixels, trueMedian } from "../scanPixels";
 import { MOST_WORD_PIXELS } from "./paperAndInk";
 
 export interface WordLettering {

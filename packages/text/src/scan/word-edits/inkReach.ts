@@ -1,17 +1,18 @@
-import {
-  type Colour,
-  inflateRect,
-  luminance,
-  type Rect,
-  rectContainsPoint,
-  rectHeight,
-  rectsIntersect,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import { luminance } from "@quorvel/core/geometry/colour";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectContainsPoint, rectHeight, rectsIntersect, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
-import { roomToRight } from "../letters/word-pictures";
+import { roomToRight } from "../letters/word-pictures/paperPatches";
 import { withoutLines } from "../paper/pixelMaps";
-import { clipBox, hasPixels, isEmptyBox, isFiniteBox, luminanceAt, type PixelBox, type ScanPicture } from "../pixels";
+import {
+  clipBox,
+  hasPixels,
+  isEmptyBox,
+  isFiniteBox,
+  luminanceAt,
+  type PixelBox,
+  type ScanPicture,
+} from "../scanPixels";
 
 const MOST_PIXELS = 4_000_000;
 

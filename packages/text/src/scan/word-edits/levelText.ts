@@ -1,17 +1,12 @@
 /** Turned text is changed like level text: its places are turned back first, and what is drawn for it is turned again. */
-import {
-  degToRad,
-  type Point,
-  type Quad,
-  type Rect,
-  rectCorners,
-  rectFromPoints,
-  rectFromQuad,
-  rectUnionAll,
-  rotatePoint,
-} from "@quorvel/core/geometry";
-import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
-import type { TextBlock } from "../../editing/text-blocks";
+
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectCorners, rectFromPoints, rectUnionAll } from "@quorvel/core/geometry/rect";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
 
 /** The block as it is seen by somebody who holds the page so that its text is level. */
 export function levelText(block: TextBlock): TextBlock {

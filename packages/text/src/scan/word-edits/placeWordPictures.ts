@@ -1,4 +1,7 @@
-import { inflateRect, multiplyMatrices, pointDistance, rectFromQuad, rectHeight } from "@quorvel/core/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { inflateRect, rectHeight } from "@quorvel/core/geometry/rect";
 import {
   encodeForStandardFace,
   standardFaceResource,
@@ -13,12 +16,13 @@ import {
   writePageState,
 } from "@quorvel/editing/content/objects/page-objects/pageState";
 import { appendPageDrawing } from "@quorvel/editing/content/pictures/pagePictures";
-import { type ContentOp, parseContentStream, stringOperand } from "@quorvel/editing/content/stream/operations";
+import { type ContentOp, stringOperand } from "@quorvel/editing/content/stream/operations/contentOp";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/streamData";
-import { contentBytes } from "@quorvel/editing/pages/content/streams";
+import { contentBytes } from "@quorvel/editing/pages/content/streams/streamTokens";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { TextBlock } from "../../editing/text-blocks";
-import { isEmptyBox, isFiniteBox } from "../pixels";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
+import { isEmptyBox, isFiniteBox } from "../scanPixels";
 import { levelText, turnedContent } from "./levelText";
 import { addPagePicture, type PlacedPicture, WORD_PICTURE } from "./scanPictures";
 import { requireScanText } from "./scanWords";

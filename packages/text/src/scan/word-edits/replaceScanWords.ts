@@ -1,32 +1,22 @@
-import {
-  BLACK,
-  type Colour,
-  clamp,
-  type Point,
-  rectContainsRect,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-  WHITE,
-} from "@quorvel/core/geometry";
+import { BLACK, WHITE } from "@quorvel/core/geometry/colour";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectContainsRect, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { colourOperator, standardFaceResource } from "@quorvel/editing/content/fonts/standardFaces";
-import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits";
-import { listPageObjects } from "@quorvel/editing/content/objects/page-objects";
+import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits/changeObjects";
+import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import { appendPageDrawing } from "@quorvel/editing/content/pictures/pagePictures";
-import {
-  formatPdfNumber,
-  formatPdfString,
-  parseContentStream,
-  stringOperand,
-} from "@quorvel/editing/content/stream/operations";
+import { stringOperand } from "@quorvel/editing/content/stream/operations/contentOp";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
+import { formatPdfNumber, formatPdfString } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { editablePageResources, pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { contentBytes } from "@quorvel/editing/pages/content/streams";
+import { contentBytes } from "@quorvel/editing/pages/content/streams/streamTokens";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { TextBlock } from "../../editing/text-blocks";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
 import { refillPatches } from "../paper/paperRefill";
 import { cutPicture } from "../paper/patches";
-import { clipBox, type ScanPicture } from "../pixels";
+import { clipBox, type ScanPicture } from "../scanPixels";
 import { isScanPicture, pixelsOf } from "./inkReach";
 import { levelRect, levelText, turnedContent } from "./levelText";
 import { addPagePicture, PAPER_PICTURE } from "./scanPictures";

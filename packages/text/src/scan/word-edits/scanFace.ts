@@ -1,7 +1,7 @@
-import { pointDistance } from "@quorvel/core/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { standardFaceTextWidth } from "@quorvel/editing/content/fonts/standardFaces";
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextBlock } from "../../editing/text-blocks";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
 
 const SCAN_FACE_CANDIDATES = [
   "Helvetica",

@@ -1,8 +1,9 @@
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/streamData";
 import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import type { RgbPicture } from "../pixels";
+import type { RgbPicture } from "../scanPixels";
 
 /** What the pictures are called among a page's resources, with a number behind it. */
 export const WORD_PICTURE = "QwWord";

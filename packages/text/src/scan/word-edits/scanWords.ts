@@ -1,6 +1,6 @@
 /** The words of a scanned text: invisible texts over the picture, one for each word. */
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextBlock } from "../../editing/text-blocks";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
 
 const LONGEST_TEXT = 20_000;
 

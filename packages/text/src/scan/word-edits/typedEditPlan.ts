@@ -1,29 +1,22 @@
 /** Where a change of scanned words is set in a standard font: which words go, and where the new lines stand. */
+
+import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { addPoints, pointDistance, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
+import { quadFromRect, rectFromQuad } from "@quorvel/core/geometry/quad";
 import {
-  addPoints,
-  type Colour,
-  clamp,
   clampPointToRect,
   inflateRect,
-  type Point,
-  pointDistance,
-  type Quad,
-  quadFromRect,
-  type Rect,
   rectFromPoints,
-  rectFromQuad,
   rectHeight,
   rectIntersection,
   rectsIntersect,
-  scalePoint,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { encodeForStandardFace, standardFaceTextWidth } from "@quorvel/editing/content/fonts/standardFaces";
-import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { TextBlock } from "../../editing/text-blocks";
-import type { ScanPicture } from "../pixels";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
+import type { ScanPicture } from "../scanPixels";
 import { inkFreeRoom, inkReach, inkShare, isScanPicture } from "./inkReach";
 import { guessScanFace, runAdvance } from "./scanFace";
 import {

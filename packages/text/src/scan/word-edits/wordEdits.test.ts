@@ -1,20 +1,17 @@
-import { moveRect, rectFromQuad, rectWidth } from "@quorvel/core/geometry";
-import { savePdf } from "@quorvel/editing/pages/frame";
+import { rectFromQuad } from "@quorvel/core/geometry/quad";
+import { moveRect, rectWidth } from "@quorvel/core/geometry/rect";
+import { savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { loadPdfAsIs, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { listTextBlocks, type TextBlock } from "../../editing/text-blocks";
+import { listTextBlocks } from "../../editing/text-blocks/listTextBlocks";
+import type { TextBlock } from "../../editing/text-blocks/textBlock";
 import { correctOcrLayers, type OcrWord, ocrLayerFont, writeOcrTextLayer } from "../../ocr/textLayer";
-import {
-  diffScanWords,
-  guessScanFace,
-  isScanTextBlock,
-  levelText,
-  placeWordPictures,
-  replaceScanWords,
-  scanWordsInLines,
-  type WordPicture,
-} from ".";
+import { levelText } from "./levelText";
+import { placeWordPictures, type WordPicture } from "./placeWordPictures";
+import { replaceScanWords } from "./replaceScanWords";
+import { guessScanFace } from "./scanFace";
+import { diffScanWords, isScanTextBlock, scanWordsInLines } from "./scanWords";
 
 test.each([
   ["A B C", "A X C", [{ from: 1, to: 2, words: ["X"] }]],

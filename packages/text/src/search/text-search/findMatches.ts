@@ -1,4 +1,4 @@
-import { characterEnd } from "../../page-text/text-selection/characters";
+import { characterEnd } from "../../page-text/text-selection/charactersOnPage";
 import type { CompiledSearch } from "./compileSearch";
 import { type SearchableText, searchableText } from "./searchableText";
 

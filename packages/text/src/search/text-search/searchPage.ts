@@ -1,6 +1,6 @@
-import type { PageText } from "../../page-text/building";
+import type { PageText } from "../../page-text/building/pageText";
 import { withoutPresentationForms } from "../../page-text/presentationForms";
-import { rangeQuads } from "../../page-text/textSelection";
+import { rangeQuads } from "../../page-text/text-selection/rangeQuads";
 import type { SearchHit } from "../searchHit";
 import type { CompiledSearch } from "./compileSearch";
 import { findMatches, type TextMatch } from "./findMatches";

@@ -1,9 +1,17 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { applyCuts, type Cut, pageParts, rewritePage } from "@quorvel/editing/pages/content/rewriting";
-import { loadPdf, loadPdfToChange, PagesError, textEntry, textString } from "@quorvel/editing/pages/frame";
-import { addInfo, infoDict, setDisplaysTitle } from "@quorvel/editing/pages/standards/document-properties";
-import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { type MarkedStretch, type PageContent, readPageContent, withoutContentId } from "../page-content";
+import { pageParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
+import { applyCuts, type Cut } from "@quorvel/editing/pages/content/rewriting/cuts";
+import { rewritePage } from "@quorvel/editing/pages/content/rewriting/rewriteContent";
+import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { loadPdf, loadPdfToChange } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import {
+  addInfo,
+  infoDict,
+  setDisplaysTitle,
+} from "@quorvel/editing/pages/standards/document-properties/documentProperties";
+import { type PDFDocument, PDFName, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { type MarkedStretch, type PageContent, readPageContent, withoutContentId } from "../pageContent";
 import { bodyTextSize, classifyBlocks, headingSizes, type UnitBlock } from "./classifyBlocks";
 import { type ContentUnit, contentUnits } from "./contentUnits";
 import { type ContentRef, cleanTagText, type TableCell, type TagBlock, TagsError } from "./tagBlock";

@@ -1,5 +1,6 @@
-import { type Rect, rectUnion } from "@quorvel/core/geometry";
-import { joinedTexts, type MarkedStretch, type PageContent, type PageItem, type TaggableText } from "../page-content";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectUnion } from "@quorvel/core/geometry/rect";
+import { joinedTexts, type MarkedStretch, type PageContent, type PageItem, type TaggableText } from "../pageContent";
 
 /** Content that is tagged as one: a text object, or pictures and paths that follow each other. */
 export interface ContentUnit {

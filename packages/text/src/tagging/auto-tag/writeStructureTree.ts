@@ -1,5 +1,5 @@
-import { forEachDictionary } from "@quorvel/editing/pages/content/streams";
-import { entryOf, nameEntry, textString } from "@quorvel/editing/pages/frame";
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { forEachDictionary } from "@quorvel/editing/pages/content/streams/dictionaryWalk";
 import {
   PDFArray,
   PDFDict,
@@ -9,6 +9,7 @@ import {
   type PDFObject,
   PDFRef,
   PDFStream,
+  textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type ContentRef, cleanTagText, isContentId, type TagBlock, TagsError } from "./tagBlock";
 

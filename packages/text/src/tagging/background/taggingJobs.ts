@@ -1,19 +1,14 @@
-import {
-  makePageGeometry,
-  makePageView,
-  pageToViewMatrix,
-  type Rect,
-  type Size,
-  transformRect,
-  viewSize,
-} from "@quorvel/core/geometry";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry, makePageView, pageToViewMatrix, viewSize } from "@quorvel/core/geometry/page";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { savePdf } from "@quorvel/editing/pages/frame";
+import { savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { type AccessibilityRow, accessibilityCheck } from "../accessibilityCheck";
-import { type AutoTagResult, autoTag, type BlockType, openTaggingHandle } from "../auto-tag";
-import type { InspectionResult } from "../inspector";
+import { type AutoTagResult, autoTag, openTaggingHandle } from "../auto-tag/autoTag";
+import type { BlockType } from "../auto-tag/tagBlock";
 import { inspectDocument } from "../inspector/inspectDocument";
+import type { InspectionResult } from "../inspector/inspectedObjects";
 import { readStructureTree, retagElements, type TagChange } from "../structureTree";
 
 /** A block of a tagged file, as people are shown it. */

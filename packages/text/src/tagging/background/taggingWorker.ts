@@ -1,6 +1,6 @@
 import { messageOf } from "@quorvel/core/messageOf";
-import type { TaggingReply, TaggingRequest } from "./index";
 import { runTaggingJob } from "./taggingJobs";
+import type { TaggingReply, TaggingRequest } from "./tagInBackground";
 
 self.onmessage = async ({ data: { bytes, job, ask } }: MessageEvent<TaggingRequest>) => {
   const reply = (message: TaggingReply) => self.postMessage(message);

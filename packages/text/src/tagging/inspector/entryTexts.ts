@@ -1,4 +1,4 @@
-import { nameOrText } from "@quorvel/editing/pages/frame";
+import { nameOrText } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   PDFArray,
   PDFBool,
@@ -10,7 +10,7 @@ import {
   PDFStream,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import type { InspectedEntry } from "./index";
+import type { InspectedEntry } from "./inspectedObjects";
 
 const MAX_TEXT = 500;
 const MAX_DICT_ENTRIES = 256;

@@ -1,7 +1,8 @@
-import type { Rect } from "@quorvel/core/geometry";
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { boxEntry } from "@quorvel/editing/pages/content/pictures";
-import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "@quorvel/editing/pages/frame";
+import { boxEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
+import { arrayEntry, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   PDFArray,
   PDFDict,
@@ -11,11 +12,11 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { isContentId } from "../auto-tag";
-import { layerOf, type ReadingLimits } from "../page-content";
+import { isContentId } from "../auto-tag/tagBlock";
+import { layerOf, type ReadingLimits } from "../pageContent";
 import { markedContentOf, storedKids, united } from "../structureTree";
 import { EntryBudget, entryValueText, shortText } from "./entryTexts";
-import type { InspectedEntry, InspectedObject, InspectionResult, PieceInfoRecord } from "./index";
+import type { InspectedEntry, InspectedObject, InspectionResult, PieceInfoRecord } from "./inspectedObjects";
 
 /** How far each page is read, so that a huge drawing holds nobody up. */
 const PAGE_LIMITS: ReadingLimits = { maxBytes: 33_554_432, maxTime: 1500, maxOps: 4_000_000 };

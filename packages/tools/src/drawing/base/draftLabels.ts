@@ -1,13 +1,9 @@
-import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  type LabelUnits,
-  measureGeometry,
-  quantityLabel,
-  valueOrCall,
-} from "@quorvel/measure/geometry/measureGeometry";
-import type { LengthUnit } from "@quorvel/measure/units";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type LabelUnits, quantityLabel, valueOrCall } from "@quorvel/measure/geometry/labels";
+import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import type { LengthUnit } from "@quorvel/measure/units/units";
 
 /** The units of drafts' labels, fixed or by the world unit of the scale; null leaves labels as they are measured. */
 export type LabelDisplay = LabelUnits | ((worldUnit: LengthUnit) => LabelUnits | null) | null;

@@ -1,27 +1,27 @@
-import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { hatchSettingsOf, setHatch } from "@quorvel/annotations/model/data-records";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import {
+  hatchSettingsOf,
+  hatchExtrasFor as newHatchExtras,
+  setHatch,
+} from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation, MarkupExtras, MarkupOf, MarkupType } from "@quorvel/annotations/model/markupRecord";
 import {
   createAnnotation,
   type MarkupPatch,
   type NewMarkup,
-  hatchExtrasFor as newHatchExtras,
   updateAnnotation,
-} from "@quorvel/annotations/model/operations";
-import type { LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
-import { isValidScale, type MeasureSettings } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+} from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { LabelUnits } from "@quorvel/measure/geometry/labels";
 import {
-  applyStyle,
-  type DrawStyle,
-  type DrawStylePatch,
-  defaultDrawStyle,
-  measureSettingsForPage,
-  notifyOwnSettings,
-  toolOptions,
-} from "../defaults";
+  isValidScale,
+  type MeasureSettings,
+  withUserUnit as measureSettingsForPage,
+} from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } from "../defaults/drawStyle";
+import { notifyOwnSettings, toolOptions } from "../defaults/toolOptions";
 import { displayUnitsOf, type LabelDisplay, labelInUnits, withMeasureLabel } from "./draftLabels";
 import type { Tool, ToolContext, ToolEmitter } from "./tool";
 

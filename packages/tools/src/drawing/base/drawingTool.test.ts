@@ -1,16 +1,17 @@
-import { BULGE_KEY } from "@quorvel/annotations/geometry/paths";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { Point } from "@quorvel/core/geometry";
-import { rectFromTwoPoints } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { describe, expect, test, vi } from "vitest";
 import { MarkupHistory } from "../../editing/markupHistory";
 import { markupOf, squareAt, storeOf } from "../../testMarkups";
-import type { ToolOptions } from "../defaults";
+import type { ToolOptions } from "../defaults/toolOptions";
 import { clickAt, dragAlong, keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
-import { DrawingTool, type DrawingToolOptions, type ToolContext } from ".";
+import { DrawingTool, type DrawingToolOptions } from "./drawingTool";
+import type { ToolContext } from "./tool";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const locked = { flags: { ...DEFAULT_FLAGS, locked: true } };

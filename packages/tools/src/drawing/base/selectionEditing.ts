@@ -1,11 +1,15 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type PageView, type Point, rectUnionAll, viewToPage } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { beginMove, type EditGesture, type GestureOptions } from "../../editing/gestures";
+import type { PageView, Point } from "@quorvel/core/geometry/geometry";
+import { viewToPage } from "@quorvel/core/geometry/page";
+import { rectUnionAll } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { EditGesture } from "../../editing/gestures/editGesture";
+import type { GestureOptions } from "../../editing/gestures/gestureOptions";
+import { beginMove } from "../../editing/gestures/moveGesture";
 import { duplicateMarkups, insertVertex } from "../../editing/markupOperations";
 import { canEditMarkup, runStoreChange } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
-import { pointerUnitsPerPixel } from "../defaults";
+import { pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { axisDistance } from "../pointerDrag";
 import type { MarkupShift, MovingMarkups, ToolContext } from "./tool";
 

@@ -1,10 +1,11 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Emitter } from "@quorvel/core/events/emitter";
-import type { PageGeometry, Point, Quad, Rect } from "@quorvel/core/geometry";
-import type { MeasureSettings, ScaleRegistry } from "@quorvel/measure/scales";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { PageGeometry, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { MarkupHistory } from "../../editing/markupHistory";
 import type { MarkupSelection } from "../../selection/markupSelection";
 import type { SnapHit } from "../../snapping/pageSnapper";

@@ -1,6 +1,8 @@
-import { makePageGeometry, makePageView, type PageRotation } from "@quorvel/core/geometry";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry, makePageView } from "@quorvel/core/geometry/page";
 import { expect, test } from "vitest";
-import { applyStyle, defaultDrawStyle, pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from ".";
+import { applyStyle, defaultDrawStyle } from "./drawStyle";
+import { pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from "./pagePoints";
 
 test("a numbered tool has the style of its base, an unknown one the plain style", () => {
   expect(defaultDrawStyle("distance-3")).toEqual(defaultDrawStyle("distance"));

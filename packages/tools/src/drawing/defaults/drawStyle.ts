@@ -1,7 +1,8 @@
-import type { LineEnding } from "@quorvel/annotations/geometry/paths/types";
-import type { HatchPatch } from "@quorvel/annotations/model/data-records";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { HatchPatch } from "@quorvel/annotations/model/data-records/hatchSettings";
 import { type MarkupBorder, type MarkupFont, SOLID_BORDER } from "@quorvel/annotations/model/markupRecord";
-import { BLACK, type Colour, RED, TRANSPARENT, YELLOW } from "@quorvel/core/geometry";
+import { BLACK, RED, TRANSPARENT, YELLOW } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 
 /** The look a tool gives its markups. Always frozen, colours included, so tools and drafts share it without copying. */
 export interface DrawStyle {

@@ -1,14 +1,8 @@
-import {
-  clampPointToRect,
-  makePageView,
-  type PageGeometry,
-  type PageView,
-  type Point,
-  pageToView,
-  transformVector,
-  viewToPageMatrix,
-} from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { PageGeometry, PageView, Point } from "@quorvel/core/geometry/geometry";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import { makePageView, pageToView, viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { clampPointToRect } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 /** Turns pixel tolerances into page units. */
 export function pointerUnitsPerPixel({ view }: Pick<ViewerPointer, "view">): number {

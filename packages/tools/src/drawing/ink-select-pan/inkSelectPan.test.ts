@@ -1,10 +1,14 @@
-import { makePageView, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageView } from "@quorvel/core/geometry/page";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { squareAt, storeOf } from "../../testMarkups";
-import type { DrawingTool, ToolContext } from "../base";
+import type { DrawingTool } from "../base/drawingTool";
+import type { ToolContext } from "../base/tool";
 import { clickAt, dragAlong, keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
-import { InkTool, type InkToolOptions, PanTool, SelectTool } from ".";
+import { InkTool, type InkToolOptions } from "./inkTool";
+import { PanTool } from "./panTool";
 import { simplifyStroke } from "./penSimplification";
+import { SelectTool } from "./selectTool";
 
 const at = (x: number, y: number): Point => ({ x, y });
 

@@ -1,7 +1,9 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, pointsEqual, TRANSPARENT } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolOptions } from "../base";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
 import { simplifyStroke } from "./penSimplification";
 
 type Stroke = readonly Point[];

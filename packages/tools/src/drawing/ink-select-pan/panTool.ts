@@ -1,6 +1,6 @@
-import type { Point } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolOptions } from "../base";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
 
 /** Scrolls the view, with any button and also from beside the pages. */
 export class PanTool extends DrawingTool {

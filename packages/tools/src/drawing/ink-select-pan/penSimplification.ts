@@ -1,4 +1,6 @@
-import { distanceToSegment, type Point, pointDistance } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 
 /** The stroke with fewer points, none of which lies farther than about the tolerance from the drawn line. */
 export function simplifyStroke(points: readonly Point[], tolerance: number): readonly Point[] {

@@ -1,13 +1,17 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { makePageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageView } from "@quorvel/core/geometry/page";
+import { unitVector } from "@quorvel/core/geometry/point";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { areaSelectionItems } from "../../editing/editingOverlays";
-import { nudgeMarkups } from "../../editing/gestures";
+import { nudgeMarkups } from "../../editing/gestures/moveGesture";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
 import { changesSelection } from "../../selection/markupSelection";
-import { DrawingTool, type DrawingToolOptions } from "../base";
-import { screenToPageDirection, toolOptions } from "../defaults";
+import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
+import { screenToPageDirection } from "../defaults/pagePoints";
+import { toolOptions } from "../defaults/toolOptions";
 import { axisDistance } from "../pointerDrag";
 
 /** The rectangle that a drag over free paper selects with. */

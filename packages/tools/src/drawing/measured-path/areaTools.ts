@@ -1,13 +1,16 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { type Point, pointsEqual } from "@quorvel/core/geometry";
-import { isPositive } from "@quorvel/measure/scales";
-import type { LengthUnit } from "@quorvel/measure/units";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import { isPositive } from "@quorvel/measure/scales/scale";
+import type { LengthUnit } from "@quorvel/measure/units/units";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { labelledDraftItems } from "../labelledDraft";
 import { type CloudOption, withCloudyBorder } from "../ownStyle";
-import { ClosedPathTool, type PathPoint, withTakeoffData } from "../point-by-point";
+import { ClosedPathTool } from "../point-by-point/closedPathTool";
+import type { PathPoint } from "../point-by-point/pathPoint";
+import { withTakeoffData } from "../point-by-point/takeoffData";
 import { bulgeData, bulgedRing, bulgedRun } from "./bulgedPath";
 import type { MeasuredPathOptions } from "./runTools";
 

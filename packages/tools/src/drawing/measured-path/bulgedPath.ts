@@ -1,8 +1,11 @@
-import { BULGE_KEY, bulgeThroughPoints, pointOnCircle } from "@quorvel/annotations/geometry/paths";
+import { pointOnCircle } from "@quorvel/annotations/geometry/paths/arcPaths";
+import { bulgeThroughPoints } from "@quorvel/annotations/geometry/paths/bulges";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { openRing, type Point } from "@quorvel/core/geometry";
-import { arcFromBulge } from "@quorvel/measure/geometry/measureGeometry";
-import type { PathPoint } from "../point-by-point";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { openRing } from "@quorvel/core/geometry/polygon";
+import { arcFromBulge } from "@quorvel/measure/geometry/arcs";
+import type { PathPoint } from "../point-by-point/pathPoint";
 
 export interface BulgedPath {
   readonly vertices: readonly Point[];

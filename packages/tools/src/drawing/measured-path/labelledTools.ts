@@ -1,4 +1,5 @@
-import { DistanceTool, EllipseAreaTool, RectangleAreaTool } from "../two-point";
+import { EllipseAreaTool, RectangleAreaTool } from "../two-point/boxAreaTools";
+import { DistanceTool } from "../two-point/lineTools";
 import { AreaTool } from "./areaTools";
 import { PerimeterTool } from "./runTools";
 

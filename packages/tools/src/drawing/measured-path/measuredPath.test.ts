@@ -1,22 +1,15 @@
-import { BULGE_KEY } from "@quorvel/annotations/geometry/paths";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { squareAt, storeOf } from "../../testMarkups";
-import type { PathTool } from "../point-by-point";
+import { setDraftLabelHook } from "../labelledDraft";
+import type { PathTool } from "../point-by-point/pathTool";
 import { clickAt, dragAlong, keyPress, pointerAt, toolSurroundings } from "../testTools";
-import {
-  AreaTool,
-  ClosedPerimeterTool,
-  LabelledAreaTool,
-  LabelledDistanceTool,
-  PerimeterTool,
-  SlopeTool,
-  setDraftLabelHook,
-  VolumeTool,
-  WallTool,
-} from ".";
+import { AreaTool, ClosedPerimeterTool, VolumeTool } from "./areaTools";
+import { LabelledAreaTool, LabelledDistanceTool } from "./labelledTools";
+import { PerimeterTool, SlopeTool, WallTool } from "./runTools";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const settings: MeasureSettings = {

@@ -1,10 +1,13 @@
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { type SlopeForm, TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { TRANSPARENT } from "@quorvel/core/geometry";
-import { isPositive } from "@quorvel/measure/scales";
-import type { LengthUnit } from "@quorvel/measure/units";
+import type { SlopeForm } from "@quorvel/annotations/model/operations/takeoff";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import { isPositive } from "@quorvel/measure/scales/scale";
+import type { LengthUnit } from "@quorvel/measure/units/units";
 import type { MeasuringToolOptions } from "../measuringTool";
-import { type PathPoint, PathTool, withTakeoffData } from "../point-by-point";
+import type { PathPoint } from "../point-by-point/pathPoint";
+import { PathTool } from "../point-by-point/pathTool";
+import { withTakeoffData } from "../point-by-point/takeoffData";
 import { bulgeData, bulgedRun } from "./bulgedPath";
 
 export interface MeasuredPathOptions extends MeasuringToolOptions {

@@ -1,14 +1,7 @@
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
-import {
-  addPoints,
-  normaliseDegrees,
-  type Point,
-  type Quad,
-  type Rect,
-  radToDeg,
-  scalePoint,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { addPoints, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
 
 export interface CaretPlacement {
   readonly box: Rect;

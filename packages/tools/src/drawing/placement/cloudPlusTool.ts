@@ -1,5 +1,5 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
-import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
 import {
   type Annotation,
   type FreeTextMarkup,
@@ -7,24 +7,16 @@ import {
   SOLID_BORDER,
   type SquareMarkup,
 } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  clampPointToRect,
-  type PageView,
-  type Point,
-  pageToView,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-  type Size,
-  TRANSPARENT,
-} from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolOptions } from "../base";
-import { type DrawStylePatch, pageViewFor } from "../defaults";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { PageView, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { clampPointToRect, rectCentre, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
+import type { DrawStylePatch } from "../defaults/drawStyle";
+import { pageViewFor } from "../defaults/pagePoints";
 import { boxOnPage, turnedBox } from "../turnedBox";
 import { addWithHead } from "./groupedPair";
 

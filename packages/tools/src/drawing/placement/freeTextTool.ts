@@ -1,19 +1,14 @@
-import { freeTextSize } from "@quorvel/annotations/drawing/free-text-layout";
+import { freeTextSize } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  type Colour,
-  type PageView,
-  type Point,
-  pageToView,
-  type Rect,
-  rectFromTwoPoints,
-} from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { pageViewFor } from "../defaults";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Colour, PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { pageViewFor } from "../defaults/pagePoints";
 import { CLICK_SIZE, shorterSide } from "../pointerDrag";
 import { boxOnPage, turnedBox } from "../turnedBox";
-import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
+import { TwoPointTool, type TwoPointToolOptions } from "../two-point/twoPointTool";
 
 export interface FreeTextToolOptions extends TwoPointToolOptions {
   readonly initialText?: string;

@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { withGroupParent } from "../../selection/markupSelection";
-import type { DrawingTool } from "../base";
+import type { DrawingTool } from "../base/drawingTool";
 
 /** Stores a markup in one change with the head of its group, where it has one. */
 export function addWithHead(tool: DrawingTool, markup: Annotation, head: Annotation | null): void {

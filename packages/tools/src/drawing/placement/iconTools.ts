@@ -1,9 +1,13 @@
-import { type CountStyle, cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers";
+import {
+  type CountStyle,
+  cleanCountStyle,
+  DEFAULT_COUNT_STYLE,
+} from "@quorvel/annotations/model/data-records/countStyle";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { NoteMarkup } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import type { Point } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base/drawingTool";
 
 export interface IconToolOptions extends DrawingToolOptions {
   readonly icon?: string;

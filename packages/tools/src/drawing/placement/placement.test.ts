@@ -1,37 +1,24 @@
-import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers";
+import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import {
-  makePageView,
-  type Point,
-  pageToView,
-  type Quad,
-  quadFromRect,
-  rectCentre,
-  rectFromCoords,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { makePageView, pageToView } from "@quorvel/core/geometry/page";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCentre, rectFromCoords, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { describe, expect, test, vi } from "vitest";
 import { MarkupHistory } from "../../editing/markupHistory";
 import { storeOf } from "../../testMarkups";
-import type { DrawingTool } from "../base";
-import type { ToolOptions } from "../defaults";
+import type { DrawingTool } from "../base/drawingTool";
+import type { ToolOptions } from "../defaults/toolOptions";
 import { clickAt, dragAlong, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
-import {
-  CloudPlusTool,
-  CountTool,
-  caretPlacement,
-  FreeTextTool,
-  InsertTextTool,
-  NoteTool,
-  RedactTool,
-  ReplaceTextTool,
-  StampTool,
-  StyledCountTool,
-  TextMarkupTool,
-  type ToolText,
-} from ".";
+import { caretPlacement } from "./caretPlacement";
+import { CloudPlusTool } from "./cloudPlusTool";
+import { FreeTextTool } from "./freeTextTool";
+import { CountTool, NoteTool, StyledCountTool } from "./iconTools";
+import { RedactTool } from "./redactTool";
+import { StampTool } from "./stampTool";
+import { InsertTextTool, ReplaceTextTool, TextMarkupTool } from "./textMarkupTools";
+import type { ToolText } from "./toolText";
 
 const at = (x: number, y: number): Point => ({ x, y });
 

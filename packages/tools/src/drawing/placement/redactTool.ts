@@ -1,17 +1,12 @@
-import { REDACT_KEYS, type RedactionStyle } from "@quorvel/annotations/model/data-records";
+import type { RedactionStyle } from "@quorvel/annotations/model/data-records/redaction";
+import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  type Point,
-  type Quad,
-  quadFromRect,
-  RED,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-  toHexColour,
-} from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import type { DrawingToolOptions } from "../base";
+import { RED, toHexColour } from "@quorvel/core/geometry/colour";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { DrawingToolOptions } from "../base/drawingTool";
 import { type TextPress, TextRangeTool } from "./textRangeTool";
 import { type Answer, type ToolText, whenAnswered } from "./toolText";
 

@@ -1,18 +1,13 @@
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
-import {
-  type PageRotation,
-  type Point,
-  type Rect,
-  rectFromTwoPoints,
-  rotatedSize,
-  type Size,
-} from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { pageViewFor } from "../defaults";
+import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { pageViewFor } from "../defaults/pagePoints";
 import { CLICK_SIZE } from "../pointerDrag";
 import { turnedBox } from "../turnedBox";
-import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
+import { TwoPointTool, type TwoPointToolOptions } from "../two-point/twoPointTool";
 
 export interface StampToolOptions extends TwoPointToolOptions {
   readonly stampName: string;

@@ -1,6 +1,7 @@
 import type { Annotation, CaretMarkup } from "@quorvel/annotations/model/markupRecord";
-import { type Quad, TRANSPARENT } from "@quorvel/core/geometry";
-import type { DrawingToolOptions } from "../base";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Quad } from "@quorvel/core/geometry/geometry";
+import type { DrawingToolOptions } from "../base/drawingTool";
 import { caretPlacement } from "./caretPlacement";
 import { addWithHead } from "./groupedPair";
 import { TextRangeTool } from "./textRangeTool";

@@ -1,7 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point, Quad } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base/drawingTool";
 import { type ToolText, whenAnswered } from "./toolText";
 
 /** One press over text, with what is looked up for it. */

@@ -1,4 +1,4 @@
-import type { Point, Quad } from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
 import { answerOf } from "../../editing/answerOf";
 
 /** Given at once where the page's text is loaded. */

@@ -1,5 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { crossProduct, type Point, pointDistance, subtractPoints, TRANSPARENT } from "@quorvel/core/geometry";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { crossProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
 import type { MeasuringToolOptions } from "../measuringTool";
 import type { PathPoint } from "./pathPoint";
 import { PathTool } from "./pathTool";

@@ -1,9 +1,11 @@
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
-import { derivedLengthLabel } from "@quorvel/annotations/measuring/labels/captions";
+import { derivedLengthLabel } from "@quorvel/annotations/drawing/captions/labelText";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS, updateAnnotation } from "@quorvel/annotations/model/operations";
-import { pointDistance, TRANSPARENT } from "@quorvel/core/geometry";
-import type { LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import type { LabelUnits } from "@quorvel/measure/geometry/labels";
 import type { MeasuringToolOptions } from "../measuringTool";
 import type { PathPoint } from "./pathPoint";
 import { PathTool } from "./pathTool";

@@ -1,7 +1,8 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { openRing, type Point } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { openRing } from "@quorvel/core/geometry/polygon";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { closeMarker } from "../../editing/editingOverlays";
 import type { MeasuringToolOptions } from "../measuringTool";
 import { PathTool, type PathToolDefaults } from "./pathTool";

@@ -1,16 +1,13 @@
-import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
-import { bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
-import {
-  type CutoutFault,
-  checkCutout,
-  cutoutRings,
-  ringsToNumbers,
-  TAKEOFF_KEYS,
-} from "@quorvel/annotations/model/operations";
-import { inflateRect, type Point, rectCorners, rectFromPoints } from "@quorvel/core/geometry";
+import { type CutoutFault, checkCutout } from "@quorvel/annotations/model/operations/cutouts";
+import { cutoutRings, ringsToNumbers } from "@quorvel/annotations/model/operations/takeoff";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectCorners, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { replaceMarkups } from "../../selection/markupSelection";
-import type { DrawingToolOptions } from "../base";
+import type { DrawingToolOptions } from "../base/drawingTool";
 import { withOwnStyle } from "../ownStyle";
 import { PolygonTool } from "./polygonTool";
 import { takeoffMarkupsOn, withTakeoffData } from "./takeoffData";

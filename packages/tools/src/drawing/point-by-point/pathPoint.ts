@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 
 /**
  * What a point of a path with arcs stands for. An arc is given either by a point that it passes `through` and then its

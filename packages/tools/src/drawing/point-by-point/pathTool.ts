@@ -1,9 +1,11 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, rectFromPoints, subtractPoints } from "@quorvel/core/geometry";
-import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { subtractPoints } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { draftStroke } from "../../editing/editingOverlays";
-import { pageToScreen, pageViewFor } from "../defaults";
+import { pageToScreen, pageViewFor } from "../defaults/pagePoints";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
 import { CLICK_SIZE, hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 import { type ArcRole, type PathPoint, roleAfter } from "./pathPoint";

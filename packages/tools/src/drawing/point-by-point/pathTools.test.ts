@@ -1,25 +1,22 @@
 import type { Annotation, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
-import { cutoutRings } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { makePageView, type Point, pageToView, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageView, pageToView } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { describe, expect, test } from "vitest";
 import { markupOf, storeOf } from "../../testMarkups";
-import type { ToolContext } from "../base";
+import type { ToolContext } from "../base/tool";
 import { clickAt, dragAlong, keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
-import {
-  AngleTool,
-  ArcTool,
-  CalloutTool,
-  type CutoutResult,
-  CutoutTool,
-  DiameterTool,
-  type PathTool,
-  PolygonTool,
-  PolylineTool,
-  RadiusTool,
-} from ".";
+import { ArcTool } from "./arcTool";
+import { CalloutTool } from "./calloutTool";
+import { DiameterTool, RadiusTool } from "./circleMeasureTools";
+import { type CutoutResult, CutoutTool } from "./cutoutTool";
+import type { PathTool } from "./pathTool";
+import { PolygonTool } from "./polygonTool";
+import { AngleTool, PolylineTool } from "./polylineTools";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const settings: MeasureSettings = {

@@ -1,5 +1,5 @@
 import type { Annotation, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { DrawingToolOptions } from "../base";
+import type { DrawingToolOptions } from "../base/drawingTool";
 import { type CloudOption, withCloudyBorder } from "../ownStyle";
 import { ClosedPathTool } from "./closedPathTool";
 import type { PathPoint } from "./pathPoint";

@@ -1,7 +1,7 @@
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { TRANSPARENT } from "@quorvel/core/geometry";
-import type { DrawingToolOptions } from "../base";
+import { TRANSPARENT } from "@quorvel/core/geometry/colour";
+import type { DrawingToolOptions } from "../base/drawingTool";
 import type { PathPoint } from "./pathPoint";
 import { PathTool, type PathToolDefaults } from "./pathTool";
 import { withTakeoffData } from "./takeoffData";

@@ -1,7 +1,8 @@
-import { refreshDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
+import { refreshDerivedLabel } from "@quorvel/annotations/drawing/captions/labelText";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { canEditMarkup, isShownMarkup } from "../../selection/markupSelection";
 
 /** The markup with these take-off values in its data, and with the label that follows from them. */

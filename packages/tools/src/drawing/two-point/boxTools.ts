@@ -1,7 +1,8 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import type { DrawStylePatch } from "../defaults";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { DrawStylePatch } from "../defaults/drawStyle";
 import { type CloudOption, withCloudyBorder, withOwnStyle } from "../ownStyle";
 import { shorterSide } from "../pointerDrag";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";

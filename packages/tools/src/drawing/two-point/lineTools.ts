@@ -1,8 +1,10 @@
 import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import { ORIGIN, type Point, pointDistance } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { applyStyle, defaultDrawStyle, pageToScreen, pageViewFor } from "../defaults";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { ORIGIN, pointDistance } from "@quorvel/core/geometry/point";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { applyStyle, defaultDrawStyle } from "../defaults/drawStyle";
+import { pageToScreen, pageViewFor } from "../defaults/pagePoints";
 import { withOwnStyle } from "../ownStyle";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";
 

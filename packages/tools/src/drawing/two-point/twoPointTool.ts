@@ -1,6 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, pointsEqual } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
 import { hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 

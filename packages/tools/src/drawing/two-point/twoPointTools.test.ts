@@ -1,24 +1,18 @@
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { makePageView, type Point, rectFromCoords } from "@quorvel/core/geometry";
-import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import { defaultPrecision } from "@quorvel/measure/units";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageView } from "@quorvel/core/geometry/page";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { describe, expect, test, vi } from "vitest";
 import { markupOf, storeOf } from "../../testMarkups";
-import type { DrawingTool } from "../base";
+import type { DrawingTool } from "../base/drawingTool";
 import { clickAt, dragAlong, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
-import {
-  CalibrationTool,
-  DistanceTool,
-  EllipseAreaTool,
-  EllipseTool,
-  LineTool,
-  RectangleAreaTool,
-  RectangleTool,
-  ViewportTool,
-  type WallOpeningResult,
-  WallOpeningTool,
-} from ".";
+import { EllipseAreaTool, RectangleAreaTool } from "./boxAreaTools";
+import { EllipseTool, RectangleTool, ViewportTool } from "./boxTools";
+import { CalibrationTool, DistanceTool, LineTool } from "./lineTools";
+import { type WallOpeningResult, WallOpeningTool } from "./wallOpeningTool";
 
 const at = (x: number, y: number): Point => ({ x, y });
 /** One page unit is a metre. */

@@ -1,12 +1,13 @@
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
-import type { Point } from "@quorvel/core/geometry";
-import { isValidScale, worldPerPoint } from "@quorvel/measure/scales";
-import { convertLength, isLengthUnit } from "@quorvel/measure/units";
+import { takeoffSettingsOf } from "@quorvel/annotations/model/operations/takeoff";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { isValidScale, worldPerPoint } from "@quorvel/measure/scales/scale";
+import { convertLength, isLengthUnit } from "@quorvel/measure/units/units";
 import { replaceMarkups } from "../../selection/markupSelection";
 import { withOwnStyle } from "../ownStyle";
 import { takeoffMarkupsOn, withTakeoffData } from "../point-by-point/takeoffData";
-import { RectangleAreaTool } from "./areaTools";
+import { RectangleAreaTool } from "./boxAreaTools";
 import type { TwoPointToolOptions } from "./twoPointTool";
 
 export type WallOpeningResult =

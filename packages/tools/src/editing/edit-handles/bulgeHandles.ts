@@ -1,8 +1,11 @@
-import { isCloudy } from "@quorvel/annotations/geometry/bounds";
-import { bulgedPolylinePath, bulgesOf, flattenPath } from "@quorvel/annotations/geometry/paths";
+import { isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { bulgedPolylinePath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
 import type { Annotation, PolygonMarkup, PolylineMarkup } from "@quorvel/annotations/model/markupRecord";
-import { distanceToSegment, type Point, pointDistance } from "@quorvel/core/geometry";
-import type { EditHandle } from "./types";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
+import type { EditHandle } from "./handleKinds";
 
 const MAX_SEGMENTS = 500;
 /** A polygon with more points than this has handles only on its longest straight sides. */

@@ -1,35 +1,32 @@
-import { annotationOutline, isCloudy, lineLeaderGeometry, rectAbout } from "@quorvel/annotations/geometry/bounds";
 import {
   captionCorners,
   captionPoint,
   captionPointClear,
   captionPosition,
   hasCaptionLeader,
-} from "@quorvel/annotations/measuring/labels/captions";
+} from "@quorvel/annotations/drawing/captions/captionPosition";
+import { isCloudy, rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { lineLeaderGeometry } from "@quorvel/annotations/geometry/bounds/leaders";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
 import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
-  degToRad,
   dotProduct,
   midpoint,
   ORIGIN,
-  type Point,
   perpendicular,
   pointDistance,
-  pointInPolygon,
-  polygonCentroid,
-  rectCentre,
-  rectCorners,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
   rotatePoint,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { pointInPolygon, polygonCentroid } from "@quorvel/core/geometry/polygon";
+import { rectCentre, rectCorners, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { answerOf } from "../answerOf";
-import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./types";
+import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./handleKinds";
 
 /** Screen pixels between a handle and the caption of a line, or of an area. */
 export const LINE_CAPTION_GAP = 3;

@@ -1,11 +1,16 @@
-import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
-import { BULGE_KEY } from "@quorvel/annotations/geometry/paths";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS, type MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { makePageGeometry, type Point, quadFromRect, rectCentre, rectCorners } from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCentre, rectCorners } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import { markupOf, squareAt } from "../../testMarkups";
-import { editHandles, type HandleContext, type HandleKind, handleAt, handleCursor, nearestBulgeHandle } from ".";
+import { nearestBulgeHandle } from "./bulgeHandles";
+import { editHandles, handleAt } from "./editHandles";
+import { type HandleContext, type HandleKind, handleCursor } from "./handleKinds";
 
 const page = makePageGeometry(0, { x1: 0, y1: 0, x2: 1000, y2: 1000 });
 const context: HandleContext = { zoom: 1, viewRotation: 0, page, user: "ann" };

@@ -1,18 +1,11 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  addPoints,
-  degToRad,
-  type Point,
-  rectCentre,
-  rectContainsPoint,
-  rectHeight,
-  rectWidth,
-  rotatePoint,
-  scalePoint,
-} from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { addPoints, rotatePoint, scalePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectContainsPoint, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { LINE_CAPTION_GAP, lineCaptionOf, pastRing } from "./captionHandles";
-import { isCalloutText, turnFrameOf } from "./frames";
-import type { EditHandle, HandleContext, HandleSizes } from "./types";
+import type { EditHandle, HandleContext, HandleSizes } from "./handleKinds";
+import { isCalloutText, turnFrameOf } from "./markupFrames";
 
 /** The side of the rotate handle, in sides of the other handles. */
 export const ROTATE_SIZE = 2.8;

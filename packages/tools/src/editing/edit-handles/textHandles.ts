@@ -1,15 +1,8 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import {
-  addPoints,
-  crossProduct,
-  type Point,
-  type Quad,
-  scalePoint,
-  subtractPoints,
-  unitVector,
-} from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry/geometry";
+import { addPoints, crossProduct, scalePoint, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import { answerOf } from "../answerOf";
-import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./types";
+import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./handleKinds";
 
 /** True when the corners run clockwise. */
 export function quadIsMirrored([a, b, c]: Quad): boolean {

@@ -1,12 +1,15 @@
-import { annotationRect } from "@quorvel/annotations/geometry/bounds";
-import { moverBy } from "@quorvel/annotations/geometry/bounds/edits";
+import { annotationRect } from "@quorvel/annotations/geometry/bounds/markupBounds";
+import { moverBy } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import { type Point, pointDistance, rectsEqual } from "@quorvel/core/geometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
 import { canEditMarkup, isCommentReply, reachableMarkups, runStoreChange } from "../../selection/markupSelection";
 import { isSameRecord } from "../pendingChanges";
-import type { GestureModifiers, GestureOptions, OverPage } from "./types";
+import type { GestureModifiers, GestureOptions, OverPage } from "./gestureOptions";
 
 const DEFAULT_THRESHOLD = 0.1;
 

@@ -1,21 +1,22 @@
-import { BULGE_KEY, boxCorners } from "@quorvel/annotations/geometry/paths";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS, type MarkupOf } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import {
-  makePageGeometry,
-  type PageGeometry,
-  type Point,
-  pointDistance,
-  type Quad,
-  quadFromRect,
-  rectCorners,
-  rectHeight,
-} from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { PageGeometry, Point, Quad } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectCorners, rectHeight } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt, storeOf } from "../../testMarkups";
-import { type EditHandle, editHandles, type HandleKind } from "../editHandles";
-import { beginMove, dragHandle, type GestureOptions, nudgeMarkups, resizeBoxFromHandle } from ".";
+import { editHandles } from "../edit-handles/editHandles";
+import type { EditHandle, HandleKind } from "../edit-handles/handleKinds";
+import type { GestureOptions } from "./gestureOptions";
+import { dragHandle } from "./handleGesture";
+import { beginMove, nudgeMarkups } from "./moveGesture";
+import { resizeBoxFromHandle } from "./resizeBox";
 
 const sheet = { x1: 0, y1: 0, x2: 200, y2: 100 };
 const PAGES: readonly PageGeometry[] = [

@@ -1,53 +1,45 @@
 import { MAX_FREE_TEXT } from "@quorvel/annotations/drawing/borderStyles";
-import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
-import {
-  handlePointsOf,
-  moveAnnotationPoint,
-  rotateAnnotation,
-  transformMarkup,
-} from "@quorvel/annotations/geometry/bounds/edits";
-import { BULGE_KEY, bulgesOf } from "@quorvel/annotations/geometry/paths";
 import {
   captionAt,
   captionPosition,
   hasCaptionLeader,
   keepCaptionPastEnd,
   pickCaptionPosition,
-} from "@quorvel/annotations/measuring/labels/captions";
+} from "@quorvel/annotations/drawing/captions/captionPosition";
+import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout/fitting";
+import {
+  handlePointsOf,
+  moveAnnotationPoint,
+  rotateAnnotation,
+  transformMarkup,
+} from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad, normaliseDegrees, radToDeg, snapDegrees } from "@quorvel/core/geometry/numbers";
 import {
   addPoints,
-  clampPointToRect,
-  degToRad,
   dotProduct,
-  type Matrix,
   midpoint,
-  moveRect,
-  normaliseDegrees,
   ORIGIN,
-  type Point,
   perpendicular,
   pointDistance,
-  type Rect,
-  radToDeg,
-  rectCentre,
-  rectHeight,
-  rectWidth,
   rotatePoint,
-  snapDegrees,
   snapPointToAngle,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
-import { clampBulge } from "@quorvel/measure/geometry/measureGeometry";
+} from "@quorvel/core/geometry/point";
+import { clampPointToRect, moveRect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { clampBulge } from "@quorvel/measure/geometry/arcs";
 import { clampToCropBox } from "../../drawing/defaults/pagePoints";
 import { answerOf } from "../answerOf";
 import { areaCaptionAnchor } from "../edit-handles/captionHandles";
-import { boxFrameOf, isPictureStamp, pathFrameOf, turnFrameOf } from "../edit-handles/frames";
-import type { EditHandle } from "../editHandles";
+import type { EditHandle } from "../edit-handles/handleKinds";
+import { boxFrameOf, isPictureStamp, pathFrameOf, turnFrameOf } from "../edit-handles/markupFrames";
+import type { GestureModifiers, GestureOptions } from "./gestureOptions";
 import { resizeBoxFromHandle } from "./resizeBox";
-import type { GestureModifiers, GestureOptions } from "./types";
 
 /** The handle that is dragged, and the markup as it was when the drag began. */
 export interface HandleDrag {

@@ -1,13 +1,15 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import { midpoint, type Point } from "@quorvel/core/geometry";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint } from "@quorvel/core/geometry/point";
 import { answerOf } from "../answerOf";
+import type { EditHandle, HandleKind } from "../edit-handles/handleKinds";
 import { textQuadsOf } from "../edit-handles/textHandles";
-import type { EditHandle, HandleKind } from "../editHandles";
 import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
+import type { GestureModifiers, GestureOptions } from "./gestureOptions";
 import { draggedPoint, type HandleDrag, type HandleEdit, handleEditOf } from "./handleEdits";
-import type { GestureModifiers, GestureOptions } from "./types";
 
 const SOURCES: { readonly [kind in HandleKind]: string } = {
   corner: "resize",

@@ -1,30 +1,25 @@
-import { moveMarkup, transformMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import { moveMarkup, transformMarkup } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { Matrix, PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, invertMatrix, translationMatrix } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { makePageView, pageToViewMatrix } from "@quorvel/core/geometry/page";
+import { subtractPoints } from "@quorvel/core/geometry/point";
 import {
-  clamp,
   clampPointToRect,
-  composeMatrices,
   inflateRect,
-  invertMatrix,
-  type Matrix,
-  makePageView,
-  type PageGeometry,
-  type Point,
-  pageToViewMatrix,
-  type Rect,
   rectHeight,
   rectUnionAll,
   rectWidth,
-  subtractPoints,
   transformRect,
-  translationMatrix,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { movedToPage } from "../markupOperations";
 import { EditGesture, editableMarkups, type Shift, storeShift } from "./editGesture";
-import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
+import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./gestureOptions";
 
 const DEFAULT_PADDING = 2;
 

@@ -1,14 +1,7 @@
-import {
-  addPoints,
-  degToRad,
-  type Point,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  rotatePoint,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { addPoints, rotatePoint, subtractPoints } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 const MIN_SIDE = 1;
 

@@ -1,6 +1,6 @@
-import type { PageGeometry } from "@quorvel/core/geometry";
-import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { logEvent } from "../eventLog";
 import { cMapLoader } from "./dataFolders";
 import type { DocumentFile } from "./documentFile";

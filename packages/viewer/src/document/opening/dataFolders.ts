@@ -1,5 +1,5 @@
-import type { CMapFetcher } from "@quorvel/fonts/pdf-fonts/cmaps";
-import type { RendererOptions } from "../renderer/types";
+import type { CMapFetcher } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
+import type { RendererOptions } from "../renderer/rendererLibrary";
 
 const CMAPS = /(^|\/)cmaps\/$/;
 const FETCHABLE = /^(https?:|blob:|app:|\/)/;

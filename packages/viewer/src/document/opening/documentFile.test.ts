@@ -1,9 +1,13 @@
-import { makePageGeometry, type PageGeometry } from "@quorvel/core/geometry";
-import { MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { MemoryRangeSource } from "@quorvel/pdf/files/byte-ranges/memoryRangeSource";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { describe, expect, test, vi } from "vitest";
 import { testDrawing } from "../testDrawings";
-import { type AdoptingDocument, adoptBytes, DocumentFile, type DocumentOptions, readWholeBytes } from ".";
+import { type AdoptingDocument, adoptBytes } from "./adoptBytes";
+import { DocumentFile } from "./documentFile";
+import type { DocumentOptions } from "./openingOptions";
+import { readWholeBytes } from "./wholeBytes";
 
 const PLAN = testDrawing(["0 0 50 50 re f"]);
 const derive: NonNullable<DocumentOptions["derive"]> = () => Promise.reject(new Error("not in this test"));

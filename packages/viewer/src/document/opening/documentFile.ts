@@ -1,9 +1,10 @@
-import { type BlobLike, type ByteRangeReader, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
-import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike, ByteRangeReader } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { wholeReadAllowed } from "../../rendering/memoryBudget";
 import { unlessAborted } from "../unlessAborted";
-import type { DeriveDocument, DocumentOptions } from "./types";
+import type { DeriveDocument, DocumentOptions } from "./openingOptions";
 
 /** What further renderer documents of the same file are made from. */
 export interface FurtherSource {

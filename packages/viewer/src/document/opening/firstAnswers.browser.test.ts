@@ -1,11 +1,15 @@
 import { WorkerMessageHandler } from "pdfjs-dist/build/pdf.worker.min.mjs";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { ANNOTATION_MODE, loadRenderer, type RendererDocument, renderProgress, takePaths } from "../renderer";
 import type { WorkerMessage } from "../renderer/answers-ahead/answers";
 import { askAhead } from "../renderer/answers-ahead/askAhead";
 import { packAnswers } from "../renderer/answers-ahead/packing";
+import { takePaths } from "../renderer/answers-ahead/pathTexts";
+import { renderProgress } from "../renderer/innerState";
+import { loadRenderer } from "../renderer/loadRenderer";
+import { ANNOTATION_MODE, type RendererDocument } from "../renderer/rendererLibrary";
 import { testDrawing } from "../testDrawings";
-import { documentOpener, type OpenDrawingOptions } from ".";
+import { documentOpener } from "./openDrawing";
+import type { OpenDrawingOptions } from "./openingOptions";
 import { startFirstWorker } from "./spareWorker";
 
 /** What the page sends the workers that parse files. */

@@ -1,16 +1,14 @@
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  loadRenderer,
-  type MainWorker,
-  RENDERER_WORKER_SCRIPT,
-  type RendererDocument,
-  rendererWorkerOf,
-} from "../renderer";
+import { rendererWorkerOf } from "../renderer/innerState";
+import { loadRenderer, RENDERER_WORKER_SCRIPT } from "../renderer/loadRenderer";
+import type { MainWorker, RendererDocument } from "../renderer/rendererLibrary";
 import { testDrawing } from "../testDrawings";
 import { expectAllEnded, recordWorkers } from "../testWorkers";
-import { cmapBaseUrl, type DocumentOptions, documentOpener, useSharedPdfWorker } from ".";
-import { startFirstWorker } from "./spareWorker";
+import { cmapBaseUrl } from "./dataFolders";
+import { documentOpener } from "./openDrawing";
+import type { DocumentOptions } from "./openingOptions";
+import { startFirstWorker, useSharedPdfWorker } from "./spareWorker";
 
 /** Stands in for the document that is made over the renderer. */
 class OpenDrawing {

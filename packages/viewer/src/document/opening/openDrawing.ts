@@ -1,17 +1,26 @@
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryBudget";
-import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
+import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling/rendererRecycler";
 import { AbortError } from "../abortError";
-import { handOverInSlices, loadRenderer, parsingWorkerOf, rendererWorkerOf, watchContentSize } from "../renderer";
 import { answerAhead } from "../renderer/answers-ahead/answerAhead";
 import { unpackAnswers } from "../renderer/answers-ahead/packing";
-import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/types";
+import { watchContentSize } from "../renderer/contentSize";
+import { parsingWorkerOf, rendererWorkerOf } from "../renderer/innerState";
+import { handOverInSlices } from "../renderer/listHandover";
+import { loadRenderer } from "../renderer/loadRenderer";
+import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/rendererLibrary";
 import { dataFolders } from "./dataFolders";
+import type {
+  CreateDocument,
+  DeriveDocument,
+  DrawingSource,
+  OpenDrawingOptions,
+  OpenedDocument,
+} from "./openingOptions";
 import { promptForPassword } from "./passwordPrompt";
 import { type RendererSource, rendererSource } from "./rendererSource";
 import { takeSpareWorker } from "./spareWorker";
-import type { CreateDocument, DeriveDocument, DrawingSource, OpenDrawingOptions, OpenedDocument } from "./types";
 import { withWorkerScript, workerMaker } from "./workerScript";
 
 /**

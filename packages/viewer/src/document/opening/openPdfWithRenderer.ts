@@ -1,4 +1,4 @@
-import { PdfDocument } from "../pdf-document";
+import { PdfDocument } from "../pdf-document/pdfDocument";
 import { documentOpener } from "./openDrawing";
 
 /** Opens a drawing. Fails with `AbortError`, `PasswordCancelledError` or the renderer's error, and leaves nothing running. */

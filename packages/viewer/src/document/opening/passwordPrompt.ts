@@ -1,5 +1,5 @@
-import { INCORRECT_PASSWORD, type LoadingTask } from "../renderer/types";
-import type { OpenDrawingOptions } from "./types";
+import { INCORRECT_PASSWORD, type LoadingTask } from "../renderer/rendererLibrary";
+import type { OpenDrawingOptions } from "./openingOptions";
 
 /** The user didn't give the password that a drawing needs. */
 export class PasswordCancelledError extends Error {

@@ -1,6 +1,6 @@
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { loadRenderer } from "../renderer";
-import type { RendererDocument } from "../renderer/types";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { loadRenderer } from "../renderer/loadRenderer";
+import type { RendererDocument } from "../renderer/rendererLibrary";
 import { cmapBaseUrl, dataFolders } from "./dataFolders";
 import { rendererSource } from "./rendererSource";
 

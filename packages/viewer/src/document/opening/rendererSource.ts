@@ -1,17 +1,16 @@
+import { BlobRangeSource } from "@quorvel/pdf/files/byte-ranges/blobRangeSource";
+import { blobByteReader, isBlobLike } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { HttpRangeReader } from "@quorvel/pdf/files/byte-ranges/httpRangeReader";
+import { MemoryRangeSource } from "@quorvel/pdf/files/byte-ranges/memoryRangeSource";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import {
-  type BlobLike,
-  BlobRangeSource,
-  blobByteReader,
   blobRangeTransport,
-  HttpRangeReader,
-  isBlobLike,
-  MemoryRangeSource,
   memoryRangeTransport,
   RANGE_CHUNK_BYTES,
-} from "@quorvel/pdf/files/byteRangeSources";
+} from "@quorvel/pdf/files/byte-ranges/rangeTransports";
 import { AbortError } from "../abortError";
-import type { RendererLibrary, RendererOptions } from "../renderer/types";
-import type { DocumentOptions, DrawingSource, OpenDrawingOptions } from "./types";
+import type { RendererLibrary, RendererOptions } from "../renderer/rendererLibrary";
+import type { DocumentOptions, DrawingSource, OpenDrawingOptions } from "./openingOptions";
 
 const LOCAL_RANGE_MIN_BYTES = 4_194_304;
 

@@ -1,5 +1,5 @@
-import { PARSING_WORKER_SCRIPT } from "../renderer/library";
-import type { MainWorker, RendererLibrary } from "../renderer/types";
+import { PARSING_WORKER_SCRIPT } from "../renderer/loadRenderer";
+import type { MainWorker, RendererLibrary } from "../renderer/rendererLibrary";
 
 type Library = Pick<RendererLibrary, "PDFWorker">;
 

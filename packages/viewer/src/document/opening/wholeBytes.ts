@@ -1,5 +1,5 @@
 import { wait } from "@quorvel/core/events/wait";
-import type { RendererDocument } from "../renderer/types";
+import type { RendererDocument } from "../renderer/rendererLibrary";
 
 const MAX_READ_BYTES = 67_108_864;
 

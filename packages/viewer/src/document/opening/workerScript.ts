@@ -1,4 +1,7 @@
-import { newWorkerLike, RENDERER_PRELUDES, type RendererLibrary, type RendererWorker } from "../renderer";
+import { RENDERER_PRELUDES } from "../renderer/loadRenderer";
+import type { RendererLibrary } from "../renderer/rendererLibrary";
+import { newWorkerLike } from "../renderer/workerSwap";
+import type { RendererWorker } from "../renderer/workers";
 
 /** Made once for each script, and kept for the life of the page. */
 const bootstraps = new Map<string, string>();

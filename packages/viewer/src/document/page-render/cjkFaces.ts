@@ -1,6 +1,7 @@
-import { cjkFaceFolder, loadCjkFallbackFaces, pageCjkFonts } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
-import type { RendererPage } from "../renderer";
-import type { DrawnDocument } from "./types";
+import { cjkFaceFolder, loadCjkFallbackFaces } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/fallbackFaces";
+import { pageCjkFonts } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/pageCjkFonts";
+import type { RendererPage } from "../renderer/rendererLibrary";
+import type { DrawnDocument } from "./drawnDocument";
 
 /**
  * Puts faces into the page's fonts that stand in for the CJK fonts which a page of the drawing names and doesn't hold.

@@ -1,16 +1,12 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
-import {
-  DEFAULT_BUDGETS,
-  hiddenGroupsOf,
-  inflateAhead,
-  PageContentWalker,
-  type WalkerBudgets,
-} from "../../rendering/coarse-pass";
-import type { OptionalContentConfig, RenderContext, RendererPage } from "../renderer";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { hiddenGroupsOf } from "../../rendering/coarse-pass/hiddenGroups";
+import { inflateAhead } from "../../rendering/coarse-pass/inflateAhead";
+import { DEFAULT_BUDGETS, PageContentWalker, type WalkerBudgets } from "../../rendering/coarse-pass/pageContentWalker";
+import type { OptionalContentConfig, RenderContext, RendererPage } from "../renderer/rendererLibrary";
 
 const BUDGETS: WalkerBudgets = {
   ...DEFAULT_BUDGETS,

@@ -1,37 +1,30 @@
 import { wait } from "@quorvel/core/events/wait";
-import { rectFromArray, type Size } from "@quorvel/core/geometry";
-import { type HiddenGroups, hiddenGroupsOf } from "../../rendering/coarse-pass";
-import {
-  type CullCounter,
-  cullFilter,
-  type PixelRect,
-  pixelRect,
-  type RenderRequest,
-  type RenderResult,
-  regionCullBox,
-} from "../../rendering/planning";
-import { type OperatorListTransfer, type RendererRecycler, releasesAfterWorkerDraw } from "../../rendering/recycling";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { type HiddenGroups, hiddenGroupsOf } from "../../rendering/coarse-pass/hiddenGroups";
+import { type CullCounter, cullFilter, regionCullBox } from "../../rendering/planning/culling";
+import { type PixelRect, pixelRect } from "../../rendering/planning/renderCanvas";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
+import type { OperatorListTransfer } from "../../rendering/recycling/operatorListTransfer";
+import { type RendererRecycler, releasesAfterWorkerDraw } from "../../rendering/recycling/rendererRecycler";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
+import { takePaths } from "../renderer/answers-ahead/pathTexts";
+import { pageProxyId, rendererWorkerOf, renderProgress, stopParsing } from "../renderer/innerState";
 import {
   ANNOTATION_MODE,
   CANCELLED_ERROR_NAME,
   type PageRenderOptions,
-  pageProxyId,
   type RendererPage,
   type RenderTask,
-  rendererWorkerOf,
-  renderProgress,
-  stopParsing,
-  takePaths,
-} from "../renderer";
+} from "../renderer/rendererLibrary";
 import { loadCjkFaces } from "./cjkFaces";
-import { drawingListBytes, givenListBytes } from "./drawingLists";
+import type { DrawnDocument, RenderProgressOptions } from "./drawnDocument";
 import { EarlyPictures } from "./earlyPictures";
 import { heavyPage, mayBlock } from "./heavyPages";
+import { drawingListBytes, givenListBytes } from "./operatorLists";
 import { boxKind } from "./recordedBoxes";
 import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
-import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 /** A render's leave to use the renderer worker, which is replaced only when nobody has one. */
 export interface RecyclerTurn {

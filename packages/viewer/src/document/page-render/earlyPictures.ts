@@ -1,11 +1,15 @@
-import type { Matrix } from "@quorvel/core/geometry";
-import { type HiddenGroups, runCoarsePass, startPartialCopies } from "../../rendering/coarse-pass";
-import { type RenderRequest, transparentCanvasOf } from "../../rendering/planning";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import type { HiddenGroups } from "../../rendering/coarse-pass/hiddenGroups";
+import { startPartialCopies } from "../../rendering/coarse-pass/partialCopies";
+import { runCoarsePass } from "../../rendering/coarse-pass/runCoarsePass";
+import { transparentCanvasOf } from "../../rendering/planning/renderCanvas";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
 import { logEvent } from "../eventLog";
-import { type PageViewport, type RendererPage, type RenderTask, renderProgress } from "../renderer";
+import { renderProgress } from "../renderer/innerState";
+import type { PageViewport, RendererPage, RenderTask } from "../renderer/rendererLibrary";
+import type { DrawnDocument, RenderProgressOptions } from "./drawnDocument";
 import { heavyPage } from "./heavyPages";
 import type { Surface } from "./surfaces";
-import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 /** Of a coarse picture. What a slice draws is painted by the browser when it ends, which takes three times as long. */
 const SLICE_MS = 8;

@@ -1,14 +1,8 @@
-import { OperatorListTransfer } from "../../rendering/recycling";
-import {
-  pageProxyId,
-  type RendererDocument,
-  type RendererPage,
-  type RendererWorker,
-  type RenderTask,
-  rendererWorkerOf,
-  renderProgress,
-  withPackedPaths,
-} from "../renderer";
+import { OperatorListTransfer } from "../../rendering/recycling/operatorListTransfer";
+import { pageProxyId, rendererWorkerOf, renderProgress } from "../renderer/innerState";
+import { withPackedPaths } from "../renderer/listPacking";
+import type { RendererDocument, RendererPage, RenderTask } from "../renderer/rendererLibrary";
+import type { RendererWorker } from "../renderer/workers";
 
 /** In bytes. The packed paths of a page are moved to the worker, and what is smaller is copied. */
 const LEAST_MOVED = 4096;

@@ -1,7 +1,8 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
-import { contentSize, hasLongPath } from "../../rendering/coarse-pass";
-import type { RendererPage } from "../renderer";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { hasLongPath } from "../../rendering/coarse-pass/longPaths";
+import { contentSize } from "../../rendering/coarse-pass/pageStreams";
+import type { RendererPage } from "../renderer/rendererLibrary";
 
 /** In bytes of content. A page with less is drawn before a coarse picture of it would be. */
 const MIN_HEAVY_BYTES = 262_144;

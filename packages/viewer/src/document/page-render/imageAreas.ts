@@ -1,8 +1,9 @@
 import { chunkBudget, deviceMemoryBudget, imageAreaBudget, imageAreaChanged } from "../../rendering/memoryBudget";
-import type { RenderRequest } from "../../rendering/planning";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
 import type { HeldPages } from "../pdf-document/heldPages";
-import { type RendererDocument, type RendererPage, sendChunkBudget, sendImageArea } from "../renderer";
-import { paintsPictures } from "./drawingLists";
+import { sendChunkBudget, sendImageArea } from "../renderer/memoryHints";
+import type { RendererDocument, RendererPage } from "../renderer/rendererLibrary";
+import { paintsPictures } from "./operatorLists";
 
 let isBudgeting = false;
 

@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import type { RenderRequest, RenderResult } from "../../rendering/planning";
-import { cmapBaseUrl, type DrawingSource, type OpenDrawingOptions, openPdfWithRenderer } from "../opening";
-import type { PdfDocument } from "../pdf-document";
-import { builtOperatorLists, loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
+import { cmapBaseUrl } from "../opening/dataFolders";
+import type { DrawingSource, OpenDrawingOptions } from "../opening/openingOptions";
+import { openPdfWithRenderer } from "../opening/openPdfWithRenderer";
+import type { PdfDocument } from "../pdf-document/pdfDocument";
+import { builtOperatorLists, rendererWorkerOf } from "../renderer/innerState";
+import { loadRenderer, RENDERER_WORKER_SCRIPT } from "../renderer/loadRenderer";
+import { newWorkerLike } from "../renderer/workerSwap";
 import { testDrawing } from "../testDrawings";
 import { expectAllEnded, recordWorkers } from "../testWorkers";
-import { setImageAreaBudgeting } from ".";
+import { setImageAreaBudgeting } from "./imageAreas";
 
 const opened: PdfDocument[] = [];
 async function open(source: DrawingSource, options: OpenDrawingOptions = {}): Promise<PdfDocument> {

@@ -1,7 +1,8 @@
-import { PARTIAL_EVERY_MS } from "../../rendering/coarse-pass";
-import { freePixels } from "../../rendering/picture-cache";
-import { type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
-import type { RenderProgressOptions } from "./types";
+import { PARTIAL_EVERY_MS } from "../../rendering/coarse-pass/partialCopies";
+import { freePixels } from "../../rendering/picture-cache/freeCanvas";
+import { regionKey } from "../../rendering/planning/comparing";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
+import type { RenderProgressOptions } from "./drawnDocument";
 
 type Draw = (signal: AbortSignal, progress: RenderProgressOptions) => Promise<RenderResult>;
 

@@ -1,6 +1,6 @@
-import type { HiddenGroups } from "../../rendering/coarse-pass";
-import type { RenderRequest } from "../../rendering/planning";
-import type { OperationBoxes, RendererPage } from "../renderer";
+import type { HiddenGroups } from "../../rendering/coarse-pass/hiddenGroups";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
+import type { OperationBoxes, RendererPage } from "../renderer/rendererLibrary";
 
 interface Recording {
   readonly page: RendererPage;

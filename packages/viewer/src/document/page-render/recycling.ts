@@ -1,7 +1,10 @@
-import { OperatorListTransfer, type RecyclePlan, RendererRecycler } from "../../rendering/recycling";
-import { type RendererWorker, rendererWorkerOf, swapRendererWorker } from "../renderer";
+import { OperatorListTransfer } from "../../rendering/recycling/operatorListTransfer";
+import { type RecyclePlan, RendererRecycler } from "../../rendering/recycling/rendererRecycler";
+import { rendererWorkerOf } from "../renderer/innerState";
+import { swapRendererWorker } from "../renderer/workerSwap";
+import type { RendererWorker } from "../renderer/workers";
+import type { DrawnDocument } from "./drawnDocument";
 import { installOn } from "./givenLists";
-import type { DrawnDocument } from "./types";
 
 /** Has the drawing's renderer worker replaced between renders. A second call replaces what the first one set up. */
 export function startRecycling(

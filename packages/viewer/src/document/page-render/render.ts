@@ -1,11 +1,11 @@
-import type { RenderRequest, RenderResult } from "../../rendering/planning";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
 import { unlessAborted } from "../unlessAborted";
+import type { DrawnDocument, RenderProgressOptions } from "./drawnDocument";
 import { drawPage, type RecyclerTurn } from "./drawPage";
 import { heavyPage } from "./heavyPages";
 import { PictureAhead } from "./pictureAhead";
-import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 const MAX_ATTEMPTS = 3;
 

@@ -1,6 +1,8 @@
-import { FirstClaim } from "../../rendering/planning";
-import { type OperatorListTransfer, type RendererRecycler, RenderStats } from "../../rendering/recycling";
-import type { RendererPage } from "../renderer";
+import { FirstClaim } from "../../rendering/planning/firstClaim";
+import type { OperatorListTransfer } from "../../rendering/recycling/operatorListTransfer";
+import type { RendererRecycler } from "../../rendering/recycling/rendererRecycler";
+import { RenderStats } from "../../rendering/recycling/renderStats";
+import type { RendererPage } from "../renderer/rendererLibrary";
 import { GivenLists } from "./givenLists";
 import { HeavyTurns } from "./heavyTurns";
 import { ImageAreas } from "./imageAreas";

@@ -1,13 +1,9 @@
-import type { Size } from "@quorvel/core/geometry";
-import { freeCanvas } from "../../rendering/picture-cache";
-import { type AllocatedCanvas, allocateRenderCanvas, type RenderResult } from "../../rendering/planning";
-import {
-  type CanvasAndContext,
-  type CanvasFactory,
-  FrameCanvas,
-  type PageRenderOptions,
-  type RenderCanvas,
-} from "../renderer";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
+import { type AllocatedCanvas, allocateRenderCanvas } from "../../rendering/planning/renderCanvas";
+import type { RenderResult } from "../../rendering/planning/renderRequest";
+import { FrameCanvas } from "../renderer/frameCanvas";
+import type { CanvasAndContext, CanvasFactory, PageRenderOptions, RenderCanvas } from "../renderer/rendererLibrary";
 
 /** What a page is drawn on. */
 export interface Surface extends Size {

@@ -1,7 +1,7 @@
-import type { PageGeometry } from "@quorvel/core/geometry";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { DocumentOptions } from "../opening/types";
-import type { RendererDocument, RendererPage } from "../renderer/types";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { DocumentOptions } from "../opening/openingOptions";
+import type { RendererDocument, RendererPage } from "../renderer/rendererLibrary";
 import { pageGeometries, readPageEntries, sameGeometry } from "./pageGeometry";
 
 export interface NewDocumentOptions extends DocumentOptions {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { RendererPage } from "../renderer";
+import type { RendererPage } from "../renderer/rendererLibrary";
 import { HeldPages } from "./heldPages";
 
 const pages = Array.from({ length: 16 }, () => ({ cleanup: vi.fn() }) as unknown as RendererPage);

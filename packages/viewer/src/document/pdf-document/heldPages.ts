@@ -4,7 +4,7 @@ import {
   VECTOR_PAGE_BYTES,
   vectorPagesToRelease,
 } from "../../rendering/memoryBudget";
-import type { RendererPage } from "../renderer/types";
+import type { RendererPage } from "../renderer/rendererLibrary";
 
 /** A page whose parsed state the renderer keeps, because it was drawn. */
 export interface HeldPage {

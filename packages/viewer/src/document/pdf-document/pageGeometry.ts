@@ -1,18 +1,10 @@
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import {
-  inflateRect,
-  makePageGeometry,
-  type PageGeometry,
-  type Rect,
-  rectArea,
-  rectContainsRect,
-  rectFromArray,
-  rectIntersection,
-  writtenRotation,
-} from "@quorvel/core/geometry";
-import { type PageEntry, pageBoxesOf, walkPageList } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { RendererPage } from "../renderer/types";
+import type { PageGeometry, Rect } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry, writtenRotation } from "@quorvel/core/geometry/page";
+import { inflateRect, rectArea, rectContainsRect, rectFromArray, rectIntersection } from "@quorvel/core/geometry/rect";
+import { type PageEntry, pageBoxesOf, walkPageList } from "@quorvel/pdf/files/page-readers/pages";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { RendererPage } from "../renderer/rendererLibrary";
 
 /** A page as the renderer tells of it, or the file's own page tree. */
 export type PageInFile = Pick<RendererPage, "view" | "rotate" | "userUnit" | "ref">;

@@ -1,9 +1,10 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
-import { normaliseRotation, type PageGeometry, type PageRotation } from "@quorvel/core/geometry";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { PageGeometry, PageRotation } from "@quorvel/core/geometry/geometry";
+import { normaliseRotation } from "@quorvel/core/geometry/page";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { DocumentFile } from "../opening/documentFile";
-import type { RendererDocument, RendererPage } from "../renderer/types";
+import type { RendererDocument, RendererPage } from "../renderer/rendererLibrary";
 import type { FirstPages } from "./firstPages";
 import { pageGeometries, pageGeometryOf, readPageEntries, sameGeometry } from "./pageGeometry";
 import { type LoosePage, type PageOrder, type PageSlot, PageSlots, reorderedPages } from "./pageOrder";

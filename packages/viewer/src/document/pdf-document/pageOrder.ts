@@ -1,5 +1,6 @@
-import { makePageGeometry, type PageGeometry, type Size } from "@quorvel/core/geometry";
-import type { RendererPage } from "../renderer/types";
+import type { PageGeometry, Size } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import type { RendererPage } from "../renderer/rendererLibrary";
 
 /** A page apart from the place where it stands. */
 export interface LoosePage {

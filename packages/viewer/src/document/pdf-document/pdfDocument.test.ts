@@ -1,8 +1,9 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { afterEach, describe, expect, test, vi } from "vitest";
-import type { RendererDocument, RendererPage } from "../renderer";
+import type { RendererDocument, RendererPage } from "../renderer/rendererLibrary";
 import { testDrawing } from "../testDrawings";
-import { type NewDocumentOptions, PdfDocument } from ".";
+import type { NewDocumentOptions } from "./firstPages";
+import { PdfDocument } from "./pdfDocument";
 
 const opened: PdfDocument[] = [];
 afterEach(() => Promise.all(opened.splice(0).map((document) => document.destroy())));

@@ -1,45 +1,37 @@
-import {
-  makePageView,
-  type PageGeometry,
-  type PageRotation,
-  type Rect,
-  type Size,
-  viewSize,
-} from "@quorvel/core/geometry";
-import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
-import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
-import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import type { PageGeometry, PageRotation, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { makePageView, viewSize } from "@quorvel/core/geometry/page";
+import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
+import type { ByteRangeReader } from "@quorvel/pdf/files/byte-ranges/ranges";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { clampZoom, fitZoom } from "../../layout/fitZoom";
 import { heldPagesLimit } from "../../rendering/memoryBudget";
-import { clampPixelRatio, type RenderRequest, type RenderResult } from "../../rendering/planning";
-import type { OperatorListTransfer, RecyclePlan, RendererRecycler, RenderStats } from "../../rendering/recycling";
+import { clampPixelRatio } from "../../rendering/planning/planRenders";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
+import type { OperatorListTransfer } from "../../rendering/recycling/operatorListTransfer";
+import type { RecyclePlan, RendererRecycler } from "../../rendering/recycling/rendererRecycler";
+import type { RenderStats } from "../../rendering/recycling/renderStats";
 import { adoptBytes } from "../opening/adoptBytes";
 import { cMapLoader } from "../opening/dataFolders";
 import { DocumentFile } from "../opening/documentFile";
 import { readWholeBytes } from "../opening/wholeBytes";
-import {
-  type DecodedImageSize,
-  decodedImageSizes,
-  drawAhead,
-  drawingListPages,
-  heavyPage,
-  listTransferStats,
-  type RenderProgressOptions,
-  render,
-  startRecycling,
-  walkContent,
-} from "../page-render";
+import { walkContent } from "../page-render/contentWalk";
+import type { RenderProgressOptions } from "../page-render/drawnDocument";
+import { heavyPage } from "../page-render/heavyPages";
+import { type DecodedImageSize, decodedImageSizes, drawingListPages } from "../page-render/operatorLists";
+import { listTransferStats, startRecycling } from "../page-render/recycling";
+import { drawAhead, render } from "../page-render/render";
 import type {
   MainWorker,
   OptionalContentConfig,
   RenderContext,
   RendererDocument,
   RendererPage,
-  RendererWorker,
-} from "../renderer";
-import { type TextRun, textRuns } from "../textRuns";
+} from "../renderer/rendererLibrary";
+import type { RendererWorker } from "../renderer/workers";
+import type { TextRun } from "../textRun";
+import { textRuns } from "../textRuns";
 import type {
   AppearancePicture,
   FoundAnnotation,
@@ -47,7 +39,7 @@ import type {
   PageWidget,
   PlacedLook,
   WidgetAppearance,
-} from "../widgets";
+} from "../widgets/widgetRecords";
 import { DocumentState } from "./documentState";
 import { type NewDocumentOptions, readFirstPages } from "./firstPages";
 import { PageList } from "./pageList";

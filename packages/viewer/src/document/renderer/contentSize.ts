@@ -1,6 +1,6 @@
 import { transportOf } from "./innerState";
 import type { ListMessage, Post } from "./listRequests";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 
 const TOO_LARGE_MESSAGE = "QuorvelTooLarge";
 

@@ -1,4 +1,4 @@
-import type { RenderCanvas } from "./types";
+import type { RenderCanvas } from "./rendererLibrary";
 
 /**
  * Takes the pictures of the renderer worker as they come. On a canvas of the page, which the renderer would draw them

@@ -6,7 +6,7 @@ import type {
   RendererDocument,
   RendererPage,
   RenderTask,
-} from "./types";
+} from "./rendererLibrary";
 import type { MessageChannelHandler, RendererWorker } from "./workers";
 
 /**

@@ -1,5 +1,5 @@
 import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
-import type { AnnotationData } from "./types";
+import type { AnnotationData } from "./rendererLibrary";
 
 const ANNOTATION_REQUEST = "GetAnnotations";
 

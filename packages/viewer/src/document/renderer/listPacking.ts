@@ -1,5 +1,5 @@
 import { transportOf } from "./innerState";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 
 export const PACKING_MESSAGE = "QuorvelPackPaths";
 

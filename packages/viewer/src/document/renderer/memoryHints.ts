@@ -1,5 +1,5 @@
 import { transportOf } from "./innerState";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 
 const CHUNK_BUDGET_MESSAGE = "QuorvelChunkBudget";
 const IMAGE_AREA_MESSAGE = "QuorvelImageArea";

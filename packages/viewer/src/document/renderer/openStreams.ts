@@ -1,5 +1,5 @@
 import { transportOf } from "./innerState";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 
 /**
  * Follows what the document's worker is asked for and gives piece by piece. The function that it returns ends what is still

@@ -9,7 +9,8 @@ import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { zlibSync } from "fflate";
 import { expect, test, vi } from "vitest";
 import { testDrawing } from "../testDrawings";
-import { loadRenderer, watchContentSize } from ".";
+import { watchContentSize } from "./contentSize";
+import { loadRenderer } from "./loadRenderer";
 
 /** Every character map names as many codes as the renderer allows. */
 function hugeMaps(file: TestFile): void {

@@ -2,7 +2,7 @@
  * The renderer's decoders for scans and JPEG 2000, for work on the pictures themselves. They are programs of their own among
  * its data files: "jbig2.wasm" and "openjpeg.wasm". What they import and export has single letters for names.
  */
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 
 export interface FaxEncoding {
   readonly K: number;

@@ -1,31 +1,27 @@
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { testDrawing } from "../testDrawings";
 import {
-  ANNOTATION_MODE,
-  type AnnotationCanvas,
   builtOperatorLists,
   buttonStateOf,
-  CANCELLED_ERROR_NAME,
-  followStreams,
-  LINE_OPERATION,
-  loadRenderer,
-  newWorkerLike,
-  OPERATION,
-  PATH_PAINTING,
   pageProxyId,
-  RENDERER_PRELUDES,
-  RENDERER_WORKER_SCRIPT,
+  rendererWorkerOf,
+  renderProgress,
+  transportOf,
+} from "./innerState";
+import { withPackedPaths } from "./listPacking";
+import { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./loadRenderer";
+import { sendChunkBudget, sendImageArea } from "./memoryHints";
+import { followStreams } from "./openStreams";
+import { LINE_OPERATION, OPERATION, PATH_PAINTING } from "./operations";
+import {
+  ANNOTATION_MODE,
+  type AnnotationCanvas,
+  CANCELLED_ERROR_NAME,
   type RendererDocument,
   type RendererLibrary,
   type RendererPage,
-  rendererWorkerOf,
-  renderProgress,
-  sendChunkBudget,
-  sendImageArea,
-  swapRendererWorker,
-  withPackedPaths,
-} from ".";
-import { transportOf } from "./innerState";
+} from "./rendererLibrary";
+import { newWorkerLike, swapRendererWorker } from "./workerSwap";
 
 const RED_BOX = "1 0 0 rg 0 0 100 100 re f";
 const TEXT = "BT /F1 40 Tf 20 30 Td (Plan) Tj ET";

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 import { newWorkerLike, swapRendererWorker } from "./workerSwap";
 import type { RendererWorker } from "./workers";
 

@@ -1,6 +1,6 @@
 import { rendererWorkerOf, replaceWorkerOfTask, type Transport, transportOf } from "./innerState";
 import { handOverInSlices } from "./listHandover";
-import type { RendererDocument } from "./types";
+import type { RendererDocument } from "./rendererLibrary";
 import type { RendererWorker } from "./workers";
 
 /**

@@ -1,4 +1,4 @@
-import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer/types";
+import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer/rendererLibrary";
 import type { FontMetrics, TextRun } from "../textRun";
 import { metricsOfFont } from "./fontMetrics";
 import { collectGlyphWidths, spreadWidth, widthTableFor } from "./glyphWidths";

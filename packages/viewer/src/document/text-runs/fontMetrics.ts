@@ -1,4 +1,4 @@
-import type { FontObject } from "../renderer/types";
+import type { FontObject } from "../renderer/rendererLibrary";
 import { type FontMetrics, fontMetricsOf } from "../textRun";
 
 /** Descent and ascent of the standard fonts in thousandths of their size. */

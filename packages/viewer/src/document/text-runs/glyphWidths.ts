@@ -1,5 +1,5 @@
 import { OPERATION } from "../renderer/operations";
-import type { GlyphRecord, OperatorList } from "../renderer/types";
+import type { GlyphRecord, OperatorList } from "../renderer/rendererLibrary";
 import type { TextRun } from "../textRun";
 
 /** Widths by character, in the font's own units. */

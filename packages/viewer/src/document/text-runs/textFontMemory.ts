@@ -1,4 +1,4 @@
-import type { RendererPage } from "../renderer/types";
+import type { RendererPage } from "../renderer/rendererLibrary";
 import type { FontMetrics } from "../textRun";
 import type { FontWidths } from "./glyphWidths";
 

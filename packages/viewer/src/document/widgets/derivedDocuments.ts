@@ -1,4 +1,4 @@
-import type { RendererDocument } from "../renderer/types";
+import type { RendererDocument } from "../renderer/rendererLibrary";
 
 const MAX_DOCUMENTS = 3;
 

@@ -1,14 +1,19 @@
-import { type Rect, rectFromArray, writtenRotation } from "@quorvel/core/geometry";
-import { type FieldFacts, parseRefId, readWidgetFacts } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { type AppearanceSlots, canDrawIcons, needAppearancesSet, readWidgetLook } from "../../widget-looks/icon-looks";
-import type { WidgetLook } from "../../widget-looks/types";
-import type { AnnotationData } from "../renderer/types";
-import { widgetActions } from "./actions";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { parseRefId } from "@quorvel/pdf/files/page-readers/inheritance";
+import { type FieldFacts, readWidgetFacts } from "@quorvel/pdf/files/page-readers/widgetFacts";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { AppearanceSlots } from "../../widget-looks/icon-looks/appearanceSlots";
+import { canDrawIcons, needAppearancesSet } from "../../widget-looks/icon-looks/iconValues";
+import { readWidgetLook } from "../../widget-looks/icon-looks/readWidgetLook";
+import type { WidgetLook } from "../../widget-looks/widgetLook";
+import type { AnnotationData } from "../renderer/rendererLibrary";
 import { buttonFaceOf, entryFaceOf, toggleFaceOf } from "./faces";
 import { isPushButton } from "./pageObjects";
-import type { FieldType, PageWidget, WidgetOption, WidgetValue } from "./types";
+import { widgetActions } from "./widgetActions";
 import type { WidgetDocument } from "./widgetDocument";
+import type { FieldType, PageWidget, WidgetOption, WidgetValue } from "./widgetRecords";
 
 const FIELD_TYPES: readonly FieldType[] = ["Tx", "Btn", "Ch", "Sig"];
 const OFF = "Off";

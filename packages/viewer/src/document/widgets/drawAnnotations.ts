@@ -1,4 +1,4 @@
-import { annotationOperatorFilter } from "../../widget-looks/icon-looks";
+import { annotationOperatorFilter } from "../../widget-looks/icon-looks/operatorFilter";
 import {
   ANNOTATION_MODE,
   type AnnotationCanvas,
@@ -6,8 +6,8 @@ import {
   type PageViewport,
   type RendererDocument,
   type RendererPage,
-} from "../renderer/types";
-import type { AppearancePicture } from "./types";
+} from "../renderer/rendererLibrary";
+import type { AppearancePicture } from "./widgetRecords";
 
 export const CLEAR = "rgba(0,0,0,0)";
 

@@ -1,7 +1,7 @@
-import { makeColour, toHexColour } from "@quorvel/core/geometry";
-import type { FieldFacts } from "@quorvel/pdf/files/pageReaders";
-import type { AnnotationData } from "../renderer/types";
-import type { ButtonFace, EntryFace, ToggleFace } from "./types";
+import { makeColour, toHexColour } from "@quorvel/core/geometry/colour";
+import type { FieldFacts } from "@quorvel/pdf/files/page-readers/widgetFacts";
+import type { AnnotationData } from "../renderer/rendererLibrary";
+import type { ButtonFace, EntryFace, ToggleFace } from "./widgetRecords";
 
 const MAX_BORDER_WIDTH = 100;
 

@@ -1,4 +1,4 @@
-import type { RendererDocument } from "../renderer/types";
+import type { RendererDocument } from "../renderer/rendererLibrary";
 import { placeOfRendererPage, type WidgetDocument } from "./widgetDocument";
 
 /** The full name of the field that each field and widget id belongs to. */

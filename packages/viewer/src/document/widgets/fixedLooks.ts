@@ -1,12 +1,13 @@
 import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
-import { type Rect, rectArea, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { widgetRenderScale } from "../../widget-looks/icon-looks";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { widgetRenderScale } from "../../widget-looks/icon-looks/appearanceSlots";
 import { drawAnnotations, isHidden } from "./drawAnnotations";
 import { isPushButton } from "./pageObjects";
 import { pictureOfShapes, svgElement } from "./shapes";
-import type { PlacedLook } from "./types";
 import { undrawnButtons } from "./undrawnButtons";
 import type { WidgetDocument } from "./widgetDocument";
+import type { PlacedLook } from "./widgetRecords";
 
 /** An annotation's border in the renderer's names. */
 interface Border {

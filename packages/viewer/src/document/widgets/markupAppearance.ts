@@ -1,9 +1,12 @@
-import { clamp, type Rect, rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { annotationOperatorFilter, WIDGET_LIMITS } from "../../widget-looks/icon-looks";
-import { ANNOTATION_MODE, type RendererPage } from "../renderer/types";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { annotationOperatorFilter } from "../../widget-looks/icon-looks/operatorFilter";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/widgetLimits";
+import { ANNOTATION_MODE, type RendererPage } from "../renderer/rendererLibrary";
 import { CLEAR, drawAnnotations, pictureOf } from "./drawAnnotations";
-import type { FoundAnnotation, MarkupAppearance } from "./types";
 import type { WidgetDocument } from "./widgetDocument";
+import type { FoundAnnotation, MarkupAppearance } from "./widgetRecords";
 
 const MIN_SCALE = 0.125;
 

@@ -1,13 +1,16 @@
-import type { PageGeometry } from "@quorvel/core/geometry";
-import { parseRefId } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { loadSymbolFaces, readWidgetLook, WIDGET_LIMITS } from "../../widget-looks/icon-looks";
-import { appendSwapUpdate, buildSwapFile } from "../../widget-looks/swapFiles";
-import type { AppearanceSwap, WidgetLook } from "../../widget-looks/types";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { parseRefId } from "@quorvel/pdf/files/page-readers/inheritance";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { readWidgetLook } from "../../widget-looks/icon-looks/readWidgetLook";
+import { loadSymbolFaces } from "../../widget-looks/icon-looks/symbolGlyphs";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/widgetLimits";
+import { appendSwapUpdate } from "../../widget-looks/swap-files/appendSwapUpdate";
+import { buildSwapFile } from "../../widget-looks/swap-files/buildSwapFile";
+import type { AppearanceSwap, WidgetLook } from "../../widget-looks/widgetLook";
 import type { DerivedDocument } from "./derivedDocuments";
 import { drawAnnotations, pictureOf } from "./drawAnnotations";
-import type { AppearancePicture, PageWidget } from "./types";
 import type { WidgetDocument } from "./widgetDocument";
+import type { AppearancePicture, PageWidget } from "./widgetRecords";
 
 /** The looks that the renderer doesn't draw by itself. */
 export type OtherLook = "rollover" | "down" | "icon";

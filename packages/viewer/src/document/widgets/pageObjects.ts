@@ -1,9 +1,9 @@
-import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { parseRefId } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfRef } from "@quorvel/pdf/objects/syntax";
+import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
+import { parseRefId } from "@quorvel/pdf/files/page-readers/inheritance";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfRef } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { cMapLoader } from "../opening/dataFolders";
-import type { AnnotationData } from "../renderer/types";
+import type { AnnotationData } from "../renderer/rendererLibrary";
 import type { WidgetDocument } from "./widgetDocument";
 
 const PUSH_BUTTON_FLAG = 65_536;

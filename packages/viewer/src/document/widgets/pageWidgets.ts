@@ -1,9 +1,9 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { RendererPage } from "../renderer/types";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { RendererPage } from "../renderer/rendererLibrary";
 import { describeWidget } from "./describeWidget";
 import { widgetObjects } from "./pageObjects";
-import type { PageWidget } from "./types";
 import type { WidgetDocument } from "./widgetDocument";
+import type { PageWidget } from "./widgetRecords";
 
 export interface WidgetPage {
   readonly rendererPage: RendererPage;

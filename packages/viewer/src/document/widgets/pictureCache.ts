@@ -1,4 +1,4 @@
-import { trimAppearanceCache } from "../../widget-looks/icon-looks/pictures";
+import { trimAppearanceCache } from "../../widget-looks/icon-looks/appearanceSlots";
 
 export interface PictureCacheLimits {
   readonly entries: number;

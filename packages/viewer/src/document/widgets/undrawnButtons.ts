@@ -1,9 +1,10 @@
-import { type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { readWidgetPage } from "./pageWidgets";
 import { svgElement } from "./shapes";
-import type { AppearancePicture, ButtonFace, PageWidget, PlacedLook } from "./types";
 import { widgetAppearances } from "./widgetAppearances";
 import type { WidgetDocument } from "./widgetDocument";
+import type { AppearancePicture, ButtonFace, PageWidget, PlacedLook } from "./widgetRecords";
 
 /** Without a size of its own, a caption is as large as its button has room for, up to this. */
 const MAX_CAPTION = 12;

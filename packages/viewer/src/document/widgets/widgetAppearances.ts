@@ -1,12 +1,14 @@
-import { clamp, rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { WIDGET_LIMITS, widgetCanvasCount, widgetRenderScale } from "../../widget-looks/icon-looks";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { widgetCanvasCount, widgetRenderScale } from "../../widget-looks/icon-looks/appearanceSlots";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/widgetLimits";
 import { buttonStateOf } from "../renderer/innerState";
-import { ANNOTATION_MODE, type AnnotationCanvas } from "../renderer/types";
+import { ANNOTATION_MODE, type AnnotationCanvas } from "../renderer/rendererLibrary";
 import { drawAnnotations, isHidden, pictureOf } from "./drawAnnotations";
 import { drawOtherLooks, type OtherLook } from "./otherLooks";
 import { readWidgetPage } from "./pageWidgets";
-import type { AppearancePicture, PageWidget, WidgetAppearance } from "./types";
 import { rendererIndexOf, type WidgetDocument } from "./widgetDocument";
+import type { AppearancePicture, PageWidget, WidgetAppearance } from "./widgetRecords";
 
 const MIN_SCALE = 0.25;
 const MAX_BUTTONS = 64;

@@ -1,6 +1,6 @@
-import type { PageGeometry } from "@quorvel/core/geometry";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import type { DocumentFile } from "../opening/documentFile";
-import type { OptionalContentConfig, RendererDocument, RendererPage } from "../renderer/types";
+import type { OptionalContentConfig, RendererDocument, RendererPage } from "../renderer/rendererLibrary";
 import type { WidgetState } from "./widgetState";
 
 /** What the functions of this folder need of an open drawing. */

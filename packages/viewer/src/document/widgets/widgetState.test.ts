@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { RendererDocument } from "../renderer/types";
+import type { RendererDocument } from "../renderer/rendererLibrary";
 import { DerivedDocuments } from "./derivedDocuments";
 import { AppearanceCache } from "./pictureCache";
 

@@ -1,9 +1,9 @@
-import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/limits";
+import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts/fontCache";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/widgetLimits";
 import { DerivedDocuments } from "./derivedDocuments";
 import { AppearanceCache } from "./pictureCache";
-import type { AppearancePicture, MarkupAppearance, WidgetAppearance } from "./types";
+import type { AppearancePicture, MarkupAppearance, WidgetAppearance } from "./widgetRecords";
 
 type PicturesById<Pictures> = ReadonlyMap<string, Pictures>;
 

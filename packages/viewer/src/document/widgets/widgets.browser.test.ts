@@ -1,20 +1,18 @@
-import { makePageGeometry } from "@quorvel/core/geometry";
-import { MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { MemoryRangeSource } from "@quorvel/pdf/files/byte-ranges/memoryRangeSource";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { buttonDrawing, GREEN_FORM, ICON, YELLOW_FORM } from "../../widget-looks/testButtons";
 import { DocumentFile } from "../opening/documentFile";
-import { loadRenderer, type MainWorker, type RendererDocument, type RendererLibrary } from "../renderer";
-import {
-  type AppearancePicture,
-  buttonAppearances,
-  calculationOrder,
-  fixedLooks,
-  markupAppearance,
-  type WidgetDocument,
-  widgetAppearances,
-  widgets,
-} from ".";
+import { loadRenderer } from "../renderer/loadRenderer";
+import type { MainWorker, RendererDocument, RendererLibrary } from "../renderer/rendererLibrary";
+import { calculationOrder } from "./fieldNames";
+import { fixedLooks } from "./fixedLooks";
+import { markupAppearance } from "./markupAppearance";
+import { widgets } from "./pageWidgets";
+import { buttonAppearances, widgetAppearances } from "./widgetAppearances";
+import type { WidgetDocument } from "./widgetDocument";
+import type { AppearancePicture } from "./widgetRecords";
 import { WidgetState } from "./widgetState";
 
 let library: RendererLibrary;

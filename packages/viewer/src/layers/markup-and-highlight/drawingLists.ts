@@ -1,6 +1,10 @@
-import type { DrawingItem, DrawingListOptions, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import type {
+  DrawingListOptions,
+  markupDrawingList,
+} from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { fontLoadsAsked } from "../../painting";
+import { fontLoadsAsked } from "../../painting/textMeasurer";
 
 /** For the zoom before, too: a user who zooms often comes back. */
 const KEPT_ZOOMS = 2;

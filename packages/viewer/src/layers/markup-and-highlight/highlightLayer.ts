@@ -1,5 +1,7 @@
-import type { Colour, Matrix, PageView, Quad } from "@quorvel/core/geometry";
-import { type CanvasContext, paintDrawingList, quadsDrawingList } from "../../painting";
+import type { Colour, Matrix, PageView, Quad } from "@quorvel/core/geometry/geometry";
+import type { CanvasContext } from "../../painting/canvas";
+import { paintDrawingList } from "../../painting/paintDrawingList";
+import { quadsDrawingList } from "../../painting/quads";
 import { type OverlaySettings, PageOverlays } from "../pageOverlays";
 
 export interface HighlightStyle {

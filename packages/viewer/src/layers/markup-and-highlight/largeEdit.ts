@@ -1,5 +1,6 @@
-import { type Matrix, type Point, pointDistance } from "@quorvel/core/geometry";
-import { freeCanvas } from "../../rendering/picture-cache";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 
 /** What is painted in one go before the clock is looked at. */
 const PIECE = 50;

@@ -1,10 +1,14 @@
-import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { BLACK, makeColour, type PageView, quadFromRect, YELLOW } from "@quorvel/core/geometry";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK, makeColour, YELLOW } from "@quorvel/core/geometry/colour";
+import type { PageView } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { canvasTextMeasurer } from "../../painting";
-import { HighlightLayer, type LivePreview, MarkupCanvasLayer } from ".";
+import { canvasTextMeasurer } from "../../painting/textMeasurer";
+import { HighlightLayer } from "./highlightLayer";
+import { MarkupCanvasLayer } from "./markupCanvasLayer";
+import type { LivePreview } from "./markupSource";
 
 const VIEW: PageView = { box: [0, 0, 200, 100], rotation: 0, zoom: 1, offsetX: 0, offsetY: 0 };
 const REGION = { x1: 0, y1: 0, x2: 200, y2: 100 };

@@ -1,40 +1,29 @@
+import type { DrawingItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import {
-  type DrawingItem,
   type DrawingListOptions,
   markupDrawingList,
-  type TextItem,
-} from "@quorvel/annotations/drawing/drawing-lists";
+} from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Matrix, PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { viewSize } from "@quorvel/core/geometry/page";
+import { ORIGIN } from "@quorvel/core/geometry/point";
 import {
   inflateRect,
-  invertMatrix,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  ORIGIN,
-  type PageView,
-  type Point,
-  type Rect,
   rectContainsRect,
   rectHeight,
   rectsIntersect,
   rectWidth,
   transformRect,
-  viewSize,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { isSameList } from "@quorvel/core/isSameList";
-import {
-  askedFontsSettled,
-  type BackdropPainter,
-  type CanvasContext,
-  DataImageCache,
-  drawPagePicture,
-  type PictureSource,
-  paintDrawingList,
-} from "../../painting";
+import type { BackdropPainter, CanvasContext } from "../../painting/canvas";
+import { paintDrawingList } from "../../painting/paintDrawingList";
+import { DataImageCache, drawPagePicture, type PictureSource } from "../../painting/paintImage";
+import { askedFontsSettled } from "../../painting/textMeasurer";
 import { remapPageMap } from "../../rendering/memoryBudget";
-import { freeCanvas } from "../../rendering/picture-cache";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 import type { PageImage } from "../../viewer/page-pictures/pictureSlot";
 import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
 import { DrawingLists } from "./drawingLists";

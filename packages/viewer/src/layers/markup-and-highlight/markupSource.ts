@@ -1,6 +1,6 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Matrix, Point, Rect } from "@quorvel/core/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 
 /** What the markup layer paints. `unitsPerPixel` is the size of a CSS pixel on the page. */
 export interface MarkupSource {

@@ -1,22 +1,18 @@
+import type { Matrix, PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, translationMatrix } from "@quorvel/core/geometry/matrix";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { pageToViewMatrix, viewSize } from "@quorvel/core/geometry/page";
 import {
-  composeMatrices,
-  type Matrix,
   moveRect,
-  normaliseDegrees,
-  type PageView,
-  pageToViewMatrix,
-  type Rect,
   rectArea,
   rectContainsRect,
   rectHeight,
   rectIntersection,
   rectsIntersect,
   rectWidth,
-  translationMatrix,
-  viewSize,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { hideWhileEmpty } from "../../painting/canvas";
-import { growRect, pagePixels } from "../../rendering/planning";
+import { growRect, pagePixels } from "../../rendering/planning/planRenders";
 
 /** The canvas that a layer has over one page. Areas are CSS pixels of the page, from its top left corner. */
 export interface MountedCanvas {

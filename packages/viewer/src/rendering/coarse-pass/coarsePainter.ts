@@ -1,14 +1,7 @@
-import {
-  IDENTITY_MATRIX,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  type Rect,
-  rectFromCoords,
-  rectsIntersect,
-  transformRect,
-} from "@quorvel/core/geometry";
-import type { RenderContext } from "../../document/renderer";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectFromCoords, rectsIntersect, transformRect } from "@quorvel/core/geometry/rect";
+import type { RenderContext } from "../../document/renderer/rendererLibrary";
 
 interface GraphicsState {
   /** From the content's space to page space. */

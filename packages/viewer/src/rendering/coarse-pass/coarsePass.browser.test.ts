@@ -1,19 +1,14 @@
-import type { Matrix } from "@quorvel/core/geometry";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, expect, test, vi } from "vitest";
 import { testDrawing } from "../../document/testDrawings";
-import {
-  contentSize,
-  DEFAULT_BUDGETS,
-  defaultHiddenGroups,
-  hasLongPath,
-  hiddenGroupsOf,
-  PageContentWalker,
-  runCoarsePass,
-  startPartialCopies,
-  type WalkerBudgets,
-} from "./index";
+import { defaultHiddenGroups, hiddenGroupsOf } from "./hiddenGroups";
+import { hasLongPath } from "./longPaths";
+import { DEFAULT_BUDGETS, PageContentWalker, type WalkerBudgets } from "./pageContentWalker";
+import { contentSize } from "./pageStreams";
+import { startPartialCopies } from "./partialCopies";
+import { runCoarsePass } from "./runCoarsePass";
 
 /** Corner to corner, again and again. */
 const crossings = (count: number) => `0 0 m ${"200 100 l 0 100 l 200 0 l 0 0 l ".repeat(count / 4)}`;

@@ -1,4 +1,5 @@
-import { isDigit, isRegular, isWhitespace, Lexer } from "@quorvel/pdf/objects/syntax";
+import { Lexer } from "@quorvel/pdf/objects/syntax/lexer";
+import { isDigit, isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 
 const LF = 0x0a;
 const CR = 0x0d;

@@ -1,5 +1,5 @@
 import { type ContentNode, optionalContentVisible } from "@quorvel/annotations/pdf/optional-content/contentVisibility";
-import { isNameValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { isNameValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { ContentObjects } from "./pageStreams";
 
 /** The object numbers of the layers that are off. */

@@ -1,5 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { type ContentObjects, contentStreams, pageForms, storedSize } from "./pageStreams";
 
 /** Decoded streams by where they start in the file. */

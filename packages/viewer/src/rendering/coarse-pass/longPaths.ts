@@ -1,4 +1,4 @@
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { ContentScanner, operatorCode } from "./contentScanner";
 import { type ContentObjects, contentStreams, pageForms, storedSize } from "./pageStreams";
 

@@ -1,4 +1,4 @@
-import { colourFromPdf, cssColour } from "@quorvel/core/geometry";
+import { colourFromPdf, cssColour } from "@quorvel/core/geometry/colour";
 import type { CoarsePainter } from "./coarsePainter";
 import { type ContentScanner, operatorCode } from "./contentScanner";
 

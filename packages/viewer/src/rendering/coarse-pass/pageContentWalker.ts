@@ -1,7 +1,8 @@
-import { isMatrix, type Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { isMatrix } from "@quorvel/core/geometry/matrix";
 import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
-import { isRefValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
-import type { RenderContext } from "../../document/renderer";
+import { isRefValue, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import type { RenderContext } from "../../document/renderer/rendererLibrary";
 import { CoarsePainter } from "./coarsePainter";
 import { ContentScanner, operatorCode } from "./contentScanner";
 import { defaultHiddenGroups, type HiddenGroups, isHiddenContent } from "./hiddenGroups";

@@ -1,7 +1,7 @@
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import type { Matrix } from "@quorvel/core/geometry";
-import type { PdfDict } from "@quorvel/pdf/objects/syntax";
-import type { RenderContext } from "../../document/renderer";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import type { RenderContext } from "../../document/renderer/rendererLibrary";
 import type { HiddenGroups } from "./hiddenGroups";
 import { inflateAhead } from "./inflateAhead";
 import { DEFAULT_BUDGETS, PageContentWalker, type WalkerBudgets, type WalkOutcome } from "./pageContentWalker";

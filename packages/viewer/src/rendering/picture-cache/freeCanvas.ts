@@ -1,4 +1,4 @@
-import type { RenderResult } from "../planning";
+import type { RenderResult } from "../planning/renderRequest";
 
 /** Gives back a canvas's memory at once; a browser may hold on to that of an unused canvas for long. */
 export function freeCanvas(canvas: HTMLCanvasElement | OffscreenCanvas): void {

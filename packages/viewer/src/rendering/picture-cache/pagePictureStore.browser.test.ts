@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { RenderRequest } from "../planning";
-import { PagePictureStore } from "./index";
+import type { RenderRequest } from "../planning/renderRequest";
+import { PagePictureStore } from "./pagePictureStore";
 
 const request = (page: number, rotation = 0): RenderRequest => ({
   page,

@@ -1,6 +1,7 @@
-import { clamp, type Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { remapPageMap } from "../memoryBudget";
-import type { RenderRequest } from "../planning";
+import type { RenderRequest } from "../planning/renderRequest";
 import { freeCanvas } from "./freeCanvas";
 import { pageDistance } from "./pageDistance";
 

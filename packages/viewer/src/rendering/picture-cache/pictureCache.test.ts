@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { RenderRequest, RenderResult } from "../planning";
-import { PictureCache } from "./index";
+import type { RenderRequest, RenderResult } from "../planning/renderRequest";
+import { PictureCache } from "./pictureCache";
 
 /** A picture of 100 bytes, unless it is told otherwise. */
 function picture(page: number, changes: Partial<RenderRequest> = {}, width = 5): RenderResult {

@@ -1,4 +1,5 @@
-import { type RenderRequest, type RenderResult, requestKey } from "../planning";
+import { requestKey } from "../planning/comparing";
+import type { RenderRequest, RenderResult } from "../planning/renderRequest";
 import { freePixels } from "./freeCanvas";
 import { pageDistance } from "./pageDistance";
 

@@ -1,5 +1,6 @@
-import { type Rect, rectArea, rectContainsRect, rectIntersection } from "@quorvel/core/geometry";
-import type { RenderRequest, RenderResult } from "./types";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectContainsRect, rectIntersection } from "@quorvel/core/geometry/rect";
+import type { RenderRequest, RenderResult } from "./renderRequest";
 
 /** How much of a region may be missing before a picture of it counts as too small: rounding alone. */
 const COVERAGE_TOLERANCE = 1e-9;

@@ -1,5 +1,5 @@
-import type { Size } from "@quorvel/core/geometry";
-import type { OperationBoxes } from "../../document/renderer";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import type { OperationBoxes } from "../../document/renderer/rendererLibrary";
 import type { PixelRect } from "./renderCanvas";
 
 /** Fractions of the whole page's drawn size. */

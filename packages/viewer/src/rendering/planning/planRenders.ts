@@ -1,15 +1,9 @@
-import {
-  clamp,
-  inflateRect,
-  type PageView,
-  type Rect,
-  rectHeight,
-  rectIntersection,
-  rectWidth,
-  viewSize,
-} from "@quorvel/core/geometry";
+import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { viewSize } from "@quorvel/core/geometry/page";
+import { inflateRect, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 import { type VisiblePage, viewRegion } from "../../layout/pageLayout";
-import type { RenderRequest } from "./types";
+import type { RenderRequest } from "./renderRequest";
 
 export interface RenderPlanOptions {
   /** A page of more device pixels than this is drawn only where it is seen. */

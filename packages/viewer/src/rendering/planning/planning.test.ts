@@ -1,21 +1,13 @@
-import { makePageGeometry, type Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { describe, expect, test } from "vitest";
 import { layoutPages } from "../../layout/pageLayout";
-import {
-  allocateRenderCanvas,
-  backdropFromCache,
-  clampPixelRatio,
-  covers,
-  cullFilter,
-  FirstClaim,
-  pixelRect,
-  planRenders,
-  type RenderPlanOptions,
-  type RenderRequest,
-  type RenderResult,
-  regionCullBox,
-  regionKey,
-} from "./index";
+import { backdropFromCache, covers, regionKey } from "./comparing";
+import { cullFilter, regionCullBox } from "./culling";
+import { FirstClaim } from "./firstClaim";
+import { clampPixelRatio, planRenders, type RenderPlanOptions } from "./planRenders";
+import { allocateRenderCanvas, pixelRect } from "./renderCanvas";
+import type { RenderRequest, RenderResult } from "./renderRequest";
 
 const box = (x1: number, y1: number, x2: number, y2: number): Rect => ({ x1, y1, x2, y2 });
 const request = (changes: Partial<RenderRequest> = {}): RenderRequest => ({

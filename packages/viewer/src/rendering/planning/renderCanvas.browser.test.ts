@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { allocateRenderCanvas } from "./index";
+import { allocateRenderCanvas } from "./renderCanvas";
 
 test("finds a canvas that draws where the browser silently refuses the wanted one", () => {
   const create = (width: number, height: number) => Object.assign(document.createElement("canvas"), { width, height });

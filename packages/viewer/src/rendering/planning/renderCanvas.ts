@@ -1,16 +1,10 @@
-import {
-  clamp,
-  normaliseRotation,
-  type PageView,
-  pageToViewMatrix,
-  type Rect,
-  rectIntersection,
-  type Size,
-  transformRect,
-  viewSize,
-} from "@quorvel/core/geometry";
-import type { RenderCanvas, RenderContext, RenderProgress } from "../../document/renderer";
-import type { RenderRequest } from "./types";
+import type { PageView, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { normaliseRotation, pageToViewMatrix, viewSize } from "@quorvel/core/geometry/page";
+import { rectIntersection, transformRect } from "@quorvel/core/geometry/rect";
+import type { RenderProgress } from "../../document/renderer/innerState";
+import type { RenderCanvas, RenderContext } from "../../document/renderer/rendererLibrary";
+import type { RenderRequest } from "./renderRequest";
 
 /** In device pixels of the whole page as drawn at the request's zoom. */
 export interface PixelRect extends Size {

@@ -1,4 +1,4 @@
-import type { OperatorList } from "../../document/renderer/types";
+import type { OperatorList } from "../../document/renderer/rendererLibrary";
 import { OPERATOR_LIST_MESSAGE, type OperatorListChunk } from "../../document/renderer/workers";
 
 const MAX_NESTING = 3;

@@ -1,17 +1,11 @@
 import { expect, test } from "vitest";
-import { workerBootstrap } from "../../document/opening";
-import {
-  builtOperatorLists,
-  loadRenderer,
-  newWorkerLike,
-  pageProxyId,
-  RENDERER_WORKER_SCRIPT,
-  rendererWorkerOf,
-  renderProgress,
-  swapRendererWorker,
-} from "../../document/renderer";
+import { workerBootstrap } from "../../document/opening/workerScript";
+import { builtOperatorLists, pageProxyId, rendererWorkerOf, renderProgress } from "../../document/renderer/innerState";
+import { loadRenderer, RENDERER_WORKER_SCRIPT } from "../../document/renderer/loadRenderer";
+import { newWorkerLike, swapRendererWorker } from "../../document/renderer/workerSwap";
 import { testDrawing } from "../../document/testDrawings";
-import { OperatorListTransfer, RendererRecycler } from ".";
+import { OperatorListTransfer } from "./operatorListTransfer";
+import { RendererRecycler } from "./rendererRecycler";
 
 const HOUSE = `1 0 0 rg 20 20 60 40 re f 0 0 1 RG 4 w 10 60 m 50 90 l 90 60 l S
   BT /F1 30 Tf 100 30 Td (Site) Tj ET`;

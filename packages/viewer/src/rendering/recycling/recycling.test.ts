@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
-import type { OperatorList } from "../../document/renderer/types";
-import { OperatorListTransfer, type RecyclePlan, RendererRecycler, RenderStats } from ".";
+import type { OperatorList } from "../../document/renderer/rendererLibrary";
+import { OperatorListTransfer } from "./operatorListTransfer";
+import { type RecyclePlan, RendererRecycler } from "./rendererRecycler";
+import { RenderStats } from "./renderStats";
 
 const tick = () => new Promise<void>((resolve) => setTimeout(resolve));
 

@@ -1,7 +1,8 @@
-import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { scrollBy } from "../pdf-viewer/navigation";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import type { EdgeScroll, EdgeScrollOptions, ScrollDirection } from "./runningEdgeScroll";
 import { type PointerFacts, toViewerPointer } from "./viewerPointer";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PdfViewer } from "../pdf-viewer";
+import type { PdfViewer } from "../pdf-viewer/pdfViewer";
 import { recorded, testViewers } from "../testViewer";
 
 const { viewerOn } = testViewers();

@@ -1,9 +1,8 @@
-import { clamp } from "@quorvel/core/geometry";
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 import { setZoom } from "../pdf-viewer/zooming";
 import { moveEdgeScroll, startEdgeScroll, stopEdgeScroll } from "./edgeScroll";
-import { isEditable } from "./editable";
-import type { ViewerPointer } from "./types";
+import type { ViewerPointer } from "./pointerAndKey";
 import { modifiersOf, toViewerPointer } from "./viewerPointer";
 
 /** Zoom steps for each pixel, line and page that the wheel turns, as powers of e. */
@@ -113,4 +112,10 @@ function zoomByWheel(state: PdfViewerState, event: WheelEvent): void {
   const factor = clamp(Math.exp(-deltaY * WHEEL_ZOOM[deltaMode]), 1 / most, most);
   const anchor = state.clientToViewer(event.clientX, event.clientY);
   setZoom(state, zoom * factor, anchor);
+}
+
+/** Whether an event happened in a field that takes text or a choice. */
+function isEditable(target: EventTarget | null): boolean {
+  const element = target instanceof Text ? target.parentElement : target;
+  return element instanceof HTMLElement && (element.isContentEditable || element.matches("input, textarea, select"));
 }

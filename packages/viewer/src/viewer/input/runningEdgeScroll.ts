@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PointerFacts } from "./viewerPointer";
 
 /** Towards the start of an axis, nowhere, or towards its end. */

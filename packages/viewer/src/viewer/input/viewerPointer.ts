@@ -1,5 +1,6 @@
-import { type Modifiers, type PageView, type Point, viewToPage } from "@quorvel/core/geometry";
-import type { ViewerPointer } from "./types";
+import type { Modifiers, PageView, Point } from "@quorvel/core/geometry/geometry";
+import { viewToPage } from "@quorvel/core/geometry/page";
+import type { ViewerPointer } from "./pointerAndKey";
 
 /** What a record is made of: a pointer or mouse event, or what was kept of one. */
 export type PointerFacts = Pick<

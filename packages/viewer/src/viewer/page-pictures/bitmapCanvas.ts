@@ -1,5 +1,5 @@
-import { freePixels } from "../../rendering/picture-cache";
-import type { RenderResult } from "../../rendering/planning";
+import { freePixels } from "../../rendering/picture-cache/freeCanvas";
+import type { RenderResult } from "../../rendering/planning/renderRequest";
 
 /**
  * A canvas that just shows a picture. Where no graphics card helps, a browser copies every canvas that was drawn on with

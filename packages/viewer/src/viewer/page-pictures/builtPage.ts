@@ -1,4 +1,4 @@
-import type { PageView } from "@quorvel/core/geometry";
+import type { PageView } from "@quorvel/core/geometry/geometry";
 import type { PictureSlot } from "./pictureSlot";
 
 /** A page that has an element. */

@@ -1,4 +1,4 @@
-import { freeCanvas } from "../../rendering/picture-cache";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 
 export interface CanvasPoolOptions {
   readonly maxCount?: number;

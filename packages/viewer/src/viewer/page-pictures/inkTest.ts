@@ -1,4 +1,4 @@
-import type { RenderResult } from "../../rendering/planning";
+import type { RenderResult } from "../../rendering/planning/renderRequest";
 
 /** In pixels: what a picture is judged by. */
 const SIDE = 48;

@@ -1,4 +1,4 @@
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 
 /** Lets whoever measures the page's memory ask what the pictures take, when a probe stands ready for it. */
 export function fillMemoryProbe(state: PdfViewerState): void {

@@ -1,5 +1,6 @@
-import { type PageView, type Rect, viewSize } from "@quorvel/core/geometry";
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
+import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { viewSize } from "@quorvel/core/geometry/page";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 import type { BuiltPage } from "./builtPage";
 import { type PageImage, PictureSlot } from "./pictureSlot";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { RenderRequest } from "../../rendering/planning";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
 import { CanvasPool } from "./canvasPool";
 import { isBlankPicture } from "./inkTest";
 

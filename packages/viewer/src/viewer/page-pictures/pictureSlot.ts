@@ -1,7 +1,13 @@
-import { normaliseDegrees, type PageView, viewSize } from "@quorvel/core/geometry";
+import type { PageView } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { viewSize } from "@quorvel/core/geometry/page";
 import { hideWhileEmpty } from "../../painting/canvas";
-import { freeCanvas, type PagePicture, type PictureCache } from "../../rendering/picture-cache";
-import { type PixelRect, pixelRect, type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
+import type { PagePicture } from "../../rendering/picture-cache/pagePictureStore";
+import type { PictureCache } from "../../rendering/picture-cache/pictureCache";
+import { regionKey } from "../../rendering/planning/comparing";
+import { type PixelRect, pixelRect } from "../../rendering/planning/renderCanvas";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
 import type { CanvasPool } from "./canvasPool";
 import { PictureStrips } from "./pictureStrips";
 

@@ -1,4 +1,4 @@
-import { freeCanvas } from "../../rendering/picture-cache";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 import { canvasOfBitmap } from "./bitmapCanvas";
 
 /** In pixels. */

@@ -1,7 +1,9 @@
-import { type PageView, rectFromCoords } from "@quorvel/core/geometry";
+import type { PageView } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PageLayout, VisiblePage } from "../../layout/pageLayout";
-import { planRenders, type RenderRequest } from "../../rendering/planning";
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
+import { planRenders } from "../../rendering/planning/planRenders";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 import { requestBytes } from "./requestBytes";
 
 /** The share of the picture cache that all requests together may fill. */

@@ -1,6 +1,7 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PageLayout } from "../../layout/pageLayout";
-import { pixelRect, type RenderRequest } from "../../rendering/planning";
+import { pixelRect } from "../../rendering/planning/renderCanvas";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
 
 /** What the picture of a request takes in memory. */
 export function requestBytes(layout: PageLayout, request: RenderRequest): number {

@@ -1,8 +1,9 @@
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { freeCanvas } from "../../rendering/picture-cache";
-import { type RenderRequest, type RenderResult, regionKey, sameWholeRequest } from "../../rendering/planning";
+import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
+import { regionKey, sameWholeRequest } from "../../rendering/planning/comparing";
+import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
+import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
-import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { bitmapCanvas } from "./bitmapCanvas";
 import type { BuiltPage } from "./builtPage";
 import { isBlankPicture } from "./inkTest";

@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 
 /**
  * The window onto the pages. Its scroll bars always have their place, so that a page fitted to it stays fitted. They only

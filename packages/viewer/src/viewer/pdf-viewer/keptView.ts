@@ -1,9 +1,11 @@
-import { pointsEqual, type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { goToPage } from "./navigation";
-import type { FitKind } from "./options";
+import type { HeldPoint, PdfViewerState } from "./pdfViewerState";
 import { emitPageChange, heldPoint, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { HeldPoint, PdfViewerState } from "./viewerState";
+import type { FitKind } from "./viewerOptions";
 
 /** How somebody looks at a drawing: enough to show the same again, in a window of another size too. */
 export interface KeptView {

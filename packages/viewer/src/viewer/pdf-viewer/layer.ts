@@ -1,4 +1,4 @@
-import type { PageView, Rect } from "@quorvel/core/geometry";
+import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
 
 /** Something drawn on every page that the viewer has built: markups, highlights, links, tool previews. */
 export interface ViewerLayer {

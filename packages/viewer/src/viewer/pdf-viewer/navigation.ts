@@ -1,21 +1,12 @@
-import {
-  clamp,
-  type PageRotation,
-  type Point,
-  pageToView,
-  pageToViewMatrix,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectUnionAll,
-  rectWidth,
-  rotatedSize,
-  transformRect,
-} from "@quorvel/core/geometry";
-import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { pageToView, pageToViewMatrix, rotatedSize } from "@quorvel/core/geometry/page";
+import { rectCentre, rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import { clampZoom } from "../../layout/fitZoom";
+import { isContinuousMode } from "../../layout/viewModes";
+import type { PdfViewerState } from "./pdfViewerState";
 import { emitLayout, emitPageChange, relayoutAt, roomAbove, zoomToFit } from "./relayout";
 import { scheduleUpdate, update } from "./updatePass";
-import type { PdfViewerState } from "./viewerState";
 
 /** The share of the window that a rectangle brought to fit fills. */
 const FIT_SHARE = 0.9;

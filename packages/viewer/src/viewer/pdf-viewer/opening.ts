@@ -1,12 +1,16 @@
-import { ORIGIN } from "@quorvel/core/geometry";
-import type { PdfDocument } from "../../document/pdf-document";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import type { PdfDocument } from "../../document/pdf-document/pdfDocument";
 import { PageRenderer } from "../../rendering/pageRenderer";
-import { destroyPages, FirstPaint, fillMemoryProbe, settled, showPicture, wantsPartial } from "../page-pictures";
+import { settled } from "../page-pictures/bitmapCanvas";
+import { FirstPaint } from "../page-pictures/firstPaint";
+import { fillMemoryProbe } from "../page-pictures/memoryProbe";
+import { destroyPages } from "../page-pictures/pageElements";
+import { showPicture, wantsPartial } from "../page-pictures/showPicture";
 import { noteStart, startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
+import type { PdfViewerState } from "./pdfViewerState";
 import { emitLayout, relayout, sizeContent, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { PdfViewerState } from "./viewerState";
 
 /** How far from the page looked at pictures are kept, in pages, when the renderer's memory is watched that closely. */
 const FAR_MARGIN = 2;

@@ -1,11 +1,14 @@
-import { normaliseRotation, type PageRotation, type Rect, type Size } from "@quorvel/core/geometry";
-import type { PageSlot, PdfDocument } from "../../document/pdf-document";
-import type { RenderRequest } from "../../rendering/planning";
-import { growRect } from "../../rendering/planning";
-import { type BuiltPage, destroyPage, destroyPages, placePage } from "../page-pictures";
+import type { PageRotation, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { normaliseRotation } from "@quorvel/core/geometry/page";
+import type { PageSlot } from "../../document/pdf-document/pageOrder";
+import type { PdfDocument } from "../../document/pdf-document/pdfDocument";
+import { growRect } from "../../rendering/planning/planRenders";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
+import type { BuiltPage } from "../page-pictures/builtPage";
+import { destroyPage, destroyPages, placePage } from "../page-pictures/pageElements";
+import type { PdfViewerState } from "./pdfViewerState";
 import { emitLayout, emitPageChange, keepingAnchor, relayout } from "./relayout";
 import { update } from "./updatePass";
-import type { PdfViewerState } from "./viewerState";
 import { refitOrGoToPage, refitOrUpdate } from "./zooming";
 
 export interface PageTurn {

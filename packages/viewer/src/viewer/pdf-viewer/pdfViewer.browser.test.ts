@@ -1,7 +1,9 @@
-import { type Point, pageToView, pointDistance } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pageToView } from "@quorvel/core/geometry/page";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { A4, drawn, recorded, testViewers } from "../testViewer";
-import type { PdfViewer } from ".";
+import type { PdfViewer } from "./pdfViewer";
 
 const { host, drawing, viewerOn } = testViewers();
 

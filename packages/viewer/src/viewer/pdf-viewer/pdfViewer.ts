@@ -1,30 +1,29 @@
 import type { Emitter } from "@quorvel/core/events/emitter";
-import type { PageRotation, PageView, Point, Rect, Size } from "@quorvel/core/geometry";
-import type { PageSlot, PdfDocument } from "../../document/pdf-document";
-import type { HighlightLayer, MarkupCanvasLayer } from "../../layers/markup-and-highlight";
-import type { PageLayout, ViewMode } from "../../layout/pageLayout";
+import type { PageRotation, PageView, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import type { PageSlot } from "../../document/pdf-document/pageOrder";
+import type { PdfDocument } from "../../document/pdf-document/pdfDocument";
+import type { HighlightLayer } from "../../layers/markup-and-highlight/highlightLayer";
+import type { MarkupCanvasLayer } from "../../layers/markup-and-highlight/markupCanvasLayer";
+import type { PageLayout } from "../../layout/pageLayout";
+import type { ViewMode } from "../../layout/viewModes";
 import type { PageRenderer } from "../../rendering/pageRenderer";
-import { growRect, requestKey } from "../../rendering/planning";
-import {
-  type EdgeScrollDrag,
-  type EdgeScrollOptions,
-  edgeScrollDrag,
-  isEdgeScrolling,
-  listenToInput,
-  stopEdgeScroll,
-} from "../input";
-import { backdropImages } from "../page-pictures";
+import { requestKey } from "../../rendering/planning/comparing";
+import { growRect } from "../../rendering/planning/planRenders";
+import { type EdgeScrollDrag, edgeScrollDrag, isEdgeScrolling, stopEdgeScroll } from "../input/edgeScroll";
+import { listenToInput } from "../input/listening";
+import type { EdgeScrollOptions } from "../input/runningEdgeScroll";
+import { backdropImages } from "../page-pictures/pageElements";
 import type { ShownPicture } from "../page-pictures/pictureSlot";
 import { type KeptView, keptView, showView } from "./keptView";
 import type { ViewerLayer } from "./layer";
 import { goToPage, scrollBy, scrollToRect } from "./navigation";
 import { closeDocument, openDocument, refreshContent, setCacheBytes } from "./opening";
-import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
 import { type PageTurn, remapPages, removePages, setPageRotations } from "./pageChanges";
+import { PdfViewerState, type PointOnPage } from "./pdfViewerState";
 import { followPixelRatio } from "./pixelRatio";
 import { followResize } from "./resizing";
 import { scheduleUpdate } from "./updatePass";
-import { PdfViewerState, type PointOnPage } from "./viewerState";
+import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./viewerOptions";
 import { fitPages, setMode, setRotation, setZoom } from "./zooming";
 
 /** Shows the pages of one open drawing at a time in a window that scrolls over them. Pages are counted from 0. */

@@ -1,29 +1,14 @@
-import {
-  addPoints,
-  type Point,
-  pageToView,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  scalePoint,
-  viewToPage,
-} from "@quorvel/core/geometry";
-import {
-  clampZoom,
-  fitZoom,
-  isContinuousMode,
-  type LayoutRow,
-  layoutPages,
-  oneRowMode,
-  type PageLayout,
-  rowPages,
-  type ViewMode,
-} from "../../layout/pageLayout";
-import { destroyPages } from "../page-pictures";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { pageToView, viewToPage } from "@quorvel/core/geometry/page";
+import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { clampZoom, fitZoom } from "../../layout/fitZoom";
+import { type LayoutRow, layoutPages, type PageLayout } from "../../layout/pageLayout";
+import { isContinuousMode, oneRowMode, rowPages, type ViewMode } from "../../layout/viewModes";
+import { destroyPages } from "../page-pictures/pageElements";
 import { showScrollBars } from "./elements";
-import type { FitKind } from "./options";
-import type { HeldPoint, PdfViewerState } from "./viewerState";
+import type { HeldPoint, PdfViewerState } from "./pdfViewerState";
+import type { FitKind } from "./viewerOptions";
 
 /**
  * Lays the pages out anew, with the blank room round them that is asked for. Elements of pages that stay are left where

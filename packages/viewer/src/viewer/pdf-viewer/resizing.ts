@@ -1,19 +1,13 @@
-import {
-  addPoints,
-  ORIGIN,
-  type Point,
-  pointsEqual,
-  type Rect,
-  rectHeight,
-  rectWidth,
-  subtractPoints,
-} from "@quorvel/core/geometry";
-import { isGridMode, type PageLayout } from "../../layout/pageLayout";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { addPoints, ORIGIN, pointsEqual, subtractPoints } from "@quorvel/core/geometry/point";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { PageLayout } from "../../layout/pageLayout";
+import { isGridMode } from "../../layout/viewModes";
 import { isAtStart } from "./keptView";
 import { goToPage } from "./navigation";
+import { type PdfViewerState, type Standing, standingOf } from "./pdfViewerState";
 import { emitLayout, heldPoint, relayout, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import { type PdfViewerState, type Standing, standingOf } from "./viewerState";
 import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };

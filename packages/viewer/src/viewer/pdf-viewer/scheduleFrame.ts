@@ -1,5 +1,5 @@
 import { nextFrame } from "../../layers/page-overlays/moments";
-import type { PdfViewerState } from "./viewerState";
+import type { PdfViewerState } from "./pdfViewerState";
 
 /** Puts work off to the next frame. */
 export function scheduleFrame({ options }: Pick<PdfViewerState, "options">, work: () => void): void {

@@ -1,25 +1,19 @@
-import { type PageView, pointsEqual, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import {
-  currentPageOf,
-  isContinuousMode,
-  type PageLayout,
-  type VisiblePage,
-  visibleRowRange,
-} from "../../layout/pageLayout";
+import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
+import { pointsEqual } from "@quorvel/core/geometry/point";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { currentPageOf, type PageLayout, type VisiblePage, visibleRowRange } from "../../layout/pageLayout";
+import { isContinuousMode } from "../../layout/viewModes";
 import type { PageRenderer } from "../../rendering/pageRenderer";
-import { backdropFromCache, growRect, planRenders, type RenderRequest } from "../../rendering/planning";
-import {
-  buildPage,
-  destroyPages,
-  dropPictures,
-  placePage,
-  prerenderRequests,
-  requestBytes,
-  showPicture,
-} from "../page-pictures";
+import { backdropFromCache } from "../../rendering/planning/comparing";
+import { growRect, planRenders } from "../../rendering/planning/planRenders";
+import type { RenderRequest } from "../../rendering/planning/renderRequest";
+import { buildPage, destroyPages, dropPictures, placePage } from "../page-pictures/pageElements";
+import { prerenderRequests } from "../page-pictures/prerendering";
+import { requestBytes } from "../page-pictures/requestBytes";
+import { showPicture } from "../page-pictures/showPicture";
+import { type PdfViewerState, standingOf } from "./pdfViewerState";
 import { emitPageChange } from "./relayout";
 import { scheduleFrame } from "./scheduleFrame";
-import { type PdfViewerState, standingOf } from "./viewerState";
 
 /** Why pages are brought up to date: it decides how soon they are drawn. */
 export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";

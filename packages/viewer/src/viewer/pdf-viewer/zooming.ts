@@ -1,10 +1,12 @@
-import { normaliseRotation, type Point } from "@quorvel/core/geometry";
-import { clampZoom, type ViewMode } from "../../layout/pageLayout";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { normaliseRotation } from "@quorvel/core/geometry/page";
+import { clampZoom } from "../../layout/fitZoom";
+import type { ViewMode } from "../../layout/viewModes";
 import { goToPage } from "./navigation";
-import type { FitKind } from "./options";
+import type { PdfViewerState } from "./pdfViewerState";
 import { emitLayout, keepingAnchor, relayout, relayoutAt, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { PdfViewerState } from "./viewerState";
+import type { FitKind } from "./viewerOptions";
 
 /** Zooms about a content point, else about the window's centre. */
 export function setZoom(state: PdfViewerState, wanted: number, anchor?: Point): void {

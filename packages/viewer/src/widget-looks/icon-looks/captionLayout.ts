@@ -1,4 +1,6 @@
-import { type CaptionFont, usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
+import { fontCharWidth } from "@quorvel/fonts/pdf-fonts/document-fonts/documentFont";
+import { type CaptionFont, usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
 import {
   CAPTION_GAP,
   type CaptionBox,
@@ -9,7 +11,8 @@ import {
   sizeWithin,
   wantedSize,
 } from "./captionBox";
-import { buttonCaptionWidth } from "./captionWidth";
+import { withLatin1Only } from "./captionText";
+import { symbolCaptionGlyphs } from "./symbolGlyphs";
 import { verticalCaptionLayout } from "./verticalLayout";
 
 export const DEFAULT_CAPTION_FONT: CaptionFont = Object.freeze({
@@ -68,4 +71,15 @@ export function captionLayout(
     default:
       return placed({}, centred, middle);
   }
+}
+
+/** In points, as the caption is drawn. */
+function buttonCaptionWidth(caption: string, size: number, captionFont: CaptionFont): number {
+  const font = usableCaptionFont(captionFont, caption);
+  const glyphs = symbolCaptionGlyphs(font, caption);
+  if (glyphs) return (glyphs.reduce((sum, { advance }) => sum + advance, 0) * size) / 1000;
+  const { embedded, family, bold, italic } = font;
+  if (!embedded) return standardTextWidth(withLatin1Only(caption), { family, size, bold, italic }, { kern: false });
+  const units = [...caption].reduce((sum, character) => sum + fontCharWidth(embedded, character.codePointAt(0)!), 0);
+  return (units * size) / 1000;
 }

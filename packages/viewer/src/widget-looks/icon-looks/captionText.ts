@@ -1,4 +1,4 @@
-import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
+import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
 
 const MAX_READ = 480;
 const MAX_CHARACTERS = 120;

@@ -1,14 +1,13 @@
-import { operator, pdfNumber } from "@quorvel/annotations/drawing/appearance-stream/operators";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { IconLook } from "../types";
+import { operator } from "@quorvel/annotations/drawing/appearance-stream/operators";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
+import type { IconLook } from "../widgetLook";
 import type { CaptionBox, CaptionPlacement } from "./captionBox";
 import { captionLayout } from "./captionLayout";
 import { captionOperand, withLatin1Only } from "./captionText";
 import { type SymbolGlyph, symbolCaptionGlyphs } from "./symbolGlyphs";
 
 /** How the looks of widgets write their numbers: as the appearance streams of markups do. */
-export { pdfNumber as widgetNumber };
 
 /** The resource names that the content uses. */
 export const ICON_RESOURCE = "/QvIcon";

@@ -1,10 +1,13 @@
-import { type Matrix, type PageRotation, type Rect, rectHeight, rectWidth, rotatedSize } from "@quorvel/core/geometry";
-import { type CaptionFont, usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { ObjectRef } from "@quorvel/pdf/files/pageReaders";
+import { pdfNumber as widgetNumber } from "@quorvel/annotations/drawing/appearance-stream/operators";
+import type { Matrix, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { rotatedSize } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { type CaptionFont, usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
+import type { ObjectRef } from "@quorvel/pdf/files/page-readers/inheritance";
 import { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
-import type { StandardDecryptor } from "@quorvel/pdf/security/standard-handler";
-import type { IconLook } from "../types";
-import { CAPTION_RESOURCE, ICON_RESOURCE, iconLookContent, widgetNumber } from "./iconLookContent";
+import type { StandardDecryptor } from "@quorvel/pdf/security/standard-handler/standardDecryptor";
+import type { IconLook } from "../widgetLook";
+import { CAPTION_RESOURCE, ICON_RESOURCE, iconLookContent } from "./iconLookContent";
 
 /** Turns a form of a widget's size, drawn upright, into the widget's rotation. */
 export function rotationFormMatrix(rotation: number, width: number, height: number): Matrix {

@@ -1,26 +1,18 @@
-import type { DocumentFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { pdfNumber as widgetNumber } from "@quorvel/annotations/drawing/appearance-stream/operators";
+import type { DocumentFont } from "@quorvel/fonts/pdf-fonts/document-fonts/documentFont";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { afterEach, expect, test } from "vitest";
 import { buttonDrawing, ICON, YELLOW_FORM } from "../testButtons";
-import type { IconLook } from "../types";
-import {
-  annotationOperatorFilter,
-  captionLayout,
-  captionOperand,
-  cleanCaption,
-  DEFAULT_CAPTION_FONT,
-  iconLookContent,
-  iconLookForm,
-  loadSymbolFaces,
-  needAppearancesSet,
-  pdfLiteralText,
-  readWidgetLook,
-  setSymbolGlyphSource,
-  trimAppearanceCache,
-  widgetCanvasCount,
-  widgetNumber,
-  widgetRenderScale,
-} from ".";
+import type { IconLook } from "../widgetLook";
+import { trimAppearanceCache, widgetCanvasCount, widgetRenderScale } from "./appearanceSlots";
+import { captionLayout, DEFAULT_CAPTION_FONT } from "./captionLayout";
+import { captionOperand, cleanCaption, pdfLiteralText } from "./captionText";
+import { iconLookContent } from "./iconLookContent";
+import { iconLookForm } from "./iconLookForm";
+import { needAppearancesSet } from "./iconValues";
+import { annotationOperatorFilter } from "./operatorFilter";
+import { readWidgetLook } from "./readWidgetLook";
+import { loadSymbolFaces, setSymbolGlyphSource } from "./symbolGlyphs";
 
 afterEach(() => setSymbolGlyphSource(null));
 

@@ -1,5 +1,5 @@
 import { OPERATION } from "../../document/renderer/operations";
-import type { OperatorList } from "../../document/renderer/types";
+import type { OperatorList } from "../../document/renderer/rendererLibrary";
 
 /** The place of the argument that sends an annotation to a canvas of its own. */
 const OWN_CANVAS = 4;

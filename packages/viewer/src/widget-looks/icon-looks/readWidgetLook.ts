@@ -1,12 +1,22 @@
-import { clamp, type Rect, rectFromArray } from "@quorvel/core/geometry";
-import { type CaptionFont, documentFont, standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { ObjectRef } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
-import type { IconFit, IconLook, TextPosition, WidgetLook } from "../types";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { documentFont } from "@quorvel/fonts/pdf-fonts/document-fonts/readPdfFont";
+import { type CaptionFont, standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
+import type { ObjectRef } from "@quorvel/pdf/files/page-readers/inheritance";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import type { IconFit, IconLook, TextPosition, WidgetLook } from "../widgetLook";
 import { cleanCaption } from "./captionText";
-import { parseFieldAppearance } from "./defaultAppearance";
-import { formOf, readMkColour, readNumberArray, streamRefOf } from "./values";
+import { formOf, isComponent, readMkColour, readNumberArray, streamRefOf } from "./iconValues";
+
+const MAX_READ = 512;
+const MAX_FONT_NAME = 64;
+const MAX_SIZE = 72;
+
+const FONT = /\/([^\s/()<>[\]{}%]+)\s+([-+.\d]+)\s+Tf\b/;
+const COLOUR = /(?<!\S)((?:[-+.\d]+\s+){1,4})(g|rg|k)\b/;
+const COMPONENTS: Readonly<Record<string, number>> = { g: 1, rg: 3, k: 4 };
 
 const MAX_BORDER_WIDTH = 100;
 
@@ -110,4 +120,28 @@ function iconFitOf(objects: PdfObjects, fit: PdfDict | undefined): IconFit {
     how: objects.name(fit?.entries.get("S")) === "A" ? "A" : "P",
     at: [clamp(left, 0, 1), clamp(below, 0, 1)],
   };
+}
+
+/** What the default appearance of a form field says of its text. */
+interface DefaultAppearance {
+  /** A resource name. */
+  readonly fontName: string | null;
+  /** 0 stands for a size that fits. */
+  readonly size: number;
+  readonly colour: readonly number[] | null;
+}
+
+function parseFieldAppearance(text: string): DefaultAppearance {
+  const start = text.slice(0, MAX_READ);
+  const [, name, size] = FONT.exec(start) ?? [];
+  const [, operands, operator] = COLOUR.exec(start) ?? [];
+  return {
+    fontName: name?.slice(0, MAX_FONT_NAME) ?? null,
+    size: clamp(Number(size) || 0, 0, MAX_SIZE),
+    colour: operands === undefined ? null : colourOf(operands.trim().split(/\s+/).map(Number), operator),
+  };
+}
+
+function colourOf(components: readonly number[], operator: string): readonly number[] | null {
+  return components.length === COMPONENTS[operator] && components.every(isComponent) ? components : null;
 }

@@ -1,5 +1,5 @@
-import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { AppearanceSwap } from "../types";
+import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
+import type { AppearanceSwap } from "../widgetLook";
 import { withLatin1Only } from "./captionText";
 
 export type SymbolFontName = NonNullable<CaptionFont["symbolic"]>;

@@ -1,4 +1,5 @@
-import { type CaptionFont, type DocumentFont, fontCharWidth } from "@quorvel/fonts/pdf-fonts/document-fonts";
+import { type DocumentFont, fontCharWidth } from "@quorvel/fonts/pdf-fonts/document-fonts/documentFont";
+import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
 import {
   CAPTION_GAP,
   type CaptionBox,

@@ -1,10 +1,11 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isRefValue } from "@quorvel/pdf/objects/syntax";
-import { refText, WIDGET_LIMITS } from "../icon-looks";
-import type { AppearanceSwap } from "../types";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { refText } from "../icon-looks/iconLookForm";
+import { WIDGET_LIMITS } from "../icon-looks/widgetLimits";
+import type { AppearanceSwap } from "../widgetLook";
 import { findStartXref, trailerSecurityText } from "./lastSection";
 import { ObjectWriter } from "./objectWriter";
-import { sizeOf, usableSwaps, writeSwap } from "./widgets";
+import { sizeOf, usableSwaps, writeSwap } from "./writeSwap";
 
 /** The file with an update behind it that swaps the looks; null when it can't be updated or nothing is left to swap. */
 export function appendSwapUpdate(

@@ -1,14 +1,15 @@
-import type { PageGeometry } from "@quorvel/core/geometry";
-import { usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import type { ObjectRef } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue } from "@quorvel/pdf/objects/syntax";
+import { pdfNumber as widgetNumber } from "@quorvel/annotations/drawing/appearance-stream/operators";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
+import type { ObjectRef } from "@quorvel/pdf/files/page-readers/inheritance";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
-import { refText, widgetNumber } from "../icon-looks";
-import type { AppearanceSwap } from "../types";
+import { refText } from "../icon-looks/iconLookForm";
+import type { AppearanceSwap } from "../widgetLook";
 import { type GatheredObject, ObjectGatherer, SWAP_FILE_LIMITS, type SwapFileLimits } from "./objectGatherer";
 import { ObjectWriter } from "./objectWriter";
-import { rectArray, sizeOf, usableSwaps, writeSwap } from "./widgets";
+import { rectArray, sizeOf, usableSwaps, writeSwap } from "./writeSwap";
 
 export type SwapPageGeometry = Pick<PageGeometry, "mediaBox" | "cropBox" | "userUnit">;
 

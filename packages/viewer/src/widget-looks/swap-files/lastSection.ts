@@ -1,4 +1,4 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
 const TAIL_BYTES = 2048;
 const MAX_SECTION_BYTES = 8_388_608;

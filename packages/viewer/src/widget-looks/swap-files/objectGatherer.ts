@@ -1,8 +1,8 @@
-import { NEIGHBOUR_KEYS } from "@quorvel/pdf/files/pageExtract";
-import type { ObjectRef } from "@quorvel/pdf/files/pageReaders";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { isObjectNumber } from "./widgets";
+import { NEIGHBOUR_KEYS } from "@quorvel/pdf/files/page-extract/collectReferences";
+import type { ObjectRef } from "@quorvel/pdf/files/page-readers/inheritance";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { isObjectNumber } from "./writeSwap";
 
 export const SWAP_FILE_LIMITS = Object.freeze({
   maxObjects: 4000,

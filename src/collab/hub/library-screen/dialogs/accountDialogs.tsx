@@ -1,14 +1,18 @@
 import { closeHubDialog, useHubStore } from "@app/adapter/models/hubStore";
+import type { CloudConnector } from "@app/collab/cloud/connectors/cloudConnector";
+import { connectorOf } from "@app/collab/cloud/connectors/connectAccount";
+import { exportToAccount } from "@app/collab/library/store/itemFiles";
+import type { LibraryItem } from "@app/collab/library/store/libraryItems";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { shortenName } from "@app/model/wording";
-import { showToast } from "@app/state/app-store";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field } from "@app/widgets/field";
+import { showToast } from "@app/state/app-store/toasts";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useEffect, useState } from "react";
-import { type CloudConnector, connectorOf } from "../../../cloud/connectors";
 import { type Envelope, voidEnvelope } from "../../../cloud/eSignature";
-import { exportToAccount, type LibraryItem } from "../../../library/store";
 import { FolderList } from "../../shared/FolderList";
 import { PromptDialog, useDialogWork } from "../../shared/prompts";
 

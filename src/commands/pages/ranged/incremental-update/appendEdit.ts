@@ -1,4 +1,4 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PagePlan, PlanSlot } from "@quorvel/editing/pages/sequence/pagePlan";
 
 /** A change of a file's pages that can be written behind it. Pages are counted from 0. */

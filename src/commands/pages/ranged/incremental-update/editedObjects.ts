@@ -1,15 +1,10 @@
-import {
-  type CopiedObject,
-  isDict,
-  isRef,
-  type PageCopySource,
-  pdfValueText,
-  refValue,
-  resolveValue,
-  type SourceObject,
-} from "@quorvel/pdf/files/page-copy";
-import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
-import type { ByteSink, WrittenObject } from "@quorvel/pdf/security/document-security";
+import type { CopiedObject } from "@quorvel/pdf/files/page-copy/objectCopier";
+import { type PageCopySource, resolveValue, type SourceObject } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { isDictValue as isDict, isRefValue as isRef, refValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import type { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
+import type { WrittenObject } from "@quorvel/pdf/security/document-security/crossReferenceSection";
+import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
 import type { ObjectValue } from "../../bookmarks/outlineObjects";
 
 /** The objects of a file as an edit leaves them. What the edit changes is kept here until it is written. */

@@ -1,28 +1,26 @@
 import { OWN_XFDF_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
+import { copyPages } from "@quorvel/pdf/files/page-copy/copyPages";
+import { openMemorySource, type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { pdfStringText, pdfTextString } from "@quorvel/pdf/files/page-copy/textStrings";
+import { spanValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
 import {
-  copyPages,
   dictValue,
-  isDict,
-  isRef,
+  isDictValue as isDict,
+  isNameValue,
+  isRefValue as isRef,
   nameValue,
-  openMemorySource,
-  type PageCopySource,
-  type PageLeaf,
-  pageTreeLeaves,
-  pdfStringText,
-  pdfTextString,
+  type PdfDict,
+  type PdfRef,
+  type PdfValue,
   refValue,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy";
-import { spanValue } from "@quorvel/pdf/files/pageExtract";
-import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import { type BroughtBookmarks, bringBookmarks, linkBroughtBookmarks } from "../../bookmarks/outlineObjects";
 import { copiedLayers, joinedLayers } from "../copiedLayers";
 import { withOwnLinks } from "../ownLinks";
 import type { AppendedPages, BlankPages, PageInsert } from "./appendEdit";
 import type { EditedObjects } from "./editedObjects";
-import { canShareForm, type FormLook, formLookOf } from "./formLooks";
 
 const MAX_BLANK_PAGES = 1000;
 const MAX_FIELD_NAMES = 20_000;
@@ -154,7 +152,7 @@ export class InsertedPages {
   async #withFittingForm(bytes: Uint8Array): Promise<Uint8Array | null> {
     const forms = this.#forms ?? [];
     if (forms.some(({ needsAppearances }) => needsAppearances)) return null;
-    const { withFormToShare } = await import("@quorvel/editing/pages/sequence/apply-plan");
+    const { withFormToShare } = await import("@quorvel/editing/pages/sequence/apply-plan/joinedForm");
     return withFormToShare(bytes, new Set(forms.flatMap(({ fonts }) => [...fonts.keys()])));
   }
 
@@ -222,4 +220,32 @@ function isOfPeople(annotation: ReadonlyMap<string, PdfValue>): boolean {
   const subtype = annotation.get("Subtype");
   const name = isNameValue(subtype) ? subtype.name : null;
   return isMarkupSubtype(name) || name === "Popup" || name === "FileAttachment" || annotation.has(OWN_XFDF_KEY);
+}
+
+/** What the fields of a form get from it when a reader draws them. */
+interface FormLook {
+  readonly needsAppearances: boolean;
+  /** The fonts' own names, by those that the fields use. */
+  readonly fonts: ReadonlyMap<string, string | null>;
+}
+
+async function formLookOf(source: PageCopySource, catalog: PdfDict): Promise<FormLook> {
+  const dictOf = async (holder: PdfDict | null, key: string) => {
+    const value = await resolveValue(source, holder?.entries.get(key));
+    return isDict(value) ? value : null;
+  };
+  const form = await dictOf(catalog, "AcroForm");
+  const listed = await dictOf(await dictOf(form, "DR"), "Font");
+  const fonts = new Map<string, string | null>();
+  for (const name of listed?.entries.keys() ?? []) {
+    const face: PdfValue | undefined = (await dictOf(listed, name))?.entries.get("BaseFont");
+    fonts.set(name, isNameValue(face) ? face.name : null);
+  }
+  return { needsAppearances: (await resolveValue(source, form?.entries.get("NeedAppearances"))) === true, fonts };
+}
+
+/** Whether fields of both can be in one form and look as they did. */
+function canShareForm(one: FormLook, other: FormLook): boolean {
+  const isSameFont = ([name, font]: [string, string | null]) => !one.fonts.has(name) || one.fonts.get(name) === font;
+  return one.needsAppearances === other.needsAppearances && [...other.fonts].every(isSameFont);
 }

@@ -1,6 +1,7 @@
 import { lacksId, markupEntries } from "@quorvel/annotations/pdf/reading/markupEntries";
-import { dictValue, pdfTextString } from "@quorvel/pdf/files/page-copy";
+import { pdfTextString } from "@quorvel/pdf/files/page-copy/textStrings";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { dictValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { EditedObjects } from "./editedObjects";
 
 /**

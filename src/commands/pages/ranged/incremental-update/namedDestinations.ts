@@ -1,5 +1,7 @@
-import { destinationPageNum, dictValue, isRef, resolveValue } from "@quorvel/pdf/files/page-copy";
-import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+import { destinationPageNum } from "@quorvel/pdf/files/page-copy/destinations";
+import { resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { dictValue, isRefValue as isRef } from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { EditedObjects } from "./editedObjects";
 
 const MAX_NODES = 10_000;

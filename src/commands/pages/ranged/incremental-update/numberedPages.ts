@@ -1,5 +1,13 @@
-import { isDict, isName, isRef, type PageLeaf, refValue } from "@quorvel/pdf/files/page-copy";
-import { isNameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PageLeaf } from "@quorvel/pdf/files/page-copy/pageTree";
+import { isName } from "@quorvel/pdf/files/page-copy/textStrings";
+import {
+  isDictValue as isDict,
+  isNameValue,
+  isRefValue as isRef,
+  type PdfDict,
+  type PdfValue,
+  refValue,
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import type { EditedObjects } from "./editedObjects";
 
 /** What destinations stand under, in pages, bookmarks, annotations, actions and lists of names. */

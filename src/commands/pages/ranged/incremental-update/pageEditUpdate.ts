@@ -1,30 +1,27 @@
 import { PartialCopy } from "@quorvel/annotations/pdf/save-update/partialCopy";
 import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import { addRotations, writtenRotation } from "@quorvel/core/geometry";
-import { settleNumberedPages } from "@quorvel/editing/pages/navigation/destinations";
-import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
+import { addRotations, writtenRotation } from "@quorvel/core/geometry/page";
+import { settleNumberedPages } from "@quorvel/editing/pages/navigation/destinations/numberedPages";
+import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { endUpdate } from "@quorvel/pdf/files/continuedFile";
 import {
-  copiedPageLabels,
   destinationPage,
-  dictValue,
-  isDict,
-  isRef,
   itemDestination,
   type NamedDestinations,
-  nameValue,
-  type PageLeaf,
-  pageTreeLeaves,
   pointsIntoPages,
   readNamedDests,
-  readPageLabels,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy";
-import { parseLoneValue } from "@quorvel/pdf/files/pageExtract";
-import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
+} from "@quorvel/pdf/files/page-copy/destinations";
+import { resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { copiedPageLabels, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
+import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { parseLoneValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
+import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax";
-import { ByteSink } from "@quorvel/pdf/security/document-security";
+import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { dictValue, isDictValue as isDict, isRefValue as isRef, nameValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
 import { pruneBookmarks } from "../../bookmarks/outlineObjects";
 import type { AppendEdit, PageInsert } from "./appendEdit";
 import { EditedObjects } from "./editedObjects";

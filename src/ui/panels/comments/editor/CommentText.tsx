@@ -1,5 +1,6 @@
 import { useTheme } from "@app/state/theme/useTheme";
-import { type RichTextRun, runCssStyle } from "@quorvel/annotations/rich-text/runs";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { runCssStyle } from "@quorvel/annotations/rich-text/runs/runCss";
 
 /** A comment as it was written. */
 export function CommentText({ runs }: { readonly runs: readonly RichTextRun[] }) {

@@ -1,9 +1,10 @@
-import { deleteSelection, showLeftPanel, showRightPanel, updateSelectedMarkups } from "@app/commands/markup-and-view";
+import { deleteSelection, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
-import { BarButton } from "@app/widgets/bar-controls";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useEffect, useState } from "react";
 import { CommentText } from "./CommentText";
 import { ReplyBox } from "./ReplyBox";

@@ -1,10 +1,10 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { noteTooltip, shownNoteId } from "@app/state/noteFocus";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 
 interface Hovered extends Point {

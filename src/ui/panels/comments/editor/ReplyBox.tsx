@@ -1,7 +1,7 @@
-import { replyToMarkup } from "@app/commands/markup-and-view";
+import { replyToMarkup } from "@app/commands/markup-and-view/markups";
 import { draftRuns } from "@app/markuplist/comments/commentPanelStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type EditorHandle, RichReplyEditor } from "./RichReplyEditor";
 import { offerTextOfGone } from "./storedComments";

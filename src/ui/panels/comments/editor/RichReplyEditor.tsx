@@ -1,8 +1,10 @@
 import "./editor.css";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { useTheme } from "@app/state/theme/useTheme";
-import { Icon, type IconName } from "@app/widgets/icon";
-import { useEscape } from "@app/widgets/popup";
-import { NO_RUN_COLOUR, type RichTextRun, RUN_COLOURS } from "@quorvel/annotations/rich-text/runs";
+import { Icon } from "@app/widgets/Icon";
+import { useEscape } from "@app/widgets/popup/escape";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { NO_RUN_COLOUR, RUN_COLOURS } from "@quorvel/annotations/rich-text/runs/runCss";
 import {
   type ClipboardEvent,
   type FocusEvent,

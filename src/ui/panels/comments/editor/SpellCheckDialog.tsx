@@ -1,18 +1,13 @@
 import "./editor.css";
-import { selectMarkups } from "@app/commands/markup-and-view";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { selectFields } from "@app/forms/design/designStore";
-import {
-  addSpellWord,
-  ignoreSpellWord,
-  type SpellLanguage,
-  setSpellLanguage,
-  spellLanguage,
-  spellSuggestions,
-} from "@app/spell/checker";
-import { callEngine } from "@app/state/engine-access";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field, type FieldChoice } from "@app/widgets/field";
+import { addSpellWord, ignoreSpellWord, setSpellLanguage, spellSuggestions } from "@app/spell/checker/checker";
+import { type SpellLanguage, spellLanguage } from "@app/spell/checker/stored";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { Button } from "@app/widgets/button/Button";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice, type FieldChoice } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Empty, Notice, Progress } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";

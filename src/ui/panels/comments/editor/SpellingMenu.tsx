@@ -1,6 +1,6 @@
-import { addSpellWord, ignoreSpellWord, spellSuggestions } from "@app/spell/checker";
-import { Menu, type MenuRow } from "@app/widgets/menu";
-import type { PlaceRule, PopupAnchor } from "@app/widgets/popup";
+import { addSpellWord, ignoreSpellWord, spellSuggestions } from "@app/spell/checker/checker";
+import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
+import type { PlaceRule, PopupAnchor } from "@app/widgets/popup/Popup";
 import { useEffect, useState } from "react";
 
 const ADD = "Add to dictionary";

@@ -1,4 +1,5 @@
-import type { Box, PlaceRule } from "@app/widgets/popup";
+import type { PlaceRule } from "@app/widgets/popup/Popup";
+import type { Box } from "@app/widgets/popup/placeAtAnchor";
 import { type RefObject, useEffect, useState } from "react";
 import { SpellingMenu } from "./SpellingMenu";
 import { attachSpelling, isStillThere, type MarkedWord } from "./spellingMarks";

@@ -1,6 +1,6 @@
 import { droppedText, endDroppedTextOffer, noteDroppedText, offerDroppedText } from "@app/state/droppedTexts";
-import { Button } from "@app/widgets/button";
-import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { Button } from "@app/widgets/button/Button";
+import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { useState } from "react";
 import { isSameRuns } from "./editorContent";
 import { RichReplyEditor } from "./RichReplyEditor";

@@ -1,12 +1,6 @@
-import {
-  type RichTextRun,
-  type RunTheme,
-  readableRunColour,
-  runCssStyle,
-  runDataAttributes,
-  runsFromEditor,
-  runsText,
-} from "@quorvel/annotations/rich-text/runs";
+import { runDataAttributes, runsFromEditor } from "@quorvel/annotations/rich-text/runs/editorRuns";
+import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { type RunTheme, readableRunColour, runCssStyle } from "@quorvel/annotations/rich-text/runs/runCss";
 
 /** Draws the runs into the element that is typed in, with all that the editor itself doesn't show. */
 export function drawRuns(element: HTMLElement, runs: readonly RichTextRun[], theme: RunTheme): void {

@@ -1,10 +1,12 @@
 /** The texts of a drawing whose spelling is checked: its comments, replies, text boxes and form fields. */
 import { setText, spellFields } from "@app/forms/fieldTexts";
 import type { MarkupRow } from "@app/model/markupRow";
-import { checkSpelling, findSpellWords, type SpellWord } from "@app/spell/checker";
-import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
-import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import { checkSpelling } from "@app/spell/checker/checker";
+import { findSpellWords, type SpellWord } from "@app/spell/checker/spellWords";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 

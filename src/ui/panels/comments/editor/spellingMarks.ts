@@ -1,4 +1,5 @@
-import { checkSpelling, findSpellWords, onSpellingChange } from "@app/spell/checker";
+import { checkSpelling, onSpellingChange } from "@app/spell/checker/checker";
+import { findSpellWords } from "@app/spell/checker/spellWords";
 
 /** A word that is underlined, where it stands. */
 export interface MarkedWord {

@@ -1,9 +1,10 @@
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import { copyText } from "@app/state/copyText";
-import { frontDrawing } from "@app/state/drawing";
-import { callEngine } from "@app/state/engine-access";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
-import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { useEffect, useState } from "react";
 import { isSameRuns } from "./editorContent";
 

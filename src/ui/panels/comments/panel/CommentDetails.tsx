@@ -1,9 +1,11 @@
 import { fullTime, shortTime, timeOf, typeLabel } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { statusTone } from "@app/model/review-statuses";
+import { statusTone } from "@app/model/review-statuses/statusTone";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, type MarkupEdit } from "@app/state/engine-access";
-import { Choice, TypedField } from "@app/widgets/field";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
+import { Choice } from "@app/widgets/field/choices";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { StatusDot } from "@app/widgets/status";
 import { REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 

@@ -7,14 +7,15 @@ import {
 } from "@app/markuplist/comments/commentPanelStore";
 import { listRowOf, typeLabel } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
-import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Swatch } from "@app/widgets/colour-picker";
-import { CheckRow } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
+import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
+import { statusTone } from "@app/model/review-statuses/statusTone";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Popup } from "@app/widgets/popup/Popup";
 import { Pill } from "@app/widgets/status";
-import { markupFilterFacets } from "@quorvel/annotations/markup-list/orderingAndFilters";
+import { markupFilterFacets } from "@quorvel/annotations/markup-list/filtering";
 import { REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 

@@ -1,13 +1,13 @@
+import { useUnreadIds } from "@app/collab/session/client/forPanels";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import type { CommentGroup } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { renameInPanel } from "@app/state/noteFocus";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { Swatch } from "@app/widgets/colour-picker";
-import type { MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import type { MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
 import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useUnreadIds } from "../features";
 import { CommentRow } from "./CommentRow";
 import { cleanSizes, commentWindow, FIRST_SIZES, MAX_WHOLE, type RowSizes, scrollTopFor } from "./commentWindow";
 

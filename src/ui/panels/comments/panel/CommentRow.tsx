@@ -1,21 +1,21 @@
+import { markRead } from "@app/collab/session/client/forPanels";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { commentCard, typeLabel } from "@app/markuplist/comments/comments";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { canMeanText } from "@app/model/shortcuts";
+import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
 import { countText } from "@app/model/wording";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
 import { classNames } from "@app/widgets/classNames";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
 import { CommentText } from "../editor/CommentText";
 import { commentRuns } from "../editor/storedComments";
-import { markRead } from "../features";
 import { markupIcon } from "../markupIcon";
-import { StatusPills } from "../statuses/StatusPills";
+import { StatusPills } from "../StatusPills";
 import { CommentThread } from "./CommentThread";
 
 interface CommentRowProps {

@@ -1,30 +1,35 @@
+import { markRead, useUnreadIds } from "@app/collab/session/client/forPanels";
 import {
   deleteReplyCommand,
   deleteSelection,
   duplicateSelection,
-  showLeftPanel,
   toggleMarkupReaction,
   updateSelectedMarkups,
-} from "@app/commands/markup-and-view";
+} from "@app/commands/markup-and-view/markups";
 import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Icon } from "@app/widgets/icon";
-import { MenuButton, type MenuRow } from "@app/widgets/menu";
-import { Popup } from "@app/widgets/popup";
-import { groupReactions, REACTION_EMOJI, type ReactionEmoji } from "@quorvel/annotations/model/moves-and-reactions";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import { showLeftPanel } from "@app/state/sidePanels";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Icon } from "@app/widgets/Icon";
+import type { MenuRow } from "@app/widgets/menu/Menu";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
+import { Popup } from "@app/widgets/popup/Popup";
+import {
+  groupReactions,
+  REACTION_EMOJI,
+  type ReactionEmoji,
+} from "@quorvel/annotations/model/moves-and-reactions/reactions";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { mayEditByAuthor } from "@quorvel/tools/selection/markupSelection";
 import { useEffect, useRef, useState } from "react";
 import { CommentText } from "../editor/CommentText";
 import { ReplyBox } from "../editor/ReplyBox";
 import { commentRuns, replyRuns, storeComment } from "../editor/storedComments";
 import { TextEditor } from "../editor/TextEditor";
-import { markRead, useUnreadIds } from "../features";
 import { CommentDetails } from "./CommentDetails";
 
 /** What people say about a markup, below its row. */

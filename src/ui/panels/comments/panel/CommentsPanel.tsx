@@ -1,5 +1,12 @@
 import "./comments.css";
-import { selectMarkups, setNotesWide, showRightPanel } from "@app/commands/markup-and-view";
+import { markAllRead, useUnreadIds } from "@app/collab/session/client/forPanels";
+import {
+  deleteSelection,
+  groupSelection,
+  selectMarkups,
+  updateSelectedMarkups,
+} from "@app/commands/markup-and-view/markups";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import {
   COMMENT_SORTS,
   commentPanelStore,
@@ -10,21 +17,23 @@ import {
 } from "@app/markuplist/comments/commentPanelStore";
 import { type CommentGroup, groupComments, listedByPlace, numberComments } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
-import { colourName } from "@app/model/measuring/quantity-units";
-import { type appStore, ownPageLabel } from "@app/state/app-store";
+import { colourName } from "@app/model/measuring/quantity-units/colourNames";
+import type { appStore } from "@app/state/app-store/appStore";
+import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
-import { BarButton } from "@app/widgets/bar-controls";
-import { SearchField } from "@app/widgets/field";
-import { MenuButton } from "@app/widgets/menu";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { SearchField } from "@app/widgets/field/choices";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { Empty } from "@app/widgets/notices";
-import { PanelHead } from "@app/widgets/panel";
-import type { MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
+import { PanelHead } from "@app/widgets/Panel";
+import type { MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
+import { REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { useDeferredValue, useMemo } from "react";
-import { markAllRead, useUnreadIds } from "../features";
 import { CommentFilterButton } from "./CommentFilter";
 import { CommentList } from "./CommentList";
-import { PickedBar } from "./PickedBar";
 
 /** Every markup of the drawing with what people say about it. */
 export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "right" }) {
@@ -183,4 +192,26 @@ function Contents({ phase, rows, areAwaited, groups, sort }: ContentsProps) {
     return <Empty text="Nothing matches." action={{ label: "Clear search and filters", run: clear }} />;
   }
   return <CommentList groups={groups} numbers={numbers} sort={sort} onSelect={selectMarkups} />;
+}
+
+/** What can be done with the markups that are picked in the list. */
+function PickedBar() {
+  const count = useAppStore(({ selection }) => selection.length);
+  const isNone = count === 0;
+  return (
+    <div className="picked-bar" role="toolbar" aria-label="Picked markups">
+      <span className="fill">{count} picked</span>
+      <MenuButton
+        label="Status"
+        word="Status"
+        disabled={isNone}
+        rows={REVIEW_STATUSES.map((status) => ({ id: status, label: REVIEW_STATUS_NAMES[status] }))}
+        onPick={(status) => updateSelectedMarkups({ status })}
+      />
+      <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => showLeftPanel("style")} />
+      <BarButton icon="group" label="Group" disabled={count < 2} onClick={groupSelection} />
+      <BarButton icon="trash" label="Delete" disabled={isNone} onClick={deleteSelection} />
+      <Button onClick={() => setMultiSelect(false)}>Done</Button>
+    </div>
+  );
 }

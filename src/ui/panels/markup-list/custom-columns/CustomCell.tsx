@@ -1,16 +1,12 @@
-import { setCustomValue } from "@app/markuplist/table-model";
-import {
-  COLUMN_LIMITS,
-  type ColumnStore,
-  type CustomColumn,
-  coerceColumnValue,
-  columnValueIn,
-  parseIsoDate,
-} from "@app/model/columns/columnStore";
-import { columnCellText } from "@app/model/columns/formula";
+import { setCustomValue } from "@app/markuplist/table-model/customColumns";
+import { parseIsoDate } from "@app/model/custom-columns/columnText";
+import { COLUMN_LIMITS, type ColumnStore, type CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { coerceColumnValue, columnValueIn } from "@app/model/custom-columns/columnValues";
+import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { showToast } from "@app/state/app-store";
-import { Choice, TypedField } from "@app/widgets/field";
+import { showToast } from "@app/state/app-store/toasts";
+import { Choice } from "@app/widgets/field/choices";
+import { TypedField } from "@app/widgets/field/TypedField";
 import type { KeyboardEvent } from "react";
 import { DateCell } from "./dateFields";
 

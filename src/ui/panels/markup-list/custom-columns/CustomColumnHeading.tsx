@@ -1,6 +1,7 @@
-import { moveColumnBy, moveColumnTo, type SortDirection } from "@app/markuplist/table-model";
-import { COLUMN_LIMITS, type ColumnCondition, type CustomColumn } from "@app/model/columns/columnStore";
-import { Icon } from "@app/widgets/icon";
+import { moveColumnBy, moveColumnTo } from "@app/markuplist/table-model/customColumns";
+import type { SortDirection } from "@app/markuplist/table-model/sorting";
+import { COLUMN_LIMITS, type ColumnCondition, type CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { Icon } from "@app/widgets/Icon";
 import type { DragEvent, KeyboardEvent } from "react";
 import { DateFilterField } from "./dateFields";
 

@@ -1,16 +1,10 @@
-import { formulaVariables, newListId } from "@app/markuplist/table-model";
-import {
-  COLUMN_LIMITS,
-  type ColumnKind,
-  type ColumnStore,
-  columnKinds,
-  validateColumn,
-  validateConstant,
-} from "@app/model/columns/columnStore";
-import { checkFormula } from "@app/model/columns/formula";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { Choice } from "@app/widgets/field";
+import { formulaVariables, newListId } from "@app/markuplist/table-model/customColumns";
+import { validateColumn, validateConstant } from "@app/model/custom-columns/columnChecks";
+import { COLUMN_LIMITS, type ColumnKind, type ColumnStore, columnKinds } from "@app/model/custom-columns/columnTypes";
+import { checkFormula } from "@app/model/custom-columns/formula/check";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { Choice } from "@app/widgets/field/choices";
 import { useLayoutEffect, useRef, useState } from "react";
 import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
 

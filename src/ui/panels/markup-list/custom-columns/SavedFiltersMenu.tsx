@@ -1,7 +1,9 @@
-import { deleteSavedFilter, type MarkupListState, newListId, saveNamedFilter } from "@app/markuplist/table-model";
-import { COLUMN_LIMITS, type ColumnStore, type SavedFilter } from "@app/model/columns/columnStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { newListId } from "@app/markuplist/table-model/customColumns";
+import { deleteSavedFilter, saveNamedFilter } from "@app/markuplist/table-model/savedFilters";
+import type { MarkupListState } from "@app/markuplist/table-model/storedList";
+import { COLUMN_LIMITS, type ColumnStore, type SavedFilter } from "@app/model/custom-columns/columnTypes";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { useState } from "react";
 import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
 

@@ -1,8 +1,9 @@
-import { datePatternOf, formatIsoDate, parseLocalDate } from "@app/model/columns/columnStore";
-import { dateLocale } from "@app/model/stamps";
+import { datePatternOf, parseLocalDate } from "@app/model/custom-columns/columnDates";
+import { formatIsoDate } from "@app/model/custom-columns/columnText";
+import { dateLocale } from "@app/model/stamps/dateLocale";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
-import { BarButton } from "@app/widgets/bar-controls";
-import { useEscape } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { useEscape } from "@app/widgets/popup/escape";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
 
 /** Every locale's own way to write a day fits. */

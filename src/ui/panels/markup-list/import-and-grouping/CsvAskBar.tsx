@@ -1,8 +1,8 @@
 import { countText } from "@app/model/wording";
-import { onFrontChange } from "@app/state/drawing";
-import { Button } from "@app/widgets/button";
-import { CheckRow } from "@app/widgets/field";
-import { useEscape } from "@app/widgets/popup";
+import { onFrontChange } from "@app/state/drawing/front";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow } from "@app/widgets/field/choices";
+import { useEscape } from "@app/widgets/popup/escape";
 import { useEffect, useState } from "react";
 import { applyCsvImport, type CsvQuestion } from "./csvImport";
 

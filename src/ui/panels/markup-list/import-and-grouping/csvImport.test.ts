@@ -1,11 +1,13 @@
 import { testRow } from "@app/markuplist/table-model/testRow";
-import { appStore, EMPTY_DOC } from "@app/state/app-store";
-import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { EMPTY_DOC } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { applyCsvImport, type CsvQuestion, importCsvFile } from "./csvImport";
 

@@ -1,11 +1,14 @@
-import { storeCustomValue } from "@app/markuplist/table-model";
+import { storeCustomValue } from "@app/markuplist/table-model/customColumns";
 import { decodeCsv } from "@app/measure/csvText";
 import { importMarkupCsvById, type MarkupCsvPlan, markupCsvMessage } from "@app/measure/markupCsvImport";
 import type { Refusal } from "@app/model/refusal";
-import { appStore, showToast } from "@app/state/app-store";
-import { assertInFront, type Drawing, frontDrawing } from "@app/state/drawing";
-import { callEngine, type MarkupAdapter, reportEngineFailure } from "@app/state/engine-access";
-import { currentColumnDefs } from "@app/state/panel-stores";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { callEngine, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 
 const LABEL = "Importing the CSV";
 const MAX_FILE_BYTES = 20 * 1024 * 1024;

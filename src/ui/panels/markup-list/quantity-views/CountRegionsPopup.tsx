@@ -1,10 +1,10 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls";
-import { CheckRow } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { CheckRow } from "@app/widgets/field/choices";
+import { Popup } from "@app/widgets/popup/Popup";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { useMemo, useRef, useState } from "react";
 import {
   chooseRegions,

@@ -1,27 +1,19 @@
-import { selectMarkups } from "@app/commands/markup-and-view";
-import {
-  nextNumber,
-  readSpaces,
-  type ScaleInfo,
-  type SpaceContents,
-  type SpaceInfo,
-  type SpaceRow,
-  scaleInfoOf,
-  spaceAreaText,
-  spaceLengthText,
-  withSpace,
-} from "@app/measure/spaces/analysis";
-import { numberFormat } from "@app/measure/spaces/analysis/spaceTexts";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { readSpaces } from "@app/measure/spaces/analysis/readSpaces";
+import type { ScaleInfo, SpaceContents, SpaceInfo, SpaceRow } from "@app/measure/spaces/analysis/spaceAnalysis";
+import { nextNumber, withSpace } from "@app/measure/spaces/analysis/spaceRecord";
+import { numberFormat, scaleInfoOf, spaceAreaText, spaceLengthText } from "@app/measure/spaces/analysis/spaceTexts";
 import { applySpaceLabels, spaceLabelsState } from "@app/measure/spaces/spaceLabels";
 import { isFixed } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { CheckRow, Choice, TypedField } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { TypedField } from "@app/widgets/field/TypedField";
 import { Notice } from "@app/widgets/notices";
-import { Popup } from "@app/widgets/popup";
+import { Popup } from "@app/widgets/popup/Popup";
 import { useMemo, useRef, useState } from "react";
 
 const POPUP = "spaces";

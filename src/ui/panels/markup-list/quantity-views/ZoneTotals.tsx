@@ -1,15 +1,11 @@
 import { readSpaceMarkups } from "@app/measure/spaces/analysis/spaceMarkups";
 import { numberFormat } from "@app/measure/spaces/analysis/spaceTexts";
-import {
-  readZoneShares,
-  type ZoneShareResult,
-  type ZoneShares,
-  zoneShareText,
-  zoneSummaryRows,
-} from "@app/measure/spaces/zones";
+import { readZoneShares } from "@app/measure/spaces/zones/readZoneShares";
+import type { ZoneShareResult, ZoneShares } from "@app/measure/spaces/zones/zoneInfo";
+import { zoneShareText, zoneSummaryRows } from "@app/measure/spaces/zones/zoneSummary";
 import type { MarkupRow } from "@app/model/markupRow";
-import { twoPlaces } from "@app/model/measuring/quantity-units";
-import { showToast } from "@app/state/app-store";
+import { twoPlaces } from "@app/model/measuring/quantity-units/quantityTexts";
+import { showToast } from "@app/state/app-store/toasts";
 import { Pill } from "@app/widgets/status";
 import { useEffect, useMemo, useRef } from "react";
 

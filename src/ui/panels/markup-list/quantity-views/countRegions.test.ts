@@ -1,6 +1,6 @@
 import { testRow } from "@app/markuplist/table-model/testRow";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { expect, test } from "vitest";
 import { chooseRegions, chosenRegionIds, countInRegions, countMarksOf, countRegionsOf } from "./countRegions";
 

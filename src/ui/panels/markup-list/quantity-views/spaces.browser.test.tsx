@@ -1,18 +1,20 @@
 import "@app/widgets/look";
 import "../table/markupList.css";
 import { testRow } from "@app/markuplist/table-model/testRow";
-import type { ReadSpaces, SpaceInfo } from "@app/measure/spaces/analysis";
-import type { ZoneShares } from "@app/measure/spaces/zones";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import type { ReadSpaces } from "@app/measure/spaces/analysis/readSpaces";
+import type { SpaceInfo } from "@app/measure/spaces/analysis/spaceAnalysis";
+import type { ZoneShares } from "@app/measure/spaces/zones/zoneInfo";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { SpacesPopup, ZoneTotals } from ".";
+import { SpacesPopup } from "./SpacesPopup";
+import { ZoneTotals } from "./ZoneTotals";
 
 const inside = {
   count: 3,
@@ -51,10 +53,12 @@ const shares: ZoneShares = {
   items: [{ item, shares: [{ zoneId: "hall", value: 1250 }], none: 0 }],
 };
 
-vi.mock("@app/measure/spaces/analysis", () => ({
-  readSpaces: () => read,
+vi.mock("@app/measure/spaces/analysis/readSpaces", () => ({ readSpaces: () => read }));
+vi.mock("@app/measure/spaces/analysis/spaceRecord", () => ({
   nextNumber: () => 3,
   withSpace: (data: object, space: SpaceInfo | null) => ({ ...data, space }),
+}));
+vi.mock("@app/measure/spaces/analysis/spaceTexts", () => ({
   scaleInfoOf: () => null,
   spaceAreaText: (area: number) => `${area} m²`,
   spaceLengthText: (length: number) => `${length} m`,
@@ -63,8 +67,8 @@ vi.mock("@app/measure/spaces/spaceLabels", () => ({
   spaceLabelsState: () => ({ on: false, perimeter: false }),
   applySpaceLabels() {},
 }));
-vi.mock("@app/measure/spaces/zones", () => ({
-  readZoneShares: () => shares,
+vi.mock("@app/measure/spaces/zones/readZoneShares", () => ({ readZoneShares: () => shares }));
+vi.mock("@app/measure/spaces/zones/zoneSummary", () => ({
   zoneSummaryRows: () => [{ ...item, zone: "1 Hall", zoneId: "hall", scale: "", count: 1, total: 1250 }],
   zoneShareText: (_: unknown, __: unknown, format: (value: number) => string) => `1 Hall ${format(1250)}`,
 }));

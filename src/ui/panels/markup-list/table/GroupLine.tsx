@@ -1,5 +1,6 @@
-import { groupTotalText, type TableGroup } from "@app/markuplist/table-model";
-import { Icon } from "@app/widgets/icon";
+import type { TableGroup } from "@app/markuplist/table-model/tableGroups";
+import { groupTotalText } from "@app/markuplist/table-model/totalTexts";
+import { Icon } from "@app/widgets/Icon";
 import { memo } from "react";
 
 interface GroupLineProps {

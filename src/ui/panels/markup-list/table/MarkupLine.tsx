@@ -1,7 +1,7 @@
-import { setMarkupStatus } from "@app/commands/markup-and-view";
+import { setMarkupStatus } from "@app/commands/markup-and-view/markups";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
-import { type ListColumn, type ListColumnId, listCellText, shownDate } from "@app/markuplist/table-model";
-import type { ColumnStore } from "@app/model/columns/columnStore";
+import { type ListColumn, type ListColumnId, listCellText, shownDate } from "@app/markuplist/table-model/listColumns";
+import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import {
   arcDetailText,
@@ -9,17 +9,18 @@ import {
   lengthDetailText,
   riseText,
   volumeDetailText,
-} from "@app/model/measuring/quantity-units";
-import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
+} from "@app/model/measuring/quantity-units/quantityTexts";
+import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
+import { statusTone } from "@app/model/review-statuses/statusTone";
 import { markupIcon } from "@app/ui/panels/comments/markupIcon";
 import { classNames } from "@app/widgets/classNames";
-import { Swatch } from "@app/widgets/colour-picker";
-import { Choice } from "@app/widgets/field";
-import { Icon } from "@app/widgets/icon";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { Choice } from "@app/widgets/field/choices";
+import { Icon } from "@app/widgets/Icon";
 import { Pill, StatusDot } from "@app/widgets/status";
 import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { memo, type ReactNode } from "react";
-import { CustomCell } from "../custom-columns";
+import { CustomCell } from "../custom-columns/CustomCell";
 
 interface MarkupLineProps {
   readonly row: MarkupRow;

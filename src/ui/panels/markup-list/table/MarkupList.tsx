@@ -1,26 +1,22 @@
 import { usePreviewPick } from "@app/adapter/view/selection-and-search/previewPick";
-import { setNotesWide } from "@app/commands/markup-and-view";
-import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting";
-import { appendSummaryPages, exportMarkupsXml } from "@app/markuplist/outputs";
-import {
-  applySavedFilter,
-  customFilterCount,
-  displayRows,
-  NO_CONTENTS,
-  NO_CUSTOM_FILTERS,
-  NO_LIST_FILTER,
-  visibleColumns,
-} from "@app/markuplist/table-model";
-import type { CustomColumn } from "@app/model/columns/columnStore";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
+import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting/summaries";
+import { appendSummaryPages } from "@app/markuplist/outputs/appendSummary";
+import { exportMarkupsXml } from "@app/markuplist/outputs/markupsXml";
+import { displayRows, NO_CONTENTS } from "@app/markuplist/table-model/contents";
+import { applySavedFilter } from "@app/markuplist/table-model/savedFilters";
+import { visibleColumns } from "@app/markuplist/table-model/storedList";
+import { customFilterCount, NO_CUSTOM_FILTERS, NO_LIST_FILTER } from "@app/markuplist/table-model/tableFilters";
+import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupRow } from "@app/model/markupRow";
-import { measurementTotalsBySubject } from "@app/model/measuring/rules";
+import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
-import { setColumnDefs } from "@app/state/panel-stores";
+import { setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
-import { BarButton } from "@app/widgets/bar-controls";
-import { SearchField } from "@app/widgets/field";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { SearchField } from "@app/widgets/field/choices";
 import { Empty } from "@app/widgets/notices";
 import {
   type Dispatch,
@@ -32,10 +28,15 @@ import {
   useRef,
   useState,
 } from "react";
-import { CustomColumnsMenu, SavedFiltersMenu } from "../custom-columns";
-import { CsvAskBar, type CsvQuestion, importCsvFile } from "../import-and-grouping";
-import { CountRegionsPopup, SpacesPopup, ZoneTotals } from "../quantity-views";
-import { FilterMenu, GroupMenu } from "../toolbar";
+import { CustomColumnsMenu } from "../custom-columns/CustomColumnsMenu";
+import { SavedFiltersMenu } from "../custom-columns/SavedFiltersMenu";
+import { CsvAskBar } from "../import-and-grouping/CsvAskBar";
+import { type CsvQuestion, importCsvFile } from "../import-and-grouping/csvImport";
+import { CountRegionsPopup } from "../quantity-views/CountRegionsPopup";
+import { SpacesPopup } from "../quantity-views/SpacesPopup";
+import { ZoneTotals } from "../quantity-views/ZoneTotals";
+import { FilterMenu } from "../toolbar/FilterMenu";
+import { GroupMenu } from "../toolbar/GroupMenu";
 import { MarkupTable } from "./MarkupTable";
 import { SummaryTable } from "./SummaryTable";
 import { useGroupLevels, useListContents, useListState, useListView } from "./useListState";

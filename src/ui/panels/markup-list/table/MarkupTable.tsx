@@ -1,15 +1,12 @@
-import { selectMarkups } from "@app/commands/markup-and-view";
-import {
-  type DisplayRow,
-  type ListColumn,
-  type MarkupListState,
-  nextCustomSort,
-  toggleSort,
-  withCustomFilter,
-} from "@app/markuplist/table-model";
-import type { ColumnStore, CustomColumn } from "@app/model/columns/columnStore";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import type { DisplayRow } from "@app/markuplist/table-model/contents";
+import type { ListColumn } from "@app/markuplist/table-model/listColumns";
+import { nextCustomSort, toggleSort } from "@app/markuplist/table-model/sorting";
+import type { MarkupListState } from "@app/markuplist/table-model/storedList";
+import { withCustomFilter } from "@app/markuplist/table-model/tableFilters";
+import type { ColumnStore, CustomColumn } from "@app/model/custom-columns/columnTypes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { SortHeading } from "@app/widgets/table";
+import { SortHeading } from "@app/widgets/table/SortHeading";
 import {
   type FocusEvent,
   type KeyboardEvent,
@@ -19,7 +16,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { CustomColumnHeading } from "../custom-columns";
+import { CustomColumnHeading } from "../custom-columns/CustomColumnHeading";
 import { rowSegments } from "../rowWindow";
 import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
 import { GroupLine } from "./GroupLine";

@@ -1,7 +1,8 @@
-import { summaryTotalText } from "@app/markuplist/table-model";
-import { areaUnitText, cubicUnit, twoPlaces } from "@app/model/measuring/quantity-units";
-import { fromGroupsText, type MeasurementTotalRow, type TotalPart } from "@app/model/measuring/rules";
-import { formatNumber } from "@quorvel/measure/units";
+import { summaryTotalText } from "@app/markuplist/table-model/totalTexts";
+import { areaUnitText, twoPlaces } from "@app/model/measuring/quantity-units/quantityTexts";
+import { cubicUnit } from "@app/model/measuring/quantity-units/volumes";
+import { fromGroupsText, type MeasurementTotalRow, type TotalPart } from "@app/model/measuring/rules/totals";
+import { formatNumber } from "@quorvel/measure/units/format";
 import { useMemo, useRef, useState } from "react";
 import { useRowWindow } from "./useRowWindow";
 import { windowRows } from "./windowRows";

@@ -1,5 +1,5 @@
-import type { ListColumn, ListColumnId } from "@app/markuplist/table-model";
-import type { CustomColumn } from "@app/model/columns/columnStore";
+import type { ListColumn, ListColumnId } from "@app/markuplist/table-model/listColumns";
+import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 
 /** Fixed, as rows come and go while the list scrolls. The comment takes what is left, and at least this. */
 const WIDTHS: { readonly [column in ListColumnId]: number } = {

@@ -1,4 +1,4 @@
-import type { DisplayRow } from "@app/markuplist/table-model";
+import type { DisplayRow } from "@app/markuplist/table-model/contents";
 
 export function markupIds(lines: readonly DisplayRow[]): string[] {
   return lines.flatMap((line) => (line.kind === "markup" ? line.row.id : []));

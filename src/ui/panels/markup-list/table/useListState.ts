@@ -1,20 +1,17 @@
+import { type ListContents, type ListRequest, listContents, NO_CONTENTS } from "@app/markuplist/table-model/contents";
+import { LatestWork } from "@app/markuplist/table-model/steps";
 import {
   FIRST_LIST_STATE,
-  type GroupField,
-  LatestWork,
-  type ListContents,
-  type ListRequest,
-  listContents,
   loadGroupLevels,
   loadListState,
   loadListView,
   type MarkupListState,
   type MarkupListView,
-  NO_CONTENTS,
   storeGroupLevels,
   storeListState,
   storeListView,
-} from "@app/markuplist/table-model";
+} from "@app/markuplist/table-model/storedList";
+import type { GroupField } from "@app/markuplist/table-model/tableGroups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useEffect, useLayoutEffect, useState } from "react";
 

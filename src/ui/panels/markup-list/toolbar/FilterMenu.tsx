@@ -1,19 +1,18 @@
+import { ALWAYS_SHOWN_COLUMNS, MARKUP_LIST_COLUMNS } from "@app/markuplist/table-model/listColumns";
+import { type MarkupListView, toggleHiddenColumn } from "@app/markuplist/table-model/storedList";
 import {
-  ALWAYS_SHOWN_COLUMNS,
   CHANGED_WITHIN_CHOICES,
-  MARKUP_LIST_COLUMNS,
-  type MarkupListView,
   NO_LIST_FILTER,
   type TableFilter,
   tableFilterCount,
-  toggleHiddenColumn,
-} from "@app/markuplist/table-model";
-import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
+} from "@app/markuplist/table-model/tableFilters";
+import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
+import { statusTone } from "@app/model/review-statuses/statusTone";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
-import { CheckRow, Choice } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { Popup } from "@app/widgets/popup/Popup";
 import { Pill } from "@app/widgets/status";
 import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import { useRef } from "react";

@@ -1,9 +1,14 @@
-import { GROUP_FIELDS, type GroupField, MAX_GROUP_LEVELS, withGroupLevel } from "@app/markuplist/table-model";
+import {
+  GROUP_FIELDS,
+  type GroupField,
+  MAX_GROUP_LEVELS,
+  withGroupLevel,
+} from "@app/markuplist/table-model/tableGroups";
 import { countText } from "@app/model/wording";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Choice, type FieldChoice } from "@app/widgets/field";
-import { Popup } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Choice, type FieldChoice } from "@app/widgets/field/choices";
+import { Popup } from "@app/widgets/popup/Popup";
 import { useRef } from "react";
 
 interface GroupMenuProps {

@@ -1,18 +1,21 @@
-import { outlineStore, saveOutline } from "@app/commands/pages/bookmarks";
+import { saveOutline } from "@app/commands/pages/bookmarks/bookmarks";
+import { outlineStore } from "@app/commands/pages/bookmarks/outlineStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { followRemoteTarget } from "@app/ui/sheet/links/following";
 import { placeAfterKey } from "@app/widgets/arrowKeys";
 import { classNames } from "@app/widgets/classNames";
-import { NameField } from "@app/widgets/field";
-import { Icon } from "@app/widgets/icon";
+import { NameField } from "@app/widgets/field/NameField";
+import { Icon } from "@app/widgets/Icon";
 import {
   flattenOutline,
   isWithin,
   moveOutlineItem,
-  type OutlineItem,
   updateOutlineItem,
-} from "@quorvel/editing/pages/navigation/outlines";
+} from "@quorvel/editing/pages/navigation/outlines/editing";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { bookmarkTitle, type DropPlace, dropPlaceAt, newTitle, targetText } from "./bookmarkTexts";
-import { goToBookmark } from "./goToBookmark";
 
 const EDGE = 4;
 const INDENT = 16;
@@ -227,4 +230,15 @@ export function BookmarkTree(props: BookmarkTreeProps) {
       </div>
     </div>
   );
+}
+
+/** Goes where a bookmark leads: to a place of the drawing, to another file, or to a web page. */
+function goToBookmark({ dest, remote, uri }: Pick<OutlineItem, "dest" | "remote" | "uri">): void {
+  if (dest) {
+    const hasTop = dest.fit === "XYZ" || dest.fit === "FitH";
+    callEngine("Go to bookmark", (adapter) => adapter.goToPoint(dest.page + 1, dest.left, hasTop ? dest.top : null));
+  } else if (remote) followRemoteTarget(remote.file, remote.page ?? 0);
+  else if (uri === null) showToast("This bookmark has no page to go to.", "error");
+  else if (/^https?:/i.test(uri)) window.open(uri, "_blank", "noopener,noreferrer");
+  else showToast(`This bookmark opens ${uri}, which is not a web address.`, "error");
 }

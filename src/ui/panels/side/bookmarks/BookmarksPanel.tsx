@@ -1,31 +1,24 @@
 import "./bookmarks.css";
-import {
-  destForCurrentPage,
-  exportBookmarksCsv,
-  followOutline,
-  outlineStore,
-  readOutlineNow,
-  saveOutline,
-} from "@app/commands/pages/bookmarks";
+import { destForCurrentPage, exportBookmarksCsv, saveOutline } from "@app/commands/pages/bookmarks/bookmarks";
+import { followOutline, outlineStore, readOutlineNow } from "@app/commands/pages/bookmarks/outlineStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { pageLabelsOrNumbers } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
 import { useIsComing } from "@app/state/useAwaitsRows";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Question } from "@app/widgets/dialog-shell";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Question } from "@app/widgets/dialog-shell/Question";
 import { Empty, Notice } from "@app/widgets/notices";
 import {
   addOutlineItem,
   findOutline,
   indentOutlineItem,
-  makeOutlineItem,
-  type OutlineItem,
   outdentOutlineItem,
   removeOutlineItems,
   shiftOutlineItem,
   updateOutlineItem,
-} from "@quorvel/editing/pages/navigation/outlines";
+} from "@quorvel/editing/pages/navigation/outlines/editing";
+import { makeOutlineItem, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { useEffect, useMemo, useState } from "react";
 import { BookmarkTree } from "./BookmarkTree";
 import { deleteQuestion } from "./bookmarkTexts";

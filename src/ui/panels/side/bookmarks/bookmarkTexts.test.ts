@@ -1,4 +1,4 @@
-import { makeOutlineItem, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import { makeOutlineItem, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { expect, test } from "vitest";
 import { deleteQuestion, newTitle, targetText } from "./bookmarkTexts";
 

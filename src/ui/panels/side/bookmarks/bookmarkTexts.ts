@@ -1,5 +1,6 @@
-import type { IconName } from "@app/widgets/icon";
-import { flattenOutline, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import type { IconName } from "@app/model/tool-registry/icons";
+import { flattenOutline } from "@quorvel/editing/pages/navigation/outlines/editing";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 
 export function bookmarkTitle({ title }: Pick<OutlineItem, "title">): string {
   return title || "Untitled";

@@ -1,8 +1,8 @@
 import "@app/widgets/look";
 import "./bookmarks.css";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, expect, test } from "vitest";

@@ -7,12 +7,13 @@ import {
 } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { classNames } from "@app/widgets/classNames";
-import { Field } from "@app/widgets/field";
-import { Icon } from "@app/widgets/icon";
-import { MenuButton, type MenuItem } from "@app/widgets/menu";
-import { Section } from "@app/widgets/panel";
+import { Field } from "@app/widgets/field/Field";
+import { Icon } from "@app/widgets/Icon";
+import type { MenuItem } from "@app/widgets/menu/Menu";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
+import { Section } from "@app/widgets/Panel";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { useEffect, useMemo, useState } from "react";
 import { ImportAsLayerDialog } from "./ImportAsLayerDialog";

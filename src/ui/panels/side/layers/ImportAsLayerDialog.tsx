@@ -2,8 +2,10 @@ import { importAsLayer, type LayerSource } from "@app/commands/pages/drawingLaye
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { NumberInput } from "@app/ui/document-tools/NumberInput";
-import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
-import { Choice, Field, RadioRows, Segments } from "@app/widgets/field";
+import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Choice, RadioRows, Segments } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { useState } from "react";
 
 const MAX_NAME = 120;

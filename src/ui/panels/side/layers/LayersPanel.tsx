@@ -1,11 +1,11 @@
 import "./layers.css";
 import { addLayer, switchMarkupLayer } from "@app/commands/markup-and-view/layers";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
-import { Section } from "@app/widgets/panel";
+import { Section } from "@app/widgets/Panel";
 import { useMemo, useState } from "react";
 import { DrawingLayersSection } from "./DrawingLayersSection";
 

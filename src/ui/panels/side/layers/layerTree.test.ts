@@ -1,4 +1,4 @@
-import type { PdfLayer } from "@app/state/app-store";
+import type { PdfLayer } from "@app/state/app-store/appState";
 import { expect, test } from "vitest";
 import { shownLayers } from "./layerTree";
 

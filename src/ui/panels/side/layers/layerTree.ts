@@ -1,4 +1,4 @@
-import type { PdfLayer } from "@app/state/app-store";
+import type { PdfLayer } from "@app/state/app-store/appState";
 
 const MAX_PARENTS = 64;
 const MAX_ITEMS = 10_000;

@@ -1,21 +1,18 @@
+import { closeDrawingSet, useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set/openSet";
 import {
-  closeDrawingSet,
   editSheetInfo,
-  goToSetPage,
   moveSetFile,
   pickFilesToAdd,
   pickMissingSetFiles,
   removeSetFile,
-  saveSetFile,
-  saveSetFiles,
-  useDrawingSet,
-  useSetPosition,
-} from "@app/commands/drawing-set/open-set";
-import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file";
-import { canMeanText } from "@app/model/shortcuts";
+} from "@app/commands/drawing-set/open-set/picking";
+import { saveSetFile, saveSetFiles } from "@app/commands/drawing-set/open-set/saveSetFiles";
+import { goToSetPage } from "@app/commands/drawing-set/open-set/visiting";
+import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file/setFile";
+import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
 import { countText } from "@app/model/wording";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { FileName } from "@app/widgets/FileName";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {

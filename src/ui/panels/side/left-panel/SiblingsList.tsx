@@ -1,9 +1,9 @@
-import { useDrawingSet } from "@app/commands/drawing-set/open-set";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
-import { onFirstClick } from "@app/widgets/button";
+import { useDrawingSet } from "@app/commands/drawing-set/open-set/openSet";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { FileName } from "@app/widgets/FileName";
-import { Icon } from "@app/widgets/icon";
-import { Section } from "@app/widgets/panel";
+import { Icon } from "@app/widgets/Icon";
+import { Section } from "@app/widgets/Panel";
 import { useEffect, useState, useSyncExternalStore } from "react";
 
 const MAX_NAMES = 2000;

@@ -1,13 +1,16 @@
-import { chooseTool, stampStatuses } from "@app/commands/tool-choice";
-import { DYNAMIC_STAMP_PREFIX } from "@app/model/stamps";
-import { appStore } from "@app/state/app-store";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { stampStatuses } from "@app/commands/tool-choice/styleOffers";
+import { DYNAMIC_STAMP_PREFIX } from "@app/model/stamps/builtInStamps";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { DynamicStampList, ImageStampForm } from "@app/ui/panels/stamps";
-import { Button } from "@app/widgets/button";
-import { Field, SearchField } from "@app/widgets/field";
+import { Button } from "@app/widgets/button/Button";
+import { SearchField } from "@app/widgets/field/choices";
+import { Field } from "@app/widgets/field/Field";
 import { Empty } from "@app/widgets/notices";
-import { type Tab, Tabs } from "@app/widgets/tabs";
+import { type Tab, Tabs } from "@app/widgets/Tabs";
 import { useEffect, useState } from "react";
+import { DynamicStampList } from "../../stamps/DynamicStampList";
+import { ImageStampForm } from "../../stamps/ImageStampForm";
 
 const MAX_STAMP_TEXT = 60;
 

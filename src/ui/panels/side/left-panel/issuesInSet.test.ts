@@ -1,4 +1,4 @@
-import type { SetPage } from "@app/model/drawing-set/set-file";
+import type { SetPage } from "@app/model/drawing-set/set-file/setFile";
 import { expect, test } from "vitest";
 import { issuesInSet } from "./issuesInSet";
 

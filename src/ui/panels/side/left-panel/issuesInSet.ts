@@ -1,4 +1,4 @@
-import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file";
+import type { SetEntry, SetPage } from "@app/model/drawing-set/set-file/setFile";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 

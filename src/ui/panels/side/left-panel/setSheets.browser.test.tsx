@@ -6,7 +6,7 @@ import {
   SetMember,
   showDrawingSet,
 } from "@app/commands/drawing-set/open-set/openSet";
-import { newSetFromFiles } from "@app/model/drawing-set/set-file";
+import { newSetFromFiles } from "@app/model/drawing-set/set-file/setEditing";
 import { endTextEdit } from "@app/state/textEditing";
 import { createRoot } from "react-dom/client";
 import { expect, test } from "vitest";

@@ -1,9 +1,9 @@
 import "./objectData.css";
 import { formatPosition, geoStore, readingAt, toggleDms, useHasGeoAreas } from "@app/measure/geo/geoStore";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
-import { BarButton } from "@app/widgets/bar-controls";
-import type { GeoPosition } from "@quorvel/measure/geo/regions";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import type { GeoPosition } from "@quorvel/measure/geo/regions/geoRegion";
 import { useEffect, useState } from "react";
 import { drawingView } from "./drawingView";
 

@@ -8,25 +8,25 @@ import {
   useObjectData,
 } from "@app/measure/geo/objectData";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
-import { currentAdapter, goTo } from "@app/state/engine-access";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import { useStore } from "@app/state/useStore";
-import { FactRow } from "@app/widgets/card";
-import { SearchField } from "@app/widgets/field";
+import { FactRow } from "@app/widgets/Card";
+import { SearchField } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
-import { Section } from "@app/widgets/panel";
-import { useEscape } from "@app/widgets/popup";
-import type { Point } from "@quorvel/core/geometry";
-import type { GeoPosition } from "@quorvel/measure/geo/regions";
+import { Section } from "@app/widgets/Panel";
+import { useEscape } from "@app/widgets/popup/escape";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import type { GeoPosition } from "@quorvel/measure/geo/regions/geoRegion";
 import {
   filterInspectedObjects,
   type InspectedObject,
   type InspectionResult,
   type PieceInfoRecord,
-} from "@quorvel/text/tagging/inspector";
+} from "@quorvel/text/tagging/inspector/inspectedObjects";
 import { useEffect, useState } from "react";
 import { drawingView } from "./drawingView";
-import { gapText, gridText, shortNumber } from "./geoTexts";
 
 /** What the objects of the drawing tell about themselves, and where on earth it lies. */
 export function ObjectDataPanel() {
@@ -191,4 +191,24 @@ function ApplicationData({ records }: { readonly records: readonly PieceInfoReco
       })}
     </Section>
   );
+}
+
+/** To 2 decimals, without zeros at the end. */
+function shortNumber(value: number): string {
+  return String(Number(value.toFixed(2)));
+}
+
+/** The grid values in the system's own unit, or why there are none. */
+function gridText({ east, north, unit, projected }: Omit<GeoPosition, "lat" | "lon" | "crs">): string {
+  if (projected === "yes" && east !== null && north !== null) {
+    const [x, y] = [east, north].map((metres) => shortNumber(metres / unit.toMetre));
+    return `${x} E, ${y} N ${unit.name}`;
+  }
+  return projected === "unsupported" ? "projection not supported" : "geographic";
+}
+
+/** How far a map's two ways of being placed lie apart. */
+function gapText(metres: number): string {
+  const distance = metres >= 10 ? Math.round(metres).toLocaleString("en-GB") : metres.toFixed(1);
+  return `Matrix and points differ by ${distance} m; points used`;
 }

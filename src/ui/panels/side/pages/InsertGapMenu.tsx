@@ -1,9 +1,10 @@
-import { BarButton } from "@app/widgets/bar-controls";
-import { Menu } from "@app/widgets/menu";
-import { type PlaceRule, placeAtAnchor } from "@app/widgets/popup";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Menu } from "@app/widgets/menu/Menu";
+import type { PlaceRule } from "@app/widgets/popup/Popup";
+import { placeAtAnchor } from "@app/widgets/popup/placeAtAnchor";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useRef, useState } from "react";
-import { openInsertDialog } from "./pageActions";
+import { openInsertDialog } from "./thumbnailActions";
 
 interface InsertGapMenuProps {
   /** 0 for the gap before the first page. */

@@ -1,7 +1,7 @@
-import { pagePanelStore } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type Ref, useId, useRef, useState } from "react";
-import { formatPageList, parsePageList } from "./pageList";
+import { formatPageList, parsePageList } from "./pageListText";
 
 interface PageListFieldProps {
   readonly labels: readonly string[];

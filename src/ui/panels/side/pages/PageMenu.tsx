@@ -1,13 +1,15 @@
+import { startBox } from "@app/commands/pages/cropLabelsSelection";
+import { insertFromClipboard } from "@app/commands/pages/insert-replace-extract/inserting";
 import { arePagesFirst, arePagesLast, movePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { insertFromClipboard, openWebPageDialog, startBox } from "@app/ui/menus/command-search/features";
+import { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/openWebPageDialog";
 import { tidySeparators } from "@app/ui/menus/tidySeparators";
-import { openPageActionsDialog } from "@app/ui/page-dialogs/page-actions";
-import { Menu, type MenuItem, type MenuRow } from "@app/widgets/menu";
+import { openPageActionsDialog } from "@app/ui/page-dialogs/page-actions/pageActionsState";
+import { Menu, type MenuItem, type MenuRow } from "@app/widgets/menu/Menu";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { openInsertDialog, openPageDialog } from "./pageActions";
+import { openInsertDialog, openPageDialog } from "./thumbnailActions";
 
 interface PageMenuProps {
   readonly at: { readonly x: number; readonly y: number };

@@ -1,15 +1,15 @@
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
-import { BarButton } from "@app/widgets/bar-controls";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { classNames } from "@app/widgets/classNames";
-import { Icon } from "@app/widgets/icon";
+import { Icon } from "@app/widgets/Icon";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { memo, useRef } from "react";
 import { InsertGapMenu } from "./InsertGapMenu";
-import { openPageDialog, openThumbnailMenu, pickPage, targetsOf } from "./pageActions";
 import type { ThumbCell } from "./thumbLayout";
+import { openPageDialog, openThumbnailMenu, pickPage, targetsOf } from "./thumbnailActions";
 import { type ThumbnailRequest, useThumbnail } from "./thumbnails";
 
 export type DropSide = "before" | "after";

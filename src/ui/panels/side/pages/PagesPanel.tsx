@@ -1,24 +1,29 @@
 import "./pages.css";
 import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDialog";
-import { undoPageChange } from "@app/commands/pages/command-frame";
+import { undoPageChange } from "@app/commands/pages/command-frame/undoPageChange";
+import { insertFromClipboard } from "@app/commands/pages/insert-replace-extract/inserting";
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
-import { appStore } from "@app/state/app-store";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { pageLabelsOrNumbers, pagePanelStore, selectionForPage, setThumbWidth } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import {
+  pageLabelsOrNumbers,
+  pagePanelStore,
+  selectionForPage,
+  setThumbWidth,
+} from "@app/state/panel-stores/pagePanelStore";
 import { clampThumbWidth, gridThumbWidth, maxThumbWidth, thumbsInGrid } from "@app/state/panel-stores/thumbnailSizes";
-import { insertFromClipboard } from "@app/ui/menus/command-search/features";
-import { BarButton } from "@app/widgets/bar-controls";
-import { Icon } from "@app/widgets/icon";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Icon } from "@app/widgets/Icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { type ClipboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
-import { clearPageSelection, openPageDialog, openThumbnailMenu } from "./pageActions";
 import { ThumbnailList } from "./ThumbnailList";
 import { EDGE, FIRST_WIDTH } from "./thumbLayout";
+import { clearPageSelection, openPageDialog, openThumbnailMenu } from "./thumbnailActions";
 import { useShownPages } from "./useShownPages";
 
 const LEAST_THUMB = 100;

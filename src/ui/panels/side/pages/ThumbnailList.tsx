@@ -1,8 +1,8 @@
 import { movePages } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access";
-import { pagePanelStore, selectionForPage } from "@app/state/panel-stores";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { pagePanelStore, selectionForPage } from "@app/state/panel-stores/pagePanelStore";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
   type CSSProperties,
@@ -19,6 +19,7 @@ import {
 } from "react";
 import { insertFilesAt } from "./droppedFiles";
 import { type DropSide, PageThumb } from "./PageThumb";
+import { cellsWithin, layOutThumbs, scrollToCell, type ThumbLayout } from "./thumbLayout";
 import {
   clearPageSelection,
   openPageDialog,
@@ -26,8 +27,7 @@ import {
   pickPage,
   selectAllPages,
   targetsOf,
-} from "./pageActions";
-import { cellsWithin, layOutThumbs, scrollToCell, type ThumbLayout } from "./thumbLayout";
+} from "./thumbnailActions";
 import type { ShownPages } from "./useShownPages";
 
 /** Thumbnails are drawn a little before they come into view. */

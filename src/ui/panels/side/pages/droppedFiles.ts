@@ -1,6 +1,6 @@
-import { insertFiles } from "@app/commands/pages/insert-replace-extract";
+import { insertFiles } from "@app/commands/pages/insert-replace-extract/inserting";
 import { isPdfFile } from "@app/model/pdfFiles";
-import { showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store/toasts";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** Puts every page of the dropped files before a page. */

@@ -1,5 +1,5 @@
 import { thumbBox, thumbCellWidth, thumbColumns, thumbPictureWidth } from "@app/state/panel-stores/thumbnailSizes";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 // All sizes are pixels of the panel.

@@ -1,6 +1,6 @@
-import { thumbVersion, useThumbVersion } from "@app/adapter/view/page-pictures";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
+import { thumbVersion, useThumbVersion } from "@app/adapter/view/page-pictures/thumbMarks";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type RefObject, useEffect, useLayoutEffect } from "react";

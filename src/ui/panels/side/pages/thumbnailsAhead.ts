@@ -1,7 +1,7 @@
-import { appStore } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
-import { currentAdapter } from "@app/state/engine-access";
-import { pagePanelStore } from "@app/state/panel-stores";
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { isSameList } from "@quorvel/core/isSameList";

@@ -1,6 +1,6 @@
-import type { SheetRecord } from "@app/state/app-store";
+import type { SheetRecord } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useState, useSyncExternalStore } from "react";
 

@@ -1,8 +1,8 @@
-import { type LineStyle, lineStyleChoices, lineStyleNames } from "@app/model/tool-registry";
+import { type LineStyle, lineStyleChoices, lineStyleNames } from "@app/model/tool-registry/styleChoices";
 import { moveFocus } from "@app/widgets/arrowKeys";
-import { Icon } from "@app/widgets/icon";
-import { Popup } from "@app/widgets/popup";
-import { LineStylePreview } from "@app/widgets/style-previews";
+import { Icon } from "@app/widgets/Icon";
+import { Popup } from "@app/widgets/popup/Popup";
+import { LineStylePreview } from "@app/widgets/style-previews/stylePreviews";
 import { useRef, useState } from "react";
 
 interface LineStyleSelectProps {

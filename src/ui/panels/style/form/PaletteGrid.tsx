@@ -1,5 +1,5 @@
-import { BarButton } from "@app/widgets/bar-controls";
-import { Swatch } from "@app/widgets/colour-picker";
+import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
 import { useId, useRef, useState, useSyncExternalStore } from "react";
 import { ColourInput } from "./ColourInput";
 import {

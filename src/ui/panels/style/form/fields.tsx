@@ -1,7 +1,9 @@
 import { parseOpacityPercent, typedNumber } from "@app/adapter/tools/drawing-tools/styleFields";
-import { FieldRow, Segments, TypedField } from "@app/widgets/field";
-import type { HatchPattern } from "@quorvel/annotations/model/data-records";
-import { clamp, roundTo } from "@quorvel/core/geometry";
+import { Segments } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
+import { TypedField } from "@app/widgets/field/TypedField";
+import type { HatchPattern } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { useLayoutEffect, useRef, useState } from "react";
 import { useChosen } from "./choosing";
 

@@ -1,6 +1,10 @@
 import { swatchColours } from "@app/commands/tool-choice/styleOffers";
 import { storedText, storeText } from "@app/state/browserStorage";
-import { currentAccessibilityPrefs, type MarkupPalette, subscribeAccessibility } from "@app/state/interface-options";
+import {
+  currentAccessibilityPrefs,
+  type MarkupPalette,
+  subscribeAccessibility,
+} from "@app/state/interface-options/interfaceOptions";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";

@@ -1,4 +1,4 @@
-import type { EnginePart } from "@app/state/app-store";
+import type { EnginePart } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Notice } from "@app/widgets/notices";
 

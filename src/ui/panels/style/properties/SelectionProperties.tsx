@@ -1,11 +1,13 @@
 import { CountSymbolFields } from "@app/measure/tool-options/CountSymbolFields";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { riseText } from "@app/model/measuring/quantity-units";
-import { builtInStampStatuses } from "@app/model/stamps";
-import { cloudAllowed, hatchAllowed, type StyleProperty } from "@app/model/tool-registry";
+import { riseText } from "@app/model/measuring/quantity-units/quantityTexts";
+import { builtInStampStatuses } from "@app/model/stamps/builtInStamps";
+import { cloudAllowed } from "@app/model/tool-registry/styleChoices";
+import { hatchAllowed, type StyleProperty } from "@app/model/tool-registry/styleProperties";
 import { countText } from "@app/model/wording";
-import { callEngine } from "@app/state/engine-access";
-import { Choice, FieldRow } from "@app/widgets/field";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { Choice } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { type ShownFields, StyleForm, type TextBoxFields } from "../form/StyleForm";
 import { MeasureEditFields, SizeField } from "../MeasureEditFields";

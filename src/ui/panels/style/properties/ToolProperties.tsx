@@ -1,28 +1,25 @@
-import { precisionOptions } from "@app/commands/measuring/precision";
-import { setSnapModes, setToolStyle, stampStatuses, toolsById } from "@app/commands/tool-choice";
-import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
+import { precisionOptions } from "@app/commands/measuring/precisionOptions";
+import { setSnapModes, setToolStyle } from "@app/commands/tool-choice/chooseTool";
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
+import { stampStatuses } from "@app/commands/tool-choice/styleOffers";
+import { chosenLabelUnits } from "@app/model/measuring/quantity-units/labelUnits";
 import {
   isFractionPrecision,
   precisionForUnits,
   switchPrecisionStyle,
   toImperialPrecision,
-} from "@app/model/measuring/rules";
-import type { MeasureChoice } from "@app/model/saved-tools";
-import {
-  builtInStamps,
-  customStamps,
-  DYNAMIC_STAMP_PREFIX,
-  onCustomStampsChange,
-  stampById,
-  unsignedSealStamp,
-} from "@app/model/stamps";
-import type { ToolKind } from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
+} from "@app/model/measuring/rules/precisionChoices";
+import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
+import { builtInStamps, DYNAMIC_STAMP_PREFIX, stampById, unsignedSealStamp } from "@app/model/stamps/builtInStamps";
+import { customStamps, onCustomStampsChange } from "@app/model/stamps/customStamps";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { applyToolToEngine } from "@app/state/engine-access";
-import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
-import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
+import { FieldRow } from "@app/widgets/field/FieldRow";
 import { KeyCaps, Pill } from "@app/widgets/status";
+import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
 import { useSyncExternalStore } from "react";
 import { StyleForm } from "../form/StyleForm";

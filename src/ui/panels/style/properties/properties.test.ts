@@ -1,5 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { defaultToolStyle } from "@app/model/saved-tools";
+import { defaultToolStyle } from "@app/model/saved-tools/toolStyle";
 import { expect, test } from "vitest";
 import { lineStyleChange, shownLineStyle } from "../form/StyleForm";
 import { lineStyleEdit } from "../property-bar/PropertyControl";

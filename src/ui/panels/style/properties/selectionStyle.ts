@@ -1,8 +1,9 @@
-import { updateSelectedMarkups } from "@app/commands/markup-and-view";
+import { updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import type { MarkupRow } from "@app/model/markupRow";
-import type { ToolStyle } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
-import { callEngine, type StyleEdit } from "@app/state/engine-access";
+import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
+import { appStore } from "@app/state/app-store/appStore";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 
 /** How a markup looks, in the words of the style form. */
 export function formStyleOfMarkup({ color, style, props = {} }: MarkupRow): ToolStyle {

@@ -1,5 +1,7 @@
-import type { ToolKind } from "@app/model/tool-registry";
-import { type AppState, appStore, showToast } from "@app/state/app-store";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import type { AppState } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { Store } from "@app/state/store";
 import { useSyncExternalStore } from "react";
 

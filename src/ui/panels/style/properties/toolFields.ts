@@ -4,8 +4,9 @@ import {
   textBorderFields,
   textBorderWidth,
 } from "@app/adapter/tools/drawing-tools/styleFields";
-import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools";
-import { normaliseHatchAngle, type ToolKind } from "@app/model/tool-registry";
+import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools/toolStyle";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { HatchChoice, HatchFieldsProps } from "../form/fields";
 import type { ShownFields, TextBoxFields } from "../form/StyleForm";
 

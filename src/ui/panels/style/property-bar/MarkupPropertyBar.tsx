@@ -1,6 +1,7 @@
 import "../style.css";
 import type { MarkupRow } from "@app/model/markupRow";
-import { cloudAllowed, commonStyleValue, type StyleProperty } from "@app/model/tool-registry";
+import { cloudAllowed } from "@app/model/tool-registry/styleChoices";
+import { commonStyleValue, type StyleProperty } from "@app/model/tool-registry/styleProperties";
 import { editableProperties, useSelectedRows } from "../selectedRows";
 import { type CloudChoice, PropertyControl } from "./PropertyControl";
 

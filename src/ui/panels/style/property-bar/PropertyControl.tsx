@@ -9,37 +9,34 @@ import {
   lineStyleNames,
   opacitySteps,
   opacityText,
-  type StyleProperty,
-  type StyleValue,
-  stylePropertyLabels,
   textSizes,
-} from "@app/model/tool-registry";
-import { appStore } from "@app/state/app-store";
-import type { StyleEdit } from "@app/state/engine-access";
+} from "@app/model/tool-registry/styleChoices";
+import { type StyleProperty, type StyleValue, stylePropertyLabels } from "@app/model/tool-registry/styleProperties";
+import { appStore } from "@app/state/app-store/appStore";
+import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { TextStyleRow } from "@app/ui/page-content/bars/TextStyleRow";
 import { cssFamily } from "@app/ui/sheet/text-editor/model/surfaceContent";
+import { applyBarStyle } from "@app/widgets/bar-controls/applyBarStyle";
+import { BarButton, type BarButtonProps } from "@app/widgets/bar-controls/BarButton";
 import {
-  applyBarStyle,
-  BarButton,
-  type BarButtonProps,
   horizontalAlignments,
   type TextStyleFlag,
   textStyleFlags,
   verticalAlignments,
-} from "@app/widgets/bar-controls";
+} from "@app/widgets/bar-controls/textChoices";
 import { classNames } from "@app/widgets/classNames";
-import { Menu } from "@app/widgets/menu";
-import { Popup } from "@app/widgets/popup";
+import { Menu } from "@app/widgets/menu/Menu";
+import { Popup } from "@app/widgets/popup/Popup";
 import {
   CountShapePreview,
   countShapeName,
   LineEndingPreview,
   LineStylePreview,
   LineWidthPreview,
-} from "@app/widgets/style-previews";
-import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
-import type { LineEnding } from "@quorvel/annotations/geometry/paths";
+} from "@app/widgets/style-previews/stylePreviews";
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
+import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { SwatchPicker } from "./SwatchPicker";
 

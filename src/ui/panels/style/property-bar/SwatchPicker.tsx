@@ -1,6 +1,6 @@
 import { swatchColours } from "@app/commands/tool-choice/styleOffers";
-import type { StyleValue } from "@app/model/tool-registry";
-import { Swatch } from "@app/widgets/colour-picker";
+import type { StyleValue } from "@app/model/tool-registry/styleProperties";
+import { Swatch } from "@app/widgets/colour-picker/Swatch";
 import { ColourInput } from "../form/ColourInput";
 
 interface SwatchPickerProps {

@@ -1,17 +1,15 @@
 import { roomForGrowth, sizeForNewText } from "@app/adapter/markups/creation/freeTextBoxes";
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { type Callout, fitCalloutToBox } from "@quorvel/annotations/drawing/free-text-layout/callout";
 import {
-  type Callout,
-  fitCalloutToBox,
   fitFreeTextWidth,
   freeTextBoxFor,
-  freeTextInset,
-  freeTextPadding,
-  freeTextSize,
   growFreeTextHeight,
-} from "@quorvel/annotations/drawing/free-text-layout";
+} from "@quorvel/annotations/drawing/free-text-layout/fitting";
+import { freeTextInset, freeTextPadding, freeTextSize } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { type Rect, rectHeight, rectsEqual, rectWidth, type Size } from "@quorvel/core/geometry";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** How a text box grows while its text is typed. The stored markup changes once typing ends. */
 

@@ -1,5 +1,9 @@
-import type { TextStyleFlag } from "@app/widgets/bar-controls";
-import { type RichTextRun, type RichTextStyle, RUN_FONT_FAMILIES } from "@quorvel/annotations/rich-text/runs";
+import type { TextStyleFlag } from "@app/widgets/bar-controls/textChoices";
+import {
+  type RichTextRun,
+  type RichTextStyle,
+  RUN_FONT_FAMILIES,
+} from "@quorvel/annotations/rich-text/runs/richTextRun";
 import type { StyleAspect, TextLook } from "./textLook";
 
 /** How each character of a text differs from the markup's own font; characters past the last entry don't. */

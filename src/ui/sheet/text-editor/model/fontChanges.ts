@@ -1,5 +1,5 @@
-import { callEngine } from "@app/state/engine-access";
-import type { TextStyleFlag } from "@app/widgets/bar-controls";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { TextStyleFlag } from "@app/widgets/bar-controls/textChoices";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { fontPatchOf, type TextLook } from "./textLook";
 

@@ -1,4 +1,4 @@
-import type { RichTextStyle } from "@quorvel/annotations/rich-text/runs";
+import type { RichTextStyle } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { describe, expect, test } from "vitest";
 import {
   applyStyleValues,

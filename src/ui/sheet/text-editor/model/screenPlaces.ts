@@ -1,17 +1,13 @@
-import { currentAdapter } from "@app/state/engine-access";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { liveTextBoxFor } from "@app/state/textEditing";
-import { lineEndingPath, type PathOp } from "@quorvel/annotations/geometry/paths";
+import { lineEndingPath } from "@quorvel/annotations/geometry/paths/lineEndings";
+import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import {
-  degToRad,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rotatePoint,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { pointDistance, rotatePoint, subtractPoints } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 
 type ToScreen = (point: Point) => Point | null;
 

@@ -1,5 +1,6 @@
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 
 /** Browsers draw no letters below some size; smaller text is laid out larger and shown shrunk. */
 const LEAST_LAYOUT_PX = 8;

@@ -1,6 +1,7 @@
-import type { StyleEdit } from "@app/state/engine-access";
+import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
-import { clamp, toHexColour } from "@quorvel/core/geometry";
+import { toHexColour } from "@quorvel/core/geometry/colour";
+import { clamp } from "@quorvel/core/geometry/numbers";
 
 /** What the controls for text show. */
 export interface TextLook {

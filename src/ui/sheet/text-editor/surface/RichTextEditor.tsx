@@ -1,13 +1,13 @@
 import "./textEditor.css";
-import { selectMarkups } from "@app/commands/markup-and-view";
-import { canMeanText, isMacPlatform } from "@app/model/shortcuts";
-import { currentAdapter } from "@app/state/engine-access";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
+import { canMeanText, isMacPlatform } from "@app/model/shortcuts/shortcutKeys";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
-import { useEscape } from "@app/widgets/popup";
+import { useEscape } from "@app/widgets/popup/escape";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
-import { cssColour, isTransparent } from "@quorvel/core/geometry";
+import { cssColour, isTransparent } from "@quorvel/core/geometry/colour";
 import { canvasFont } from "@quorvel/viewer/painting/canvasFont";
 import {
   type ClipboardEvent,

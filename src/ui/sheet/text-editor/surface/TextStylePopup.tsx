@@ -1,11 +1,12 @@
 import { inkIn } from "@app/measure/floating/ink";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { grownRect } from "@app/state/clientRects";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { useStore } from "@app/state/useStore";
 import { currentPalettes } from "@app/ui/panels/style/form/palettes";
-import { type TextStyleFlag, textStyleFlags } from "@app/widgets/bar-controls";
-import { Icon, type IconName } from "@app/widgets/icon";
-import { useEscape } from "@app/widgets/popup";
+import { type TextStyleFlag, textStyleFlags } from "@app/widgets/bar-controls/textChoices";
+import { Icon } from "@app/widgets/Icon";
+import { useEscape } from "@app/widgets/popup/escape";
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { applyTextStyle } from "../model/fontChanges";
 import { frameCentreOnMarkup, isSameRect, leaderSegments, otherMarkupRects, screenRect } from "../model/screenPlaces";

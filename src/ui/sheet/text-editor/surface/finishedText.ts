@@ -1,14 +1,11 @@
 import { boxForText } from "@app/adapter/markups/creation/freeTextBoxes";
-import { fitCalloutToBox, growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
+import { fitCalloutToBox } from "@quorvel/annotations/drawing/free-text-layout/callout";
+import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations";
-import {
-  normaliseRuns,
-  RICH_TEXT_LIMITS,
-  richRunsOf,
-  runsText,
-  runsToRichText,
-} from "@quorvel/annotations/rich-text/runs";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { normaliseRuns, RICH_TEXT_LIMITS, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { roomWhileTyping } from "../model/boxWhileTyping";
 import { type CharacterStyles, charStylesToRuns, hasCharStyles, runsToCharStyles } from "../model/characterStyles";
 

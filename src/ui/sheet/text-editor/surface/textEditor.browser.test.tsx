@@ -1,12 +1,13 @@
 import "@app/widgets/look";
-import { appStore } from "@app/state/app-store";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { endTextEdit, startTextEdit, textEditState } from "@app/state/textEditing";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation, type NewMarkup } from "@quorvel/annotations/model/operations";
-import { AnnotationStore } from "@quorvel/annotations/model/store";
-import { richRunsOf, runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import { createAnnotation, type NewMarkup } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";

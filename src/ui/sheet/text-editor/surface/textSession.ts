@@ -1,10 +1,10 @@
-import { callEngine } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { endTextEdit, onTextEditChange, textEditState } from "@app/state/textEditing";
-import type { TextStyleFlag } from "@app/widgets/bar-controls";
+import type { TextStyleFlag } from "@app/widgets/bar-controls/textChoices";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { richRunsOf } from "@quorvel/annotations/rich-text/runs";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
 import { restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import { typingLayout } from "../model/boxWhileTyping";
 import {

@@ -1,7 +1,7 @@
-import type { Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { LabelBox } from "./labelBoxes";
+import type { PlacedLabel } from "./labelRequest";
 import type { ObstacleIndex } from "./obstacleIndex";
-import type { PlacedLabel } from "./types";
 
 /** Above this many labels, which is more than any page has, the cache starts anew. */
 export const LABEL_CACHE_LIMIT = 40_000;

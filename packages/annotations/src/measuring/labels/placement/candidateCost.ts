@@ -1,18 +1,11 @@
-import {
-  type Point,
-  type Rect,
-  rectArea,
-  rectContainsRect,
-  rectHeight,
-  rectIntersection,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import type { LabelGeometry } from "../captions";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea, rectContainsRect, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
+import type { LabelGeometry } from "../../../drawing/captions/labelGeometry";
 import type { LabelCandidate } from "./candidates";
 import { clipToLabelBox, type LabelBox, labelBoxesOverlap, labelBoxMeetsRect } from "./labelBoxes";
+import type { LineWorkItem } from "./labelRequest";
 import { isInRegion } from "./regions";
 import type { Neighbourhood } from "./surroundings";
-import type { LineWorkItem } from "./types";
 
 /** What the costs of a label's candidates have in common. */
 export interface CostContext {

@@ -1,21 +1,19 @@
+import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rotatedSize } from "@quorvel/core/geometry/page";
 import {
   addPoints,
   dotProduct,
-  type PageRotation,
-  type Point,
   perpendicular,
   pointDistance,
-  type Rect,
-  rectCentre,
-  rotatedSize,
-  roundTo,
-  type Size,
   scalePoint,
   subtractPoints,
   unitVector,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import type { InlineRoom, LabelGeometry } from "../../../drawing/captions/labelGeometry";
+import { turnedSize } from "../../../drawing/captions/labelSizes";
 import { asShown, onPage } from "../../../drawing/shownDirections";
-import { type InlineRoom, type LabelGeometry, turnedSize } from "../captions";
 import { regionLabelPoint } from "./regions";
 
 /** A place that a label may take. */

@@ -1,19 +1,10 @@
-import {
-  crossProduct,
-  degToRad,
-  dotProduct,
-  type Point,
-  perpendicular,
-  type Rect,
-  rectCentre,
-  rectHeight,
-  rectsIntersect,
-  rectWidth,
-  type Size,
-  subtractPoints,
-} from "@quorvel/core/geometry";
-import { rectAbout } from "../../../geometry/bounds/boxes";
-import { anchoredLabelCentre, type CaptionAnchoring, turnedSize } from "../captions";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { crossProduct, dotProduct, perpendicular, subtractPoints } from "@quorvel/core/geometry/point";
+import { rectCentre, rectHeight, rectsIntersect, rectWidth } from "@quorvel/core/geometry/rect";
+import { anchoredLabelCentre, type CaptionAnchoring } from "../../../drawing/captions/captionAnchoring";
+import { turnedSize } from "../../../drawing/captions/labelSizes";
+import { rectAbout } from "../../../geometry/bounds/boxKinds";
 
 /** The box of a text that may be turned. */
 export interface LabelBox {

@@ -1,10 +1,13 @@
-import { type Point, pointDistance, rectCentre } from "@quorvel/core/geometry";
-import type { LineFit, LineGap } from "../../../drawing/drawing-lists/types";
-import { lineLeaderGeometry } from "../../../geometry/bounds";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import { inlineBoxSize } from "../../../drawing/captions/labelSizes";
+import { isMeasured } from "../../../drawing/captions/labelText";
+import type { LineFit, LineGap } from "../../../drawing/drawing-lists/drawingList";
+import { lineLeaderGeometry } from "../../../geometry/bounds/leaders";
 import type { Annotation } from "../../../model/markupRecord";
-import { inlineBoxSize, isMeasured } from "../captions";
 import { clipToLabelBox, labelBoxAt } from "./labelBoxes";
-import type { PlacedLabel } from "./types";
+import type { PlacedLabel } from "./labelRequest";
 
 /** The stretch of a line that the label standing in it covers; null when it covers none. */
 export function labelGapOnLine(label: PlacedLabel, from: Point, to: Point): LineGap | null {

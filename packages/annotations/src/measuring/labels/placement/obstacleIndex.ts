@@ -1,4 +1,5 @@
-import { inflateRect, type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { PlacementHash, RectGrid } from "../placementGrid";
 
 const TOUCH_MARGIN = 0.001;

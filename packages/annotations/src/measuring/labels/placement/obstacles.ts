@@ -1,12 +1,16 @@
-import { normaliseDegrees, type Point, type Rect, rectFromPoints } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import { isMeasured } from "../../../drawing/captions/labelText";
 import { COUNT_HALO_WIDTH } from "../../../drawing/count-markers/countMarkerDrawing";
-import { boxCorners, ellipsePoints, lineLeaderGeometry, quadRects } from "../../../geometry/bounds";
-import { rectAbout } from "../../../geometry/bounds/boxes";
+import { ellipsePoints, rectAbout } from "../../../geometry/bounds/boxKinds";
+import { lineLeaderGeometry } from "../../../geometry/bounds/leaders";
+import { quadRects } from "../../../geometry/bounds/markupBounds";
+import { boxCorners } from "../../../geometry/paths/clouds";
 import { countStyleOf, isCountMarker, notePosition } from "../../../model/data-records/countStyle";
 import type { Annotation } from "../../../model/markupRecord";
-import { isMeasured } from "../captions";
+import type { LineWorkItem } from "./labelRequest";
 import { pixelUnits } from "./sizes";
-import type { LineWorkItem } from "./types";
 
 /** More segments than this would slow every redraw. */
 export const LINE_WORK_LIMIT = 20_000;

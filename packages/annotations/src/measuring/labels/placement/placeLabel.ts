@@ -1,24 +1,20 @@
-import {
-  addPoints,
-  BLACK,
-  clampPointToRect,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectsIntersect,
-} from "@quorvel/core/geometry";
-import { rectAbout } from "../../../geometry/bounds/boxes";
-import { type CaptionAnchoring, labelBoxSize } from "../captions";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { addPoints, pointDistance } from "@quorvel/core/geometry/point";
+import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
+import { clampPointToRect, rectCentre, rectsIntersect } from "@quorvel/core/geometry/rect";
+import type { CaptionAnchoring } from "../../../drawing/captions/captionAnchoring";
+import type { LabelGeometry } from "../../../drawing/captions/labelGeometry";
+import { labelBoxSize } from "../../../drawing/captions/labelSizes";
+import { rectAbout } from "../../../geometry/bounds/boxKinds";
 import type { PlacedBox } from "./cache";
 import { candidateCost, leastCost } from "./candidateCost";
 import { type LabelCandidate, labelCandidates } from "./candidates";
-import { geometrySegments, nearestOnGeometry } from "./geometryParts";
 import { anchoredLabelBox, clipToLabelBox, type LabelBox, labelBoxAt, labelBoxesOverlap } from "./labelBoxes";
+import type { LabelRequest, PlacedLabel } from "./labelRequest";
 import type { PlacementView, PreparedLabel } from "./prepare";
-import { isInRegion } from "./regions";
+import { isInRegion, ringSegments } from "./regions";
 import type { Neighbourhood } from "./surroundings";
-import type { LabelRequest, PlacedLabel } from "./types";
 
 /** Half the side of a dot's box, in screen pixels. */
 const DOT_REACH = 3;
@@ -147,4 +143,31 @@ function finished(request: LabelRequest, prepared: PreparedLabel, view: Placemen
     ...(rank !== undefined && { rank }),
   };
   return { label, box };
+}
+
+type Segment = readonly [Point, Point];
+
+/** The lines that a label is placed against; a region's holes have edges too. */
+function geometrySegments(geometry: LabelGeometry): Segment[] {
+  switch (geometry.kind) {
+    case "segment":
+      return [[geometry.from, geometry.to]];
+    case "path":
+      return geometry.points.slice(1).map((point, index) => [geometry.points[index], point] as const);
+    case "region":
+      return [geometry.points, ...(geometry.holes ?? [])].flatMap(ringSegments);
+    case "point":
+      return [];
+  }
+}
+
+/** Null for a geometry without any lines. */
+function nearestOnGeometry(geometry: LabelGeometry, point: Point): Point | null {
+  if (geometry.kind === "point") return geometry.at;
+  let nearest: Point | null = null;
+  for (const [from, to] of geometrySegments(geometry)) {
+    const candidate = nearestOnSegment(point, from, to);
+    if (!nearest || pointDistance(candidate, point) < pointDistance(nearest, point)) nearest = candidate;
+  }
+  return nearest;
 }

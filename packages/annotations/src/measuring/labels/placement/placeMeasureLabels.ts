@@ -1,11 +1,12 @@
-import { type Rect, rectArea } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectArea } from "@quorvel/core/geometry/rect";
 import { PlacementHash } from "../placementGrid";
 import { type CachedLabel, LABEL_CACHE_LIMIT } from "./cache";
-import type { LabelPlacementOptions } from "./options";
+import type { LabelPlacementOptions } from "./labelPlacementOptions";
+import type { LabelRequest, PlacedLabel } from "./labelRequest";
 import { collapsedLabel, placeFreeLabel, placeInCrowd, placeMovedLabel } from "./placeLabel";
 import { isMoved, type PlacementView, type PreparedLabel, placementView, prepareLabel } from "./prepare";
 import { Surroundings } from "./surroundings";
-import type { LabelRequest, PlacedLabel } from "./types";
 
 /** The side of the cells that hold placed labels, in font sizes: a little more than most labels are wide. */
 const CELL_SHARE = 8;

@@ -1,4 +1,5 @@
-import { type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectsIntersect } from "@quorvel/core/geometry/rect";
 import type { LabelBox } from "./labelBoxes";
 
 const MAX_CELLS_PER_BOX = 64;

@@ -1,40 +1,25 @@
 import { atOnce } from "@quorvel/core/atOnce";
-import {
-  BLACK,
-  makeColour,
-  normaliseDegrees,
-  type PageRotation,
-  type Point,
-  pointDistance,
-  type Rect,
-  rectCentre,
-  rectFromPoints,
-  rectHeight,
-  rectsIntersect,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import { makeScale } from "@quorvel/measure/scales";
+import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectFromPoints, rectHeight, rectsIntersect, rectWidth } from "@quorvel/core/geometry/rect";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
+import { type LabelGeometry, measureLabelGeometry } from "../../../drawing/captions/labelGeometry";
 import { doorMarker } from "../../../drawing/count-markers/testMarkers";
 import { asShown, onPage, rectAsShown } from "../../../drawing/shownDirections";
 import type { Annotation, LineMarkup } from "../../../model/markupRecord";
-import { createAnnotation, type MarkupPatch } from "../../../model/operations";
+import { createAnnotation, type MarkupPatch } from "../../../model/operations/createAndUpdate";
 import { sampleMeasures } from "../../../pdf/testMeasures";
-import { type LabelGeometry, measureLabelGeometry } from "../captions";
-import {
-  applyLabelFit,
-  type LabelPlacementOptions,
-  type LabelRequest,
-  labelFitKey,
-  labelGapOnLine,
-  labelLineWork,
-  labelObstacleBoxes,
-  labelRequestExtras,
-  newLabelCache,
-  type PlacedLabel,
-  placeMeasureLabels,
-} from ".";
+import { newLabelCache } from "./cache";
 import { clipToLabelBox, labelBoxAt } from "./labelBoxes";
+import type { LabelPlacementOptions } from "./labelPlacementOptions";
+import type { LabelRequest, PlacedLabel } from "./labelRequest";
+import { applyLabelFit, labelFitKey, labelGapOnLine } from "./lineFit";
+import { labelLineWork, labelObstacleBoxes } from "./obstacles";
+import { placeMeasureLabels } from "./placeMeasureLabels";
+import { labelRequestExtras } from "./requestExtras";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const rect = (x1: number, y1: number, x2: number, y2: number): Rect => ({ x1, y1, x2, y2 });

@@ -1,16 +1,16 @@
-import { degToRad, inflateRect, type Point, type Rect, rectFromPoints, rotatePoint } from "@quorvel/core/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
+import type { InlineRoom, LabelGeometry } from "../../../drawing/captions/labelGeometry";
 import {
-  type InlineRoom,
   inlineBoxSize,
-  type LabelGeometry,
   labelBoxSize,
   labelFitsLine,
-  lineTurn,
   overlayCaptionSize,
-  regionTurn,
-  shownTurn,
   turnedSize,
-} from "../captions";
+} from "../../../drawing/captions/labelSizes";
+import { lineTurn, regionTurn, shownTurn } from "../../../drawing/captions/lineFrame";
 import {
   fitsBetweenEndings,
   type LabelCandidate,
@@ -19,10 +19,10 @@ import {
   labelCandidates,
   regionCandidates,
 } from "./candidates";
-import type { LabelPlacementOptions } from "./options";
+import type { LabelPlacementOptions } from "./labelPlacementOptions";
+import type { LabelRequest } from "./labelRequest";
 import { regionFontSize, regionLabelPoint } from "./regions";
 import { labelFontUnits, labelGapUnits, pixelUnits } from "./sizes";
-import type { LabelRequest } from "./types";
 
 /** A label with everything about it that doesn't depend on its neighbours. */
 export interface PreparedLabel {

@@ -1,14 +1,8 @@
-import {
-  distanceToSegment,
-  midpoint,
-  type Point,
-  pointInPolygon,
-  polygonCentroid,
-  rectFromPoints,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry";
-import { labelBoxSize } from "../captions";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { midpoint } from "@quorvel/core/geometry/point";
+import { distanceToSegment, pointInPolygon, polygonCentroid } from "@quorvel/core/geometry/polygon";
+import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { labelBoxSize } from "../../../drawing/captions/labelSizes";
 import { thinned } from "./obstacles";
 
 /** Closer to an edge than this share of the region's larger side, a label looks for a better place. */

@@ -1,9 +1,9 @@
-import { addPoints, ORIGIN } from "@quorvel/core/geometry";
+import { addPoints, ORIGIN } from "@quorvel/core/geometry/point";
+import { captionAnchoring, isNoOffset, isUsableOffset } from "../../../drawing/captions/captionAnchoring";
 import type { Annotation } from "../../../model/markupRecord";
-import { labelOffsetOf } from "../../../model/operations";
-import { captionAnchoring, isNoOffset, isUsableOffset } from "../captions";
+import { labelOffsetOf } from "../../../model/operations/takeoff";
+import type { MovedPlace } from "./labelRequest";
 import { isMoved } from "./prepare";
-import type { MovedPlace } from "./types";
 
 /** Where a person moved the label of a markup; empty for a label that stands by itself. */
 export function labelRequestExtras(markup: Annotation): MovedPlace {

@@ -1,7 +1,8 @@
-import { type Rect, rectCentre } from "@quorvel/core/geometry";
-import { rectAbout } from "../../../geometry/bounds/boxes";
-import { inlineBoxSize } from "../captions";
-import type { LabelSizeOptions, PlacedLabel } from "./types";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre } from "@quorvel/core/geometry/rect";
+import { inlineBoxSize } from "../../../drawing/captions/labelSizes";
+import { rectAbout } from "../../../geometry/bounds/boxKinds";
+import type { LabelSizeOptions, PlacedLabel } from "./labelRequest";
 
 /** The sizes of labels on the sheet. */
 export const SHEET_LABEL_SIZES = { fontPixels: 13, minFontPixels: 12, minRegionFontPixels: 10 } as const;

@@ -1,11 +1,12 @@
-import { inflateRect, type Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import { PlacementHash } from "../placementGrid";
 import type { LabelPlacementCache } from "./cache";
 import type { LabelBox } from "./labelBoxes";
+import type { LabelPlacementOptions } from "./labelPlacementOptions";
+import type { LineWorkItem } from "./labelRequest";
 import { ObstacleIndex } from "./obstacleIndex";
-import type { LabelPlacementOptions } from "./options";
 import { PlacedBoxes } from "./placedBoxes";
-import type { LineWorkItem } from "./types";
 
 /** What a label has to keep clear of. */
 export interface Neighbourhood {

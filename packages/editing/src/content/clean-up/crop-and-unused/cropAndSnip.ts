@@ -1,4 +1,5 @@
-import { type Rect, rectFromCoords, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromCoords, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { pageForm } from "../../../pages/output/imposition";

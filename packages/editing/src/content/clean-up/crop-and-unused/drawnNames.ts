@@ -6,7 +6,8 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
+import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import {
   editablePageResources,
   lookupEntry,
@@ -16,7 +17,7 @@ import {
   resolvedItems,
   resourceKey,
 } from "../../stream/streamData";
-import { CLEANUP_LIMITS } from "./limits";
+import { CLEANUP_LIMITS } from "./cleanUpLimits";
 
 /** The names of pictures and forms that content draws. */
 export function drawnNames(ops: readonly ContentOp[]): string[] {

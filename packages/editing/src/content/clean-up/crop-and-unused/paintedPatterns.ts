@@ -1,6 +1,6 @@
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../../pages/frame";
-import { type ContentOp, isNameOperand } from "../../stream/operations";
+import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { editablePageResources, lookupEntry, pageResources, resourceKey } from "../../stream/streamData";
 import { annotationsShareResources } from "./drawnNames";
 

@@ -11,7 +11,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { contentEntries } from "../../../pages/output/pageDrawing";
 import { lookupEntry, pageResources } from "../../stream/streamData";
-import { CLEANUP_LIMITS } from "./limits";
+import { CLEANUP_LIMITS } from "./cleanUpLimits";
 
 const RESOURCE_CATEGORIES = ["Font", "ExtGState", "Pattern", "Shading", "ColorSpace", "Properties"];
 const PAGE_TREE_TYPES: readonly string[] = ["/Page", "/Pages", "/Catalog"];

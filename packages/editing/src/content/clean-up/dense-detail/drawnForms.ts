@@ -1,16 +1,11 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import {
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  multiplyMatrices,
-  type Rect,
-  rectFromArray,
-} from "@quorvel/core/geometry";
+import { nameEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFDict, type PDFDocument, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../../pages/frame";
-import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
+import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 import { DetailMatrixFollower, type DetailView } from "./splitSmallDetail";
 

@@ -1,12 +1,17 @@
-import { IDENTITY_MATRIX, type Rect, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFDict, PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { withContent } from "../../../pages/content/rewriting";
-import { loadPdf, ObjectCopier, savePdf } from "../../../pages/frame";
+import { withContent } from "../../../pages/content/rewriting/rewriteContent";
+import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
+import { ObjectCopier } from "../../../pages/frame/objectCopier";
 import { embedPicture } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { matrixOperation } from "../../stream/exactOperations";
-import { type ContentOp, nameOperand, parseContentStream, serializeContent } from "../../stream/operations";
+import { type ContentOp, nameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
+import { serializeContent } from "../../stream/operations/serializeContent";
 import {
   editablePageResources,
   freeResourceName,
@@ -20,7 +25,7 @@ import {
   resourceKey,
   setPageContents,
 } from "../../stream/streamData";
-import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
+import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused/unreachableObjects";
 import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";
 import { EVERYWHERE, splitSmallDetail } from "./splitSmallDetail";

@@ -1,15 +1,7 @@
-import {
-  IDENTITY_MATRIX,
-  inflateRect,
-  type Matrix,
-  multiplyMatrices,
-  type Rect,
-  rectHeight,
-  rectsIntersect,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
-import type { ContentOp } from "../../stream/operations";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectHeight, rectsIntersect, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 /** One of the places where the content is drawn. */

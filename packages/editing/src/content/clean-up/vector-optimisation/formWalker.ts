@@ -1,6 +1,7 @@
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../../pages/frame";
-import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
+import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 
 export interface WalkedForm {

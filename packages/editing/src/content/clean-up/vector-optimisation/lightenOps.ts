@@ -1,5 +1,7 @@
-import { type Rect, rectsIntersect, rectUnion } from "@quorvel/core/geometry";
-import { type ContentOp, formatOperand } from "../../stream/operations";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectsIntersect, rectUnion } from "@quorvel/core/geometry/rect";
+import type { ContentOp } from "../../stream/operations/contentOp";
+import { formatOperand } from "../../stream/operations/serializeContent";
 import { type DrawnPath, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 export interface LightenLimits {

@@ -1,7 +1,8 @@
 import { PDFDict, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { withContent } from "../../../pages/content/rewriting";
-import { loadPdf, savePdf } from "../../../pages/frame";
-import { parseContentStream, serializeContent } from "../../stream/operations";
+import { withContent } from "../../../pages/content/rewriting/rewriteContent";
+import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
+import { serializeContent } from "../../stream/operations/serializeContent";
 import {
   isContentWhole,
   pageContentBytes,
@@ -9,7 +10,7 @@ import {
   resolvedItems,
   setPageContents,
 } from "../../stream/streamData";
-import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
+import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused/unreachableObjects";
 import { dropSignatures } from "../dropSignatures";
 import { removeHiddenContentOnPages } from "../hiddenContent";
 import { FormWalker } from "./formWalker";

@@ -1,5 +1,5 @@
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../../../pages/frame";
 import { lookupEntry, type ObjectSource, resolvedItems, resolvedNumbers } from "../../stream/streamData";
 import type { VerticalMetrics } from "./fontInfo";
 

@@ -1,6 +1,6 @@
-import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps";
+import { dictEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameEntry, numberEntry } from "../../../pages/frame";
 import { lookupEntry, resolvedItems, resolveStream } from "../../stream/streamData";
 import {
   type Codespace,

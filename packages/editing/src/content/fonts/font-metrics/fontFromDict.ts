@@ -1,5 +1,5 @@
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../../pages/frame";
 import { compositeFont } from "./compositeFont";
 import type { FontInfo } from "./fontInfo";
 import { embeddedCMap } from "./fontSource";

@@ -1,4 +1,4 @@
-import type { Matrix } from "@quorvel/core/geometry";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
 import type { CharCode } from "../cmaps";
 
 /** Of a glyph in vertical writing: how far it moves the text down (negative), and where it hangs. */

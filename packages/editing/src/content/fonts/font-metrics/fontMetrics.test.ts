@@ -1,10 +1,12 @@
 import { PDFDict, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../../pages/frame";
+import { loadPdf } from "../../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { pageByIndex, pageResources, resolveStream } from "../../stream/streamData";
 import { registerDocumentCMap } from "../cmaps";
-import { fontFromDict, glyphNameText, ResourceScope } from ".";
+import { fontFromDict } from "./fontFromDict";
+import { glyphNameText } from "./glyphNames";
+import { ResourceScope } from "./resourceScope";
 
 /** A font of these entries, which may refer to the stream 5 with this program. */
 async function font(entries: string, program = "") {

@@ -1,6 +1,5 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
+import { numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../../../pages/frame";
 import { lookupEntry, resolveStream, streamBytesOrEmpty } from "../../stream/streamData";
 import { type CMapTables, parseCMap } from "../cmaps";
 

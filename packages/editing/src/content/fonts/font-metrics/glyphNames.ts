@@ -1,6 +1,6 @@
 /** Which glyph a code of a simple font names, and which character a glyph's name stands for. */
-import { glyphNameToUnicode } from "@quorvel/fonts/programs/cff";
-import { ownGlyphNames } from "@quorvel/fonts/programs/glyph-programs";
+import { glyphNameToUnicode } from "@quorvel/fonts/programs/cff/glyphNames";
+import { ownGlyphNames } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
 import {
   type PDFDict,
   type PDFDocument,

@@ -1,7 +1,7 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import { isMatrix } from "@quorvel/core/geometry";
+import { dictEntry, numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { isMatrix } from "@quorvel/core/geometry/matrix";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, numberEntry } from "../../../pages/frame";
+import { arrayEntry } from "../../../pages/frame/dictionaryEntries";
 import { resolvedNumbers } from "../../stream/streamData";
 import { splitCharCodes } from "../cmaps";
 import type { FontInfo } from "./fontInfo";

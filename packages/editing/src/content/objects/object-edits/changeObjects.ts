@@ -1,8 +1,8 @@
-import type { Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { PlacedImage, PlacedText } from "../../stream/interpreter";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { checkContentIsWhole } from "../../stream/streamData";
 import { findTextOrPicture, type PageState, takePageState, writePageState } from "../page-objects/pageState";
 import { editPageContent } from "./editPageContent";

@@ -1,7 +1,8 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, PDFName, type PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry } from "../../../pages/frame";
 import { OwnResources } from "../../redaction/ownResources";
-import { nameOperand, parseContentStream } from "../../stream/operations";
+import { nameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { editablePageResources, lookupEntry, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
 import { type ContentLayer, itemAt, type PageState, refuseStale } from "../page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../path-listing/annotationAppearances";

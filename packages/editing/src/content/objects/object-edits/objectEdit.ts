@@ -1,7 +1,8 @@
-import { type Colour, type Matrix, multiplyMatrices, type Point, translationMatrix } from "@quorvel/core/geometry";
+import type { Colour, Matrix, Point } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { matrixOperation } from "../../stream/exactOperations";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 
 export interface PathColours {
   readonly stroke?: Colour;

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { testStream } from "../../../pages/testPdfs";
 import { pageByIndex } from "../../stream/streamData";
 import { contentOf, shownOn, testDrawing, testForm } from "../testDrawings";
-import { deletePageObjects, movePageObjects, recolourPageObjects } from "./index";
+import { deletePageObjects, movePageObjects, recolourPageObjects } from "./changeObjects";
 
 const TEXTS = "BT /F 10 Tf 12 TL 10 50 Td (ab) Tj [(c) -500 (d)] TJ (e) Tj (f) ' 2 1 (g h) \" (i) Tj ET";
 const PLACES = ["ab 10 50", "cd 22 50", "e 39 50", "f 10 38", "g h 10 26", "i 33 26"];

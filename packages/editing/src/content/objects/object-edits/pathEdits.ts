@@ -1,5 +1,6 @@
-import { type Colour, clamp, roundTo } from "@quorvel/core/geometry";
-import type { ContentOp } from "../../stream/operations";
+import type { Colour } from "@quorvel/core/geometry/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { type ContentLayer, itemAt, refuseStale } from "../page-objects/pageState";
 import { type ObjectEdit, pageMove, RESTORE, type Replacements, SAVE } from "./objectEdit";
 

@@ -1,10 +1,12 @@
 /** Texts share a text object, where each begins where the one before it ended: an edit must keep the others in place. */
-import { type Colour, type Point, roundTo, transformPoint } from "@quorvel/core/geometry";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { linesBefore, withoutGlyphs } from "../../redaction/page-redaction/textRewriting";
 import { exactOperation, matrixOperation } from "../../stream/exactOperations";
 import { FIRST_CLIPPING_MODE, type PlacedText } from "../../stream/interpreter";
-import { type ContentOp, nameOperand, stringOperand } from "../../stream/operations";
+import { type ContentOp, nameOperand, stringOperand } from "../../stream/operations/contentOp";
 import { pageMove, RESTORE, SAVE } from "./objectEdit";
 import { colourOperation } from "./pathEdits";
 

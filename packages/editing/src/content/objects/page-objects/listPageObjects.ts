@@ -1,7 +1,7 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { ContentItem } from "../../stream/interpreter";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { removeObjects } from "../object-edits/changeObjects";
 import { pictureObjectRecord, textObjectRecord } from "./objectRecords";
 import type { PictureObject, TextObject } from "./pageObject";

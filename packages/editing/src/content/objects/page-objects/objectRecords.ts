@@ -1,19 +1,11 @@
-import {
-  type Colour,
-  colourFromPdf,
-  inflateRect,
-  type Matrix,
-  matrixScale,
-  multiplyMatrices,
-  type Point,
-  type Quad,
-  rectFromPoints,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { Colour, Matrix, Point, Quad } from "@quorvel/core/geometry/geometry";
+import { matrixScale, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { flattenSegments } from "../../geometry/pathCutting";
 import type { FillColour, PlacedGlyph, PlacedImage, PlacedPath, PlacedText } from "../../stream/interpreter";
-import { finiteOr } from "../../stream/operations";
+import { finiteOr } from "../../stream/operations/contentOp";
 import type { PathObject, PictureObject, TextObject } from "./pageObject";
 
 const STROKING: readonly string[] = ["S", "s", "B", "B*", "b", "b*"];

@@ -1,4 +1,4 @@
-import type { Colour, Matrix, Point, Quad, Rect } from "@quorvel/core/geometry";
+import type { Colour, Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** Where the copies of a pattern's cell lie. */

@@ -2,7 +2,8 @@ import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { editablePageResources, pageByIndex } from "../../stream/streamData";
 import { testDrawing } from "../testDrawings";
-import { findObject, listPageObjects, openPageObjects, takePageState } from "./index";
+import { listPageObjects, openPageObjects } from "./listPageObjects";
+import { findObject, takePageState } from "./pageState";
 
 test("texts and pictures are listed as they are drawn", async () => {
   const document = await testDrawing(

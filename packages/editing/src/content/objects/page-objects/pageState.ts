@@ -1,10 +1,12 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { PagesError } from "../../../pages/frame";
-import { ResourceScope } from "../../fonts/font-metrics";
+import { PagesError } from "../../../pages/frame/pagesError";
+import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { type ContentItem, interpretContent } from "../../stream/interpreter";
-import { type ContentOp, parseContentStream, serializeContent } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
+import { serializeContent } from "../../stream/operations/serializeContent";
 import { pageByIndex, pageContentBytes, pageResources, setPageContents } from "../../stream/streamData";
 
 /** What content says, and what it draws. */

@@ -1,11 +1,12 @@
 import { OWN_XFDF_KEY } from "@quorvel/annotations/pdf/ownKeys";
-import { type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { PDFArray, PDFDict, PDFName, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { appearancePlacement, boxEntry, matrixEntry } from "../../../pages/content/pictures";
-import { nameEntry, numberEntry } from "../../../pages/frame";
-import type { ResourceScope } from "../../fonts/font-metrics";
+import { appearancePlacement, boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
+import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { interpretContent } from "../../stream/interpreter";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { lookupEntry } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
 

@@ -1,9 +1,11 @@
-import { inflateRect, matrixScale, type Rect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { matrixScale } from "@quorvel/core/geometry/matrix";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { ResourceScope } from "../../fonts/font-metrics";
+import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { interpretContent, type PlacedPath } from "../../stream/interpreter";
-import { parseContentStream } from "../../stream/operations";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../../stream/streamData";
 import { pathObjectRecord } from "../page-objects/objectRecords";
 import type { PathObject, TileInfo } from "../page-objects/pageObject";

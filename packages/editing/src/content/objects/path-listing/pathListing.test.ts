@@ -1,9 +1,9 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import { testStream } from "../../../pages/testPdfs";
-import { takePageState } from "../page-objects";
+import { takePageState } from "../page-objects/pageState";
 import { testDrawing, testForm } from "../testDrawings";
-import { listPagePaths, walkPagePaths } from "./index";
+import { listPagePaths, walkPagePaths } from "./pagePaths";
 
 const BOX = "1 1 2 2 re f";
 const PATTERN = "/PatternType 1 /PaintType 1 /BBox [0 0 10 10] /XStep 10 /YStep 12";

@@ -1,9 +1,12 @@
-import { inflateRect, type Matrix, matrixScale, type Rect } from "@quorvel/core/geometry";
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { matrixScale } from "@quorvel/core/geometry/matrix";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { matrixEntry } from "../../../pages/content/pictures";
-import { numberEntry } from "../../../pages/frame";
+import { matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
 import { interpretContent, type PlacedForm } from "../../stream/interpreter";
-import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
+import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, pageResources, resolvedNumbers, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
 import type { TileInfo } from "../page-objects/pageObject";
 import { type ContentLayer, itemAt } from "../page-objects/pageState";

@@ -1,6 +1,7 @@
-import { type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectsIntersect } from "@quorvel/core/geometry/rect";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 
 const MEGABYTE = 1024 * 1024;
 

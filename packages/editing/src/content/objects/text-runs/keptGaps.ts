@@ -1,6 +1,6 @@
 /** Many programs write no blanks, but leave room between the words. That has to stay when the text changes. */
 import type { PlacedText } from "../../stream/interpreter";
-import { type ContentOp, isArrayOperand, type Operand, stringOperand } from "../../stream/operations";
+import { type ContentOp, isArrayOperand, type Operand, stringOperand } from "../../stream/operations/contentOp";
 
 /** Room before a place in the text, as "TJ" takes it. */
 interface Gap {

@@ -1,4 +1,4 @@
-import type { Colour } from "@quorvel/core/geometry";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { encodeForStandardFace, standardFaceResource } from "../../fonts/standardFaces";

@@ -1,6 +1,6 @@
 /** The font files that were fetched for the texts of a document. They are read once and go with the document. */
-import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype";
+import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
+import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 /** "greek" is for Cyrillic letters as well. */

@@ -1,15 +1,9 @@
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
 import { expect, test } from "vitest";
 import { contentOf, shownOn, testDrawing } from "../testDrawings";
-import {
-  cleanLinkAddress,
-  hasLatinFace,
-  latinFaceFor,
-  normaliseLink,
-  replaceTextRun,
-  setLatinFace,
-  standardSubstituteFont,
-} from "./index";
+import { replaceTextRun, standardSubstituteFont } from "./replaceTextRun";
+import { hasLatinFace, latinFaceFor, setLatinFace } from "./textFaces";
+import { cleanLinkAddress, normaliseLink } from "./typedLinks";
 
 const TEXT = "BT /F 10 Tf 10 50 Td (ab) Tj (cd) Tj ET";
 

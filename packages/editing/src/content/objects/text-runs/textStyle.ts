@@ -1,4 +1,5 @@
-import { BLACK, type Colour } from "@quorvel/core/geometry";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 
 /** How text that people write onto a page looks. */
 export interface TextStyle {

@@ -1,12 +1,12 @@
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { joinBytes } from "@quorvel/core/bytes";
 import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { PDFArray, PDFDict, type PDFDocument, PDFRawStream, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { jpegTransform } from "../../../pages/content/pictures";
 import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
-import { filtersOf } from "../../../pages/content/streams";
-import { numberEntry } from "../../../pages/frame";
+import { jpegTransform } from "../../../pages/content/pictures/pictureFacts";
+import { filtersOf } from "../../../pages/content/streams/storedStreams";
 import { lookupEntry, readStreamBytes, resolvedNumbers } from "../../stream/streamData";
-import { type SampleColourSpace, sampleColourSpaceOf } from "./colourSpaces";
+import { type SampleColourSpace, sampleColourSpaceOf } from "./sampleColourSpaces";
 
 /** What a JPEG holds, as it is stored: not turned by its EXIF data, nor converted by a colour profile. */
 export interface DecodedJpeg {

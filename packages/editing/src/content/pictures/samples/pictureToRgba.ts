@@ -1,7 +1,7 @@
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { lookupEntry, resolvedNumbers } from "../../stream/streamData";
-import { isTintSpace, type PaletteColours, pictureColourOf, type SampleConverter, toRgb } from "./colourSpaces";
 import { type DecodedPicture, isStencilMask } from "./decodedPicture";
+import { isTintSpace, type PaletteColours, pictureColourOf, type SampleConverter, toRgb } from "./sampleColourSpaces";
 
 const SAMPLE_BITS: readonly number[] = [1, 2, 4, 8, 16];
 const MAX_KNOWN_TINTS = 200_000;

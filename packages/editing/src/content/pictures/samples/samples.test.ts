@@ -1,8 +1,10 @@
 import { PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../../pages/frame";
+import { loadPdf } from "../../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
-import { decodePicture, jpegFrameOf, pictureToRgba, readPdfFunction } from "./index";
+import { decodePicture, jpegFrameOf } from "./decodedPicture";
+import { readPdfFunction } from "./pdfFunctions";
+import { pictureToRgba } from "./pictureToRgba";
 
 async function objectOf(source: string) {
   const document = await loadPdf(testPdf({ 3: testPage(), 10: source }));

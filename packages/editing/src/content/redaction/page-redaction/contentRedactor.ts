@@ -1,4 +1,7 @@
-import { isMatrix, type Matrix, multiplyMatrices, type Quad, type Rect, transformRect } from "@quorvel/core/geometry";
+import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFDict,
   type PDFDocument,
@@ -8,11 +11,10 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { boxEntry, matrixEntry } from "../../../pages/content/pictures";
-import { withContent } from "../../../pages/content/rewriting";
-import { nameEntry, numberEntry } from "../../../pages/frame";
-import { patternPaints } from "../../clean-up/crop-and-unused";
-import type { ResourceScope } from "../../fonts/font-metrics";
+import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
+import { withContent } from "../../../pages/content/rewriting/rewriteContent";
+import { patternPaints } from "../../clean-up/crop-and-unused/paintedPatterns";
+import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { rectsOverlap } from "../../geometry/pathCutting";
 import {
   type ContentItem,
@@ -28,9 +30,9 @@ import {
   isStringOperand,
   nameOperand,
   type Operand,
-  parseContentStream,
-  serializeContent,
-} from "../../stream/operations";
+} from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
+import { serializeContent } from "../../stream/operations/serializeContent";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { OwnResources } from "../ownResources";
 import { type PictureRedaction, type PictureTally, redactPicture } from "../pictureClearing";

@@ -1,21 +1,14 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import {
-  isMatrix,
-  type Matrix,
-  multiplyMatrices,
-  quadFromRect,
-  type Rect,
-  rectHeight,
-  rectUnionAll,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { ResourceScope } from "../../fonts/font-metrics";
 import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
+import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { rectsOverlap } from "../../geometry/pathCutting";
 import { interpretContent, type PlacedGlyph, type PlacedText } from "../../stream/interpreter";
-import { parseContentStream } from "../../stream/operations";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
 import { boundsOfItem } from "./itemBounds";

@@ -1,11 +1,6 @@
-import {
-  type Point,
-  polygonSignedArea,
-  type Quad,
-  type Rect,
-  rectContainsPoint,
-  rectFromPoints,
-} from "@quorvel/core/geometry";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
+import { rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { clipPolygonToRect, rectsOverlap } from "../../geometry/pathCutting";
 
 /** A glyph goes when this much of its width and of its height is covered, or this much of its area by all areas together. */

@@ -1,12 +1,6 @@
-import {
-  inflateRect,
-  type Matrix,
-  moveRect,
-  type Rect,
-  rectIntersection,
-  transformRect,
-  transformVector,
-} from "@quorvel/core/geometry";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import { inflateRect, moveRect, rectIntersection, transformRect } from "@quorvel/core/geometry/rect";
 import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
 
 /** What a pattern repeats. */

@@ -1,8 +1,9 @@
-import { type Rect, rectFromPoints, rectUnionAll, transformRect } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromPoints, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { ResourceScope } from "../../fonts/font-metrics";
+import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { type ContentItem, interpretContent } from "../../stream/interpreter";
-import { parseContentStream } from "../../stream/operations";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { readStreamBytes } from "../../stream/streamData";
 
 const MAX_DEPTH = 12;

@@ -1,3 +1,4 @@
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -7,8 +8,7 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../../../pages/frame";
-import type { ResourceScope } from "../../fonts/font-metrics";
+import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import {
   type ContentOp,
   isArrayOperand,
@@ -16,7 +16,7 @@ import {
   isNameOperand,
   isStringOperand,
   type Operand,
-} from "../../stream/operations";
+} from "../../stream/operations/contentOp";
 import { lookupEntry, resourceKey } from "../../stream/streamData";
 
 const MAX_DEPTH = 8;

@@ -1,7 +1,6 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import type { Point } from "@quorvel/core/geometry";
+import { numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../../../pages/frame";
 import { readStreamBytes } from "../../stream/streamData";
 
 const MAX_COLOURS = 32;

@@ -1,12 +1,6 @@
-import {
-  inflateRect,
-  type Matrix,
-  type Point,
-  type Rect,
-  rectContainsRect,
-  rectFromPoints,
-  transformPoint,
-} from "@quorvel/core/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectContainsRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import {
   flattenSegments,
   invertIfRegular,
@@ -16,7 +10,7 @@ import {
 } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { PlacedPath } from "../../stream/interpreter";
-import { type ContentOp, finiteOr } from "../../stream/operations";
+import { type ContentOp, finiteOr } from "../../stream/operations/contentOp";
 
 const FILLING: readonly string[] = ["f", "F", "f*", "B", "B*", "b", "b*"];
 const STROKING: readonly string[] = ["S", "s", "B", "B*", "b", "b*"];

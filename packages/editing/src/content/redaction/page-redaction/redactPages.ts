@@ -1,12 +1,18 @@
-import { IDENTITY_MATRIX, type Rect } from "@quorvel/core/geometry";
+import { joinBytes } from "@quorvel/core/bytes";
+import { WHITE } from "@quorvel/core/geometry/colour";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { contentBytes } from "../../../pages/content/streams";
-import { PagesError } from "../../../pages/frame";
+import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { contentBytes } from "../../../pages/content/streams/streamTokens";
+import { PagesError } from "../../../pages/frame/pagesError";
 import { listNeededCMaps } from "../../fonts/cmaps";
-import { ResourceScope } from "../../fonts/font-metrics";
-import { type ContentOp, parseContentStream, serializeContent } from "../../stream/operations";
+import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
+import { filledBoxOps, standardFaceResource, standardFaceTextWidth, textBlockOps } from "../../fonts/standardFaces";
+import type { ContentOp } from "../../stream/operations/contentOp";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
+import { serializeContent } from "../../stream/operations/serializeContent";
 import { withBalancedStates } from "../../stream/savedStates";
 import {
   checkContentIsWhole,
@@ -17,13 +23,16 @@ import {
 } from "../../stream/streamData";
 import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
-import { areaOverlay } from "./areaOverlay";
 import { type RedactionContext, redactContent } from "./contentRedactor";
 import { DrawnGlyphs } from "./drawnGlyphs";
 import { ContentReach } from "./itemBounds";
 import type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
 import { RedactionTraces } from "./redactionTraces";
 import { removeRemains } from "./removeRemains";
+
+const USUAL_FACE = "Helvetica";
+const USUAL_SIZE = 12;
+const SMALLEST_SIZE = 4;
 
 /**
  * Takes what lies under the areas out of the pages, paints the areas, and deletes from the document what is no longer used
@@ -112,4 +121,23 @@ async function redactOnePage(
     annotationsRemoved: removed.count,
     removedGlyphQuads,
   };
+}
+
+/** Content that paints an area and writes its text over it. */
+function areaOverlay(document: PDFDocument, resources: PDFDict, area: RedactionArea): string {
+  const { rects, fill, overlayText } = area;
+  const boxes = fill ? rects.map((rect) => filledBoxOps(rect, fill)) : [];
+  if (!overlayText || rects.length === 0) return boxes.join("");
+  const { face = USUAL_FACE, fontSize, textColour = WHITE, align = "left", repeat = false } = area;
+  const whole = rectUnionAll(rects);
+  const box = inflateRect(whole, -Math.min(2, rectWidth(whole) / 6), 0);
+  let size = Math.min(fontSize || USUAL_SIZE, Math.max(1, 0.9 * rectHeight(box)));
+  if (!repeat) {
+    const words = overlayText.split(/\s+/);
+    const widest = Math.max(...words.map((word) => standardFaceTextWidth(face, word, size)));
+    if (widest > rectWidth(box)) size = Math.max(SMALLEST_SIZE, (size * rectWidth(box)) / widest);
+  }
+  const name = standardFaceResource(document, resources, face);
+  const options = { face, size, colour: textColour, align, repeat, vertical: true };
+  return boxes.join("") + textBlockOps(name, box, overlayText, options);
 }

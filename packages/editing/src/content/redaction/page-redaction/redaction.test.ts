@@ -1,12 +1,15 @@
-import { rectFromCoords } from "@quorvel/core/geometry";
+import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { contentText, forEachDictionary } from "../../../pages/content/streams";
-import { loadPdf, nameOrText, savePdf } from "../../../pages/frame";
+import { forEachDictionary } from "../../../pages/content/streams/dictionaryWalk";
+import { contentText } from "../../../pages/content/streams/streamTokens";
+import { nameOrText } from "../../../pages/frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { pageByIndex, pageContentBytes, readStreamBytes } from "../../stream/streamData";
 import { redactPage } from "../testRedaction";
-import { glyphUnderAreas, redactPages } from "./index";
+import { glyphUnderAreas } from "./glyphsUnderAreas";
+import { redactPages } from "./redactPages";
 
 const FONT = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };

@@ -1,6 +1,6 @@
-import type { Colour, Quad, Rect } from "@quorvel/core/geometry";
+import type { Colour, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { JpegCodec } from "../../pictures/samples";
+import type { JpegCodec } from "../../pictures/samples/decodedPicture";
 
 /** One mark: what it covers, and how the place looks afterwards. */
 export interface RedactionArea {

@@ -1,4 +1,6 @@
 /** Takes out of a document what repeats, elsewhere in its file, what a redaction took off its pages. */
+
+import { dictEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -9,21 +11,17 @@ import {
   PDFRef,
   type PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { type ContentPart, rewriteContent } from "../../../pages/content/rewriting";
-import { contentBytes, forEachDictionary } from "../../../pages/content/streams";
-import {
-  annotationsOf,
-  collectGarbage,
-  dictEntry,
-  nameEntry,
-  numberEntry,
-  severReferences,
-} from "../../../pages/frame";
+import type { ContentPart } from "../../../pages/content/rewriting/contentParts";
+import { rewriteContent } from "../../../pages/content/rewriting/rewriteContent";
+import { forEachDictionary } from "../../../pages/content/streams/dictionaryWalk";
+import { contentBytes } from "../../../pages/content/streams/streamTokens";
+import { collectGarbage, severReferences } from "../../../pages/frame/collectGarbage";
+import { annotationsOf } from "../../../pages/frame/pageTree";
 import { undrawnObjects } from "../../../pages/hidden-information/drawnObjects";
-import { FontCache, ResourceScope } from "../../fonts/font-metrics";
 import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
+import { FontCache, ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { interpretContent } from "../../stream/interpreter";
-import { parseContentStream } from "../../stream/operations";
+import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, pageResources } from "../../stream/streamData";
 import type { RedactionTraces } from "./redactionTraces";
 

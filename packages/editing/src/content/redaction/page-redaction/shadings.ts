@@ -1,22 +1,20 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
+import { numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import {
   inflateRect,
-  type Matrix,
-  type Rect,
   rectContainsPoint,
   rectContainsRect,
   rectFromArray,
   rectIntersection,
-  transformPoint,
   transformRect,
-} from "@quorvel/core/geometry";
+} from "@quorvel/core/geometry/rect";
 import { PDFArray, PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { boxEntry, matrixEntry } from "../../../pages/content/pictures";
-import { numberEntry } from "../../../pages/frame";
+import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
 import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { ContentItem } from "../../stream/interpreter";
-import type { ContentOp } from "../../stream/operations";
+import type { ContentOp } from "../../stream/operations/contentOp";
 import { lookupEntry } from "../../stream/streamData";
 import { meshPoints } from "./meshPoints";
 

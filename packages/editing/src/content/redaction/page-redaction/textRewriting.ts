@@ -1,5 +1,11 @@
 import type { PlacedText } from "../../stream/interpreter";
-import { type ContentOp, finiteOr, isArrayOperand, isStringOperand, type Operand } from "../../stream/operations";
+import {
+  type ContentOp,
+  finiteOr,
+  isArrayOperand,
+  isStringOperand,
+  type Operand,
+} from "../../stream/operations/contentOp";
 
 /** Smaller numbers move nothing that can be seen. */
 const SMALLEST_MOVE = 1e-9;

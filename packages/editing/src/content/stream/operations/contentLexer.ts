@@ -1,4 +1,4 @@
-import { hexValue, isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/characters";
+import { hexValue, isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 import type { DictOperand, NameOperand, Operand, StringOperand } from "./contentOp";
 
 /** An operand, or as text: an operator, or the "]" or ">>" that closes an array or a dictionary. */

@@ -1,4 +1,4 @@
-import { inflate } from "@quorvel/pdf/objects/stream-decoding";
+import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { isArrayOperand, isDictOperand, isNameOperand, type Operand } from "./contentOp";
 
 type Entries = ReadonlyMap<string, Operand>;

@@ -1,4 +1,5 @@
-import { isRegular, isWhitespace, latin1Text } from "@quorvel/pdf/objects/syntax";
+import { isRegular, isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { inlineImageEnds } from "../../../pages/content/streams/contentOps";
 import { type ContentLexer, entriesOf } from "./contentLexer";
 import type { DictOperand, Operand } from "./contentOp";

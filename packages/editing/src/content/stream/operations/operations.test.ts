@@ -1,7 +1,9 @@
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { describe, expect, it, test } from "vitest";
-import { contentBytes } from "../../../pages/content/streams";
-import { type ContentOp, formatOperand, formatPdfNumber, parseContentStream, serializeContent } from ".";
+import { contentBytes } from "../../../pages/content/streams/streamTokens";
+import type { ContentOp } from "./contentOp";
+import { parseContentStream } from "./parseContentStream";
+import { formatOperand, formatPdfNumber, serializeContent } from "./serializeContent";
 
 const parse = (text: string) => parseContentStream(contentBytes(text));
 const write = (ops: readonly ContentOp[]) => latin1Text(serializeContent(ops));

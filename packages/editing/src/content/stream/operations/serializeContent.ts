@@ -1,6 +1,6 @@
 import { hexText } from "@quorvel/core/hexText";
-import { isRegular } from "@quorvel/pdf/objects/syntax/characters";
-import { contentBytes } from "../../../pages/content/streams";
+import { isRegular } from "@quorvel/pdf/objects/syntax/pdfCharacters";
+import { contentBytes } from "../../../pages/content/streams/streamTokens";
 import {
   type ContentOp,
   isArrayOperand,

@@ -1,17 +1,14 @@
-import {
-  type BaseEncoding,
-  type FontFile,
-  type GlyphProgram,
-  isStrictType1,
-  namesOfCode,
-  readFontProgram,
-  type TrueTypeGlyphs,
-} from "@quorvel/fonts/programs/glyph-programs";
+import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { type BaseEncoding, namesOfCode } from "@quorvel/fonts/programs/glyph-programs/encodings";
+import { type FontFile, readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
+import type { GlyphProgram } from "@quorvel/fonts/programs/glyph-programs/glyphProgram";
+import type { TrueTypeGlyphs } from "@quorvel/fonts/programs/glyph-programs/trueType";
+import { isStrictType1 } from "@quorvel/fonts/programs/glyph-programs/type1";
 import { PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { glyphNameText } from "../../../content/fonts/font-metrics";
-import { arrayEntry, entryOf, nameEntry, numberEntry } from "../../frame";
-import { horizontalWidths, simpleWidths } from "../rewriting";
-import { decodedStreamBytes } from "../streams";
+import { glyphNameText } from "../../../content/fonts/font-metrics/glyphNames";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import { horizontalWidths, simpleWidths } from "../rewriting/fontAdvances";
+import { decodedStreamBytes } from "../streams/storedStreams";
 import { fontDescriptor } from "./fontPrograms";
 
 /** Fonts of Asian languages are as large as this. */

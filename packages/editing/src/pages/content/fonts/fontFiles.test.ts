@@ -1,12 +1,14 @@
 import { readFileSync } from "node:fs";
-import { readTrueType } from "@quorvel/fonts/programs/truetype";
+import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import { PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf, savePdf } from "../../frame";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { decodedStreamBytes } from "../streams";
-import { embedStandardFonts, subsetFontFile, subsetFonts, subsetTag, trueTypeMetrics } from ".";
+import { decodedStreamBytes } from "../streams/storedStreams";
+import { embedStandardFonts } from "./standardFonts";
+import { subsetFonts, subsetTag } from "./subsetFonts";
+import { subsetFontFile, trueTypeMetrics } from "./trueTypeFiles";
 
 const FILE = new Uint8Array(readFileSync("node_modules/pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"));
 const FONT = readTrueType(FILE);

@@ -1,5 +1,6 @@
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, nameEntry } from "../../frame";
+import { arrayEntry } from "../../frame/dictionaryEntries";
 
 /** The description of a font: that of its descendant, for a font that is made up of another. */
 export function fontDescriptor(font: PDFDict): PDFDict | null {

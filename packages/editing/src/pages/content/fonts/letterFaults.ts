@@ -1,6 +1,7 @@
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, nameEntry } from "../../frame";
-import { type CidReading, type ContentPart, cidsOf, partLabel } from "../rewriting";
+import { type ContentPart, partLabel } from "../rewriting/contentParts";
+import { type CidReading, cidsOf } from "../rewriting/fontAdvances";
 import { type EmbeddedLetters, embeddedLetters, encodingOf, isSymbolic } from "./embeddedLetters";
 import { isFontEmbedded } from "./fontPrograms";
 import { readShownTexts } from "./shownTexts";

@@ -1,5 +1,6 @@
+import { dictEntry, dictsEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, entryOf, inheritedEntry, nameEntry } from "../../frame";
+import { inheritedEntry } from "../../frame/dictionaryEntries";
 import { isFontEmbedded } from "./fontPrograms";
 
 /** A font of a document, for people. */

@@ -2,25 +2,22 @@
  * Files for keeping state each letter as wide as its font program has it, and show no letter that the program lacks. Both
  * are mended in the texts, which stay where they are: programs are other people's work and may be shared.
  */
+
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { hexText } from "@quorvel/core/hexText";
-import { toUnicodeMap } from "@quorvel/fonts/embedding/faces";
-import { namesOfCode } from "@quorvel/fonts/programs/glyph-programs";
+import { toUnicodeMap } from "@quorvel/fonts/embedding/faces/faceParts";
+import { namesOfCode } from "@quorvel/fonts/programs/glyph-programs/encodings";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { fontFromDict } from "../../../content/fonts/font-metrics";
 import { cidWidths } from "../../../content/fonts/font-metrics/cidWidths";
-import { arrayEntry, nameObject, numberEntry } from "../../frame";
-import {
-  applyCuts,
-  type CidReading,
-  type ContentPart,
-  type Cut,
-  cidsOf,
-  pageParts,
-  rewriteContent,
-  streamParts,
-  TextFollower,
-} from "../rewriting";
-import { contentOps, stringTokens, tokenBytes } from "../streams";
+import { fontFromDict } from "../../../content/fonts/font-metrics/fontFromDict";
+import { arrayEntry, nameObject } from "../../frame/dictionaryEntries";
+import { type ContentPart, pageParts, streamParts } from "../rewriting/contentParts";
+import { applyCuts, type Cut } from "../rewriting/cuts";
+import { type CidReading, cidsOf } from "../rewriting/fontAdvances";
+import { rewriteContent } from "../rewriting/rewriteContent";
+import { TextFollower } from "../rewriting/textFollower";
+import { contentOps } from "../streams/contentOps";
+import { stringTokens, tokenBytes } from "../streams/streamTokens";
 import { embeddedLetters, encodingOf, setSymbolic } from "./embeddedLetters";
 import { findLetterFaults, type LetterFault } from "./letterFaults";
 import { SHOWING } from "./shownTexts";

@@ -1,14 +1,10 @@
 import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { type ContentPart, MAX_REWRITTEN_BYTES, TextFollower } from "../rewriting";
-import {
-  contentOps,
-  contentText,
-  decodedStreamBytes,
-  MAX_CONTENT_OPS,
-  pageContentStreams,
-  stringTokens,
-  tokenBytes,
-} from "../streams";
+import type { ContentPart } from "../rewriting/contentParts";
+import { MAX_REWRITTEN_BYTES } from "../rewriting/rewriteContent";
+import { TextFollower } from "../rewriting/textFollower";
+import { contentOps, MAX_CONTENT_OPS } from "../streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
+import { contentText, stringTokens, tokenBytes } from "../streams/streamTokens";
 
 /** A font, a string that is shown in it, and whether it can be seen. */
 export type ShowText = (font: PDFDict, bytes: Uint8Array, isVisible: boolean) => void;

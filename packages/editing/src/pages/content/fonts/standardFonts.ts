@@ -1,7 +1,7 @@
-import { type NamedGlyph, STANDARD } from "@quorvel/fonts/programs/cff";
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { type NamedGlyph, STANDARD } from "@quorvel/fonts/programs/cff/glyphNames";
 import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, nameEntry } from "../../frame";
-import { forEachDictionary } from "../streams";
+import { forEachDictionary } from "../streams/dictionaryWalk";
 import { isFontEmbedded } from "./fontPrograms";
 import { characterOfCode, FIRST_CODE, LAST_CODE, MetricsReader, type TrueTypeMetrics } from "./trueTypeFiles";
 

@@ -1,3 +1,4 @@
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -7,9 +8,12 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, nameEntry, nameObject } from "../../frame";
-import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, streamParts } from "../rewriting";
-import { contentText, decodedStreamBytes, forEachDictionary } from "../streams";
+import { arrayEntry, nameObject } from "../../frame/dictionaryEntries";
+import { type PagePart, pageParts, streamParts } from "../rewriting/contentParts";
+import { MAX_REWRITTEN_BYTES } from "../rewriting/rewriteContent";
+import { forEachDictionary } from "../streams/dictionaryWalk";
+import { decodedStreamBytes } from "../streams/storedStreams";
+import { contentText } from "../streams/streamTokens";
 import { readShownTexts } from "./shownTexts";
 import { MAX_TRUE_TYPE_BYTES, subsetFontFile } from "./trueTypeFiles";
 

@@ -1,16 +1,15 @@
-import { paddedLength, writeSfnt } from "@quorvel/fonts/embedding/faces";
-import { windowsCharacter } from "@quorvel/fonts/programs/glyph-programs";
+import { paddedLength, writeSfnt } from "@quorvel/fonts/embedding/faces/sfntWriter";
+import { windowsCharacter } from "@quorvel/fonts/programs/glyph-programs/encodings";
+import { readCmap } from "@quorvel/fonts/programs/truetype/cmap";
+import { componentRefs, glyphBytes } from "@quorvel/fonts/programs/truetype/glyphContours";
+import type { FontBox } from "@quorvel/fonts/programs/truetype/readTrueType";
 import {
-  componentRefs,
-  type FontBox,
-  glyphBytes,
   isInside,
   listedTables,
-  readCmap,
   SfntReader,
   type TableDirectory,
   type TableEntry,
-} from "@quorvel/fonts/programs/truetype";
+} from "@quorvel/fonts/programs/truetype/sfnt";
 
 export const MAX_TRUE_TYPE_BYTES = 32 * 1024 * 1024;
 const MAX_TABLES = 64;

@@ -1,14 +1,7 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
-import {
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  type Rect,
-  rectFromArray,
-  rectHeight,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, isMatrix } from "@quorvel/core/geometry/matrix";
+import { rectFromArray, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 
 /** The matrix of a form or a pattern. */

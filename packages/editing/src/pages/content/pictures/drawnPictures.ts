@@ -1,17 +1,20 @@
 import {
-  IDENTITY_MATRIX,
-  type Matrix,
-  multiplyMatrices,
-  rectHeight,
-  rectWidth,
-  transformPoint,
-  transformRect,
-} from "@quorvel/core/geometry";
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
-import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, resourceOf } from "../rewriting";
-import { contentOps, contentText, decodedStreamBytes, pageContentStreams, type RawContentOp } from "../streams";
+import { type PagePart, pageParts, resourceOf } from "../rewriting/contentParts";
+import { MAX_REWRITTEN_BYTES } from "../rewriting/rewriteContent";
+import { contentOps, type RawContentOp } from "../streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
+import { contentText } from "../streams/streamTokens";
 import { appearancePlacement, boxEntry, matrixEntry } from "./appearancePlacement";
 
 /** Where a picture lies on its page as the page is shown, in points from the top left corner. */

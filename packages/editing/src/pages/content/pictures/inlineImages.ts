@@ -1,15 +1,18 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { isWhitespace } from "@quorvel/pdf/objects/syntax";
+import { isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 import { pageInfoOf } from "../../sequence/pageGeometry";
-import { applyCuts, type Cut, pageParts, rewritePage } from "../rewriting";
-import { contentBytes, contentOps, contentText } from "../streams";
+import { pageParts } from "../rewriting/contentParts";
+import { applyCuts, type Cut } from "../rewriting/cuts";
+import { rewritePage } from "../rewriting/rewriteContent";
+import { contentOps } from "../streams/contentOps";
+import { contentBytes, contentText } from "../streams/streamTokens";
 import { type ImagePlace, PictureMatrixFollower, placeOf } from "./drawnPictures";
 import { decodeJpeg } from "./jpeg";
 import { unpackRows } from "./packedPixels";
 import { colourReason, kindOf, type PictureKind, type Reason, sizeReason } from "./pictureFacts";
 import type { ImageDetail, PictureReport } from "./pictureReport";
-import type { Pixels } from "./pixels";
 import { drawnDpi, type PictureWork, type Recompressed, recompress } from "./recompression";
+import type { Pixels } from "./resizePixels";
 
 const MAX_PAGE_IMAGES = 200;
 const MAX_IMAGES = 4000;

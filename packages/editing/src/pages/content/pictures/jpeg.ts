@@ -1,7 +1,7 @@
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { decode, encode } from "jpeg-js";
 import { decodeJpegStrips } from "./jpegStrips";
-import type { Pixels } from "./pixels";
+import type { Pixels } from "./resizePixels";
 
 /** Of a picture that is held whole. */
 export const MAX_PIXELS = 36_000_000;

@@ -2,7 +2,7 @@
  * JPEG pictures that are stored in several passes: first coarse, then finer (ITU-T T.81, progressive coding). Each pass adds
  * to the waves of all blocks, so these are held until the last one is read.
  */
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { type BitReader, DamagedJpeg } from "./jpegBits";
 
 /** Where the coefficients of a block stand, in the order in which they are stored. */

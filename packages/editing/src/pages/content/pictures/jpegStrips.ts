@@ -2,11 +2,11 @@
  * Decodes JPEG pictures a few rows at a time, for scans that are too large to be held whole (ITU-T T.81, Huffman coding with
  * 8 bits). Of those that are stored in several passes only the waves are held.
  */
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { frameSize, jpegSegments } from "@quorvel/core/pictures/jpegSegments";
 import { BitReader, codeTable, DamagedJpeg } from "./jpegBits";
 import { HeldWaves, type StoredBlocks, ZIGZAG } from "./jpegPasses";
-import type { Pixels } from "./pixels";
+import type { Pixels } from "./resizePixels";
 
 /** Takes rows from top to bottom; false ends the decoding. */
 export type TakeRows = (rows: Pixels) => boolean;

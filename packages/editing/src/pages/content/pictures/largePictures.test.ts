@@ -1,15 +1,15 @@
 import { deflateSync } from "node:zlib";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { optimiseImages } from ".";
 import { decodeJpeg, encodeJpeg } from "./jpeg";
 import { decodeJpegStrips } from "./jpegStrips";
 import { readReduced } from "./largePictures";
+import { optimiseImages } from "./optimiseImages";
 import { type PictureFacts, pictureFacts } from "./pictureFacts";
-import { type Pixels, psnr, resized } from "./pixels";
+import { type Pixels, psnr, resized } from "./resizePixels";
 
 const PHOTO: Pixels = {
   data: Uint8Array.from({ length: 61 * 45 * 3 }, (_, at) => {

@@ -1,11 +1,12 @@
 /** Pictures that are too large to be held whole are made smaller while they are read. */
+
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { Unzlib } from "fflate";
-import { numberEntry } from "../../frame";
 import { decodeJpegStrips, type TakeRows } from "./jpegStrips";
 import { undoPngPredictors } from "./packedPixels";
 import { decodeParameters, jpegTransform, type PictureFacts, type Reason } from "./pictureFacts";
-import { type Pixels, RowReducer } from "./pixels";
+import { type Pixels, RowReducer } from "./resizePixels";
 
 /** Above it a picture that is to become smaller is never held whole. */
 export const LARGE_PIXELS = 16_000_000;

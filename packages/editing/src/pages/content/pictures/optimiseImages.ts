@@ -1,9 +1,10 @@
+import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { collectGarbage, nameEntry, numberEntry } from "../../frame";
-import { keepEntries } from "../rewriting";
-import { filtersOf } from "../streams";
+import { collectGarbage } from "../../frame/collectGarbage";
+import { keepEntries } from "../rewriting/rewriteContent";
+import { filtersOf } from "../streams/storedStreams";
 import { DrawnPictures } from "./drawnPictures";
 import { optimiseInlineImages } from "./inlineImages";
 import { countJpegScans, decodeJpeg, MAX_PIXELS } from "./jpeg";
@@ -21,8 +22,8 @@ import {
   sizeReason,
 } from "./pictureFacts";
 import { type DownsampleOptions, type ImageDetail, type ImageResult, PictureReport } from "./pictureReport";
-import { type Pixels, resized } from "./pixels";
 import { drawnDpi, isTooFine, PictureWork, type Recompressed, recompress, reducedSize } from "./recompression";
+import { type Pixels, resized } from "./resizePixels";
 
 export const MAX_IMAGES = 4000;
 

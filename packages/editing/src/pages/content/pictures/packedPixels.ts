@@ -1,4 +1,5 @@
-import { inflate, undoPredictor } from "@quorvel/pdf/objects/stream-decoding";
+import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
+import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding/predictor";
 
 /** The most that a picture may decode to, in bytes. */
 export const MAX_PICTURE_BYTES = 128 * 1024 * 1024;

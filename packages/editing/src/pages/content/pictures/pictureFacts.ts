@@ -1,3 +1,4 @@
+import { entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -7,8 +8,7 @@ import {
   PDFStream,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, numberEntry } from "../../frame";
-import { decodedStreamBytes, filtersOf } from "../streams";
+import { decodedStreamBytes, filtersOf } from "../streams/storedStreams";
 import { MAX_PIXELS } from "./jpeg";
 
 export type PictureKind = "JPEG" | "Flate";

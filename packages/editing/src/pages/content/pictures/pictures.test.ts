@@ -2,12 +2,15 @@ import { deflateSync } from "node:zlib";
 import { PDFName, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test } from "vitest";
-import { loadPdf, savePdf } from "../../frame";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { contentText, decodedStreamBytes, lexContentOps, pageContentStreams } from "../streams";
-import { countJpegScans, type DownsampleOptions, optimiseImages, psnr, scanImages } from ".";
-import { decodeJpeg, encodeJpeg } from "./jpeg";
-import { downsample, type Pixels } from "./pixels";
+import { lexContentOps } from "../streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
+import { contentText } from "../streams/streamTokens";
+import { countJpegScans, decodeJpeg, encodeJpeg } from "./jpeg";
+import { optimiseImages, scanImages } from "./optimiseImages";
+import type { DownsampleOptions } from "./pictureReport";
+import { downsample, type Pixels, psnr } from "./resizePixels";
 
 /** Soft colours, which pack badly but survive JPEG. */
 function photo(width: number, height: number, comps = 3): Pixels {

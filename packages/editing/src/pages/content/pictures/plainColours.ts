@@ -1,5 +1,5 @@
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, type PDFContext, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../../frame";
 
 export type PlainColours = "gray" | "rgb" | "cmyk";
 

@@ -1,10 +1,10 @@
-import type { Size } from "@quorvel/core/geometry";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { zlibSync } from "fflate";
 import type { ImageDraw } from "./drawnPictures";
 import { decodeJpeg, encodeJpeg } from "./jpeg";
 import type { PictureKind, Reason } from "./pictureFacts";
 import type { DownsampleOptions } from "./pictureReport";
-import { type Pixels, resized, smallCopyQuality } from "./pixels";
+import { type Pixels, resized, smallCopyQuality } from "./resizePixels";
 
 /** The options with their defaults, and what is left of the budgets that all pictures of a document share. */
 export class PictureWork {

@@ -1,5 +1,5 @@
 import type { Cut } from "../rewriting/cuts";
-import { contentOps } from "../streams";
+import { contentOps } from "../streams/contentOps";
 
 const SMOOTHED = /\/I(?:nterpolate)?\s+true(?![^\s/])/;
 

@@ -1,7 +1,8 @@
 /** Colour spaces whose colours are inks of their own, such as a company's, with others to fall back on. */
+
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry } from "../../frame";
-import { forEachObject } from "../streams";
+import { forEachObject } from "../streams/dictionaryWalk";
 
 /** Where a spot colour space has its names, what it falls back on, how that is reckoned, and what more is told. */
 export const SPOT_PLACES = { names: 1, alternate: 2, transform: 3, attributes: 4 } as const;

@@ -1,3 +1,4 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -8,7 +9,7 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, inheritedEntry, nameEntry } from "../../frame";
+import { inheritedEntry } from "../../frame/dictionaryEntries";
 
 /** Drawing instructions with resources of their own: those of a page, or a stream that pages draw. */
 export type ContentPart = PagePart | StreamPart;

@@ -1,10 +1,17 @@
-import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { parseTextCMap } from "@quorvel/fonts/pdf-fonts/cmaps";
-import { standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts";
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
+import { parseTextCMap } from "@quorvel/fonts/pdf-fonts/cmaps/textCMap";
+import { standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
 import { type PDFArray, type PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { cidWidths } from "../../../content/fonts/font-metrics/cidWidths";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
-import { decodedStreamBytes } from "../streams";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import { decodedStreamBytes } from "../streams/storedStreams";
 
 /** What a string moves the text position by, in thousandths of the font size, and how many characters it shows. */
 export interface StringAdvance {

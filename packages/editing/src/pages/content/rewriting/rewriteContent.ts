@@ -1,5 +1,6 @@
 import { type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { contentBytes, contentText, decodedStreamBytes } from "../streams";
+import { decodedStreamBytes } from "../streams/storedStreams";
+import { contentBytes, contentText } from "../streams/streamTokens";
 import { type ContentPart, type PagePart, pageParts, partEntries, type StreamPart, streamParts } from "./contentParts";
 
 /** More content than any page has that people can read. */

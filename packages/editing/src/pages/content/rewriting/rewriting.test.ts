@@ -1,9 +1,14 @@
 import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { contentOps, contentText, decodedStreamBytes, pageContentStreams } from "../streams";
-import { applyCuts, type Cut, partLabel, rewriteContent, STAMP_MARK, TextCutter } from ".";
+import { contentOps } from "../streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
+import { contentText } from "../streams/streamTokens";
+import { partLabel } from "./contentParts";
+import { applyCuts, type Cut } from "./cuts";
+import { rewriteContent, STAMP_MARK } from "./rewriteContent";
+import { TextCutter } from "./textCutter";
 
 const FONT =
   "<< /Type /Font /Subtype /TrueType /BaseFont /A /FirstChar 65 /Widths [500 600] /FontDescriptor << /MissingWidth 100 >> >>";

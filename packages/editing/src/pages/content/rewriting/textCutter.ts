@@ -1,5 +1,6 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { type RawContentOp, stringTokens, tokenBytes } from "../streams";
+import type { RawContentOp } from "../streams/contentOps";
+import { stringTokens, tokenBytes } from "../streams/streamTokens";
 import type { Cut } from "./cuts";
 import { type FontAdvance, fontAdvance } from "./fontAdvances";
 import { TextFollower } from "./textFollower";

@@ -1,6 +1,6 @@
 import { PDFDict, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry } from "../../frame";
-import type { RawContentOp } from "../streams";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import type { RawContentOp } from "../streams/contentOps";
 import { resourceOf } from "./contentParts";
 
 /** How the next text of a content stream is shown. */

@@ -5,8 +5,8 @@
  * The readers of page content elsewhere in the project find the end of an inline image by other rules, each made for what
  * it does with the content: they are not to be merged.
  */
-import { isDigit, isWhitespace } from "@quorvel/pdf/objects/syntax";
-import { hexStringEnd, isDelimiter, literalStringEnd, wordEnd } from "./tokens";
+import { isDigit, isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
+import { hexStringEnd, isDelimiter, literalStringEnd, wordEnd } from "./streamTokens";
 
 export interface RawContentOp {
   /** The operator, "Tf" for instance. */

@@ -1,5 +1,6 @@
+import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { decodeStream } from "@quorvel/pdf/library/boundedDecoding";
 import {
-  decodeStream,
   PDFArray,
   PDFContentStream,
   PDFDict,
@@ -9,8 +10,8 @@ import {
   PDFRawStream,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { inflate, undoPredictor } from "@quorvel/pdf/objects/stream-decoding";
-import { entryOf, nameEntry, numberEntry } from "../../frame";
+import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
+import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding/predictor";
 
 /** The streams of a page's Contents: one, or those of a list. Whatever else stands there is passed over. */
 export function pageContentStreams({ context }: PDFDocument, contents: PDFObject | undefined): PDFStream[] {

@@ -1,17 +1,12 @@
 import { deflateSync } from "node:zlib";
 import { PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import {
-  contentText,
-  decodedStreamBytes,
-  forEachDictionary,
-  lexContentOps,
-  pageContentStreams,
-  stringTokens,
-  tokenBytes,
-} from ".";
+import { lexContentOps } from "./contentOps";
+import { forEachDictionary } from "./dictionaryWalk";
+import { decodedStreamBytes, pageContentStreams } from "./storedStreams";
+import { contentText, stringTokens, tokenBytes } from "./streamTokens";
 
 /** Each operation as its operands and its operator, separated by "|". */
 const ops = (text: string) => lexContentOps(text).map(({ op, operands }) => [...operands, op].join("|"));

@@ -1,4 +1,4 @@
-import { baseName } from "../../navigation/named-destinations";
+import { baseName } from "../../navigation/named-destinations/fileNames";
 
 const FALLBACK = "attachment";
 

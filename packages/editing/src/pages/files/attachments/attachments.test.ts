@@ -1,18 +1,12 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { annotationsOf, loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { annotationsOf } from "../../frame/pageTree";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import {
-  addAttachmentsToFile,
-  addPageAttachments,
-  listAttachments,
-  pdfDateToIso,
-  readAttachment,
-  readPageAttachment,
-  removeAttachments,
-  removePageAttachment,
-  setPageAttachmentRect,
-} from ".";
+import { addAttachmentsToFile, readAttachment, removeAttachments } from "./documentAttachments";
+import { pdfDateToIso } from "./fileSpecifications";
+import { listAttachments } from "./listAttachments";
+import { addPageAttachments, readPageAttachment, removePageAttachment, setPageAttachmentRect } from "./pageAttachments";
 
 const DRAWING = testPdf({ 3: testPage("", "100 50 300 150") });
 const data = (text: string) => new TextEncoder().encode(text);

@@ -1,6 +1,10 @@
 /** The files that belong to a document as a whole. */
+
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { collectGarbage, dictEntry, loadPdf, PagesError, savePdf, severReferences } from "../../frame";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 import { attachmentName } from "./attachmentNames";
 import { EmbeddedFiles } from "./embeddedFiles";
 import { embeddedStream, embedFile, type FileToAttach, fileBytes } from "./fileSpecifications";

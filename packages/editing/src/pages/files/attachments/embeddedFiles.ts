@@ -1,6 +1,7 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDocument, PDFName, type PDFObject, PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, PagesError } from "../../frame";
-import { buildNameTree, flattenNameTree, type NameEntry } from "../../navigation/destinations";
+import { PagesError } from "../../frame/pagesError";
+import { buildNameTree, flattenNameTree, type NameEntry } from "../../navigation/destinations/nameTree";
 import { freeName } from "./attachmentNames";
 
 const EMBEDDED_FILES = "EmbeddedFiles";

@@ -1,7 +1,17 @@
 /** Files inside a PDF: the streams that hold them and the dictionaries that name them. */
-import { PDFDict, type PDFDocument, type PDFObject, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { decodedStreamBytes, filtersOf } from "../../content/streams";
-import { dictEntry, entryOf, literalString, nameObject, PagesError, textString } from "../../frame";
+
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import {
+  PDFDict,
+  type PDFDocument,
+  type PDFObject,
+  type PDFRef,
+  PDFStream,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { decodedStreamBytes, filtersOf } from "../../content/streams/storedStreams";
+import { literalString, nameObject } from "../../frame/dictionaryEntries";
+import { PagesError } from "../../frame/pagesError";
 import { pdfDateText } from "../../standards/document-properties/metadataText";
 
 export interface FileToAttach {

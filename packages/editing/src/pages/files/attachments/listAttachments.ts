@@ -1,7 +1,9 @@
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFNumber, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, loadPdf, nameEntry, numberEntry, textEntry } from "../../frame";
-import { fileSpecificationPath } from "../../navigation/destinations";
-import { baseName } from "../../navigation/named-destinations";
+import { arrayEntry, textEntry } from "../../frame/dictionaryEntries";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { fileSpecificationPath } from "../../navigation/destinations/remapLinks";
+import { baseName } from "../../navigation/named-destinations/fileNames";
 import { EmbeddedFiles } from "./embeddedFiles";
 import { embeddedStream, pdfDateToIso } from "./fileSpecifications";
 

@@ -1,27 +1,21 @@
 /** Files that are pinned to a place on a page. */
+
+import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import {
   clampPointToRect,
   inflateRect,
   keepRectInside,
-  type Point,
-  type Rect,
   rectCentre,
   rectFromArray,
   rectHeight,
   rectWidth,
-} from "@quorvel/core/geometry";
-import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  arrayEntry,
-  collectGarbage,
-  entryOf,
-  loadPdf,
-  nameEntry,
-  PagesError,
-  savePdf,
-  severReferences,
-  textString,
-} from "../../frame";
+} from "@quorvel/core/geometry/rect";
+import { PDFDict, type PDFDocument, PDFName, PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { cleanAttachmentName } from "./attachmentNames";
 import { embeddedStream, embedFile, type FileToAttach, fileBytes } from "./fileSpecifications";

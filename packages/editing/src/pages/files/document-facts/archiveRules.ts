@@ -1,6 +1,7 @@
 /** What files that are kept for good may not hold. The check finds it, the conversion takes it out. */
+
+import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, nameEntry, numberEntry } from "../../frame";
 
 const FORBIDDEN_ACTIONS = new Set([
   "Launch",

@@ -1,14 +1,10 @@
+import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { interpolationCuts } from "../../content/pictures";
-import type { ContentPart } from "../../content/rewriting";
-import {
-  contentOps,
-  contentText,
-  decodedStreamBytes,
-  MAX_CONTENT_OPS,
-  pageContentStreams,
-} from "../../content/streams";
-import { entryOf } from "../../frame";
+import { interpolationCuts } from "../../content/pictures/smoothedImages";
+import type { ContentPart } from "../../content/rewriting/contentParts";
+import { contentOps, MAX_CONTENT_OPS } from "../../content/streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
+import { contentText } from "../../content/streams/streamTokens";
 import type { Findings } from "./checkReport";
 
 /** What is read of all content together: more than the largest sets of drawings have, since a file that isn't read whole fails. */

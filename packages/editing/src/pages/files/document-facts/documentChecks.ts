@@ -1,7 +1,14 @@
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, type PDFDict, type PDFDocument, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
+import { textEntry } from "../../frame/dictionaryEntries";
 import { layerConfigurations } from "../../layers/groupLists";
-import { declaredPdfA } from "../../standards/document-properties";
+import { declaredPdfA } from "../../standards/document-properties/xmp";
 import { hasTriggers, unlistedLayers } from "./archiveRules";
 import type { Findings, PdfAPart } from "./checkReport";
 

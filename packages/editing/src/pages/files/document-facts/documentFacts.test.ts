@@ -1,7 +1,9 @@
 import { describe, expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { hasSignature, type PdfAPart, preflight, readDocumentFacts } from ".";
+import type { PdfAPart } from "./checkReport";
+import { hasSignature, readDocumentFacts } from "./documentFacts";
+import { preflight } from "./preflight";
 
 const FONT_FILE = "/FontDescriptor << /FontFile2 9 0 R >>";
 

@@ -1,9 +1,13 @@
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, entryOf, hasSignatureObjects, loadPdf } from "../../frame";
-import { type OutlineItem, readOutlineFrom } from "../../navigation/outlines";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { hasSignatureObjects } from "../../frame/signatures";
+import type { OutlineItem } from "../../navigation/outlines/outlineItem";
+import { readOutlineFrom } from "../../navigation/outlines/readOutline";
+import { type LabelRange, pageLabels } from "../../sequence/labelTexts";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
-import { type LabelRange, pageLabels, readLabelRanges } from "../../sequence/pageLabels";
-import { type AttachmentList, listAttachmentsIn } from "../attachments";
+import { readLabelRanges } from "../../sequence/pageLabels";
+import { type AttachmentList, listAttachmentsIn } from "../attachments/listAttachments";
 import { listPortfolio, type PortfolioEntry } from "../portfolio";
 
 /** What the panels and dialogs show of a document. */

@@ -1,13 +1,9 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  findLetterFaults,
-  isFontEmbedded,
-  type LetterFault,
-  type StandardFontFiles,
-  standInStyle,
-} from "../../content/fonts";
-import { type ContentPart, pageParts, streamParts } from "../../content/rewriting";
-import { dictEntry, nameEntry } from "../../frame";
+import { isFontEmbedded } from "../../content/fonts/fontPrograms";
+import { findLetterFaults, type LetterFault } from "../../content/fonts/letterFaults";
+import { type StandardFontFiles, standInStyle } from "../../content/fonts/standardFonts";
+import { type ContentPart, pageParts, streamParts } from "../../content/rewriting/contentParts";
 import { Findings } from "./checkReport";
 
 /**

@@ -1,3 +1,4 @@
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFDict,
@@ -8,9 +9,10 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { filtersOf, forEachDictionary } from "../../content/streams";
-import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry } from "../../frame";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
+import { filtersOf } from "../../content/streams/storedStreams";
+import { arrayEntry } from "../../frame/dictionaryEntries";
 import { FLAGS, hasTriggers, isForbiddenAction, isOddHalftone, isTransferFunction } from "./archiveRules";
 import type { Findings, PdfAPart } from "./checkReport";
 

@@ -1,8 +1,10 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { StandardFontFiles } from "../../content/fonts";
-import { findSpotSpaces, undescribedSpots } from "../../content/pictures";
-import { pageParts, streamParts } from "../../content/rewriting";
-import { loadPdf, MAX_CHECK_BYTES, PagesError, pageTreeFaults, refuseLargeInput } from "../../frame";
+import type { StandardFontFiles } from "../../content/fonts/standardFonts";
+import { findSpotSpaces, undescribedSpots } from "../../content/pictures/spotColours";
+import { pageParts, streamParts } from "../../content/rewriting/contentParts";
+import { loadPdf, MAX_CHECK_BYTES, refuseLargeInput } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { pageTreeFaults } from "../../frame/pageTree";
 import { type CheckRule, Findings, type PdfAPart } from "./checkReport";
 import { checkContent } from "./contentChecks";
 import { checkDocument } from "./documentChecks";

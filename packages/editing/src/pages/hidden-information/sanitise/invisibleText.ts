@@ -1,7 +1,9 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { applyCuts, type Cut, rewriteContent, TextCutter } from "../../content/rewriting";
-import { contentOps, MAX_CONTENT_OPS } from "../../content/streams";
-import { dictEntry } from "../../frame";
+import { applyCuts, type Cut } from "../../content/rewriting/cuts";
+import { rewriteContent } from "../../content/rewriting/rewriteContent";
+import { TextCutter } from "../../content/rewriting/textCutter";
+import { contentOps, MAX_CONTENT_OPS } from "../../content/streams/contentOps";
 
 /** The text rendering mode that paints nothing. */
 const INVISIBLE = 3;

@@ -1,10 +1,11 @@
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes, pageContentStreams } from "../../content/streams";
-import { loadPdf } from "../../frame";
+import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
+import { contentText } from "../../content/streams/streamTokens";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { SANITISE_CATEGORIES, type SanitiseOptions, sanitise } from ".";
+import { SANITISE_CATEGORIES, type SanitiseOptions, sanitise } from "./sanitise";
 
 const FULL = testPdf(
   {

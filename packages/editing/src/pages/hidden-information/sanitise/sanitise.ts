@@ -1,23 +1,16 @@
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../../content/streams";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 import { hasTriggers } from "../../files/document-facts/archiveRules";
-import {
-  clearSignatures,
-  collectGarbage,
-  dictEntry,
-  entryOf,
-  loadPdfToChange,
-  nameEntry,
-  refuseLargeInput,
-  savePdf,
-  severReferences,
-} from "../../frame";
-import { flattenNameTree } from "../../navigation/destinations";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { loadPdfToChange, refuseLargeInput, savePdf } from "../../frame/loadAndSavePdf";
+import { clearSignatures } from "../../frame/signatures";
+import { flattenNameTree } from "../../navigation/destinations/nameTree";
 import { removeAnnotations, removeThumbnails } from "../annotations";
 import { removeHiddenLayers } from "../hiddenLayers";
 import { removeTextsOf } from "../structureTexts";
-import { removeActions, SCRIPTING_ACTIONS } from "./actions";
 import { removeInvisibleText } from "./invisibleText";
+import { removeActions, SCRIPTING_ACTIONS } from "./removeActions";
 
 export const SANITISE_CATEGORIES = [
   "metadata",

@@ -1,3 +1,4 @@
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFCatalog,
@@ -10,8 +11,10 @@ import {
   PDFPageTree,
   PDFRef,
   PDFStream,
+  textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, type ObjectCopier, textEntry, textString } from "../../frame";
+import { arrayEntry, textEntry } from "../../frame/dictionaryEntries";
+import type { ObjectCopier } from "../../frame/objectCopier";
 import { LayerStates } from "../../hidden-information/layerStates";
 import { appendToList } from "../../sequence/apply-plan/carriedLayers";
 import { layerGroups } from "../groupLists";

@@ -1,11 +1,15 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes, pageContentStreams } from "../../content/streams";
-import { dictEntry, loadPdf, textEntry } from "../../frame";
+import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
+import { contentText } from "../../content/streams/streamTokens";
+import { textEntry } from "../../frame/dictionaryEntries";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { layerRefOf } from "../layerIds";
-import { importLayerIntoFile, type LayerImport, readLayerFacts } from ".";
+import { importLayerIntoFile, type LayerImport } from "./importAsLayer";
+import { readLayerFacts } from "./layerFacts";
 
 const group = (name: string) => `<< /Type /OCG /Name (${name}) >>`;
 

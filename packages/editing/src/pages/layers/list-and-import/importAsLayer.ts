@@ -1,17 +1,30 @@
-import { composeMatrices, type Matrix } from "@quorvel/core/geometry";
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
-import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, inheritedEntry, loadPdf, ObjectCopier, PagesError, savePdf, textString } from "../../frame";
+import {
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFPageLeaf,
+  type PDFRef,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { inheritedEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { ObjectCopier } from "../../frame/objectCopier";
+import { PagesError } from "../../frame/pagesError";
 import { LayerStates } from "../../hidden-information/layerStates";
 import { pageForm } from "../../output/imposition";
 import { contentNumbers, drawOver, PageResources, uprightMatrix, uprightPage } from "../../output/pageDrawing";
 import { imagePagePdf } from "../../output/picturePages";
-import { extractFilePages } from "../../sequence/apply-plan";
+import { extractFilePages } from "../../sequence/apply-plan/applyPlan";
 import { appendToList } from "../../sequence/apply-plan/carriedLayers";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
 import { layerGroups } from "../groupLists";
 import { flattenLayers } from "../layerEdits";
-import { layerIdOf, layerRefOf } from "../layerIds";
+import { layerRefOf } from "../layerIds";
 import { carryLayers, drawingLayers } from "./carryLayers";
 import { LAYER_LIMITS } from "./layerFacts";
 

@@ -1,2 +1,2 @@
-export { type ImportedLayer, importLayerIntoFile, type LayerImport } from "./importAsLayer";
-export { LAYER_LIMITS, type LayerFacts, type OrderEntry, readLayerFacts } from "./layerFacts";
+export { importLayerIntoFile } from "./importAsLayer";
+export { LAYER_LIMITS } from "./layerFacts";

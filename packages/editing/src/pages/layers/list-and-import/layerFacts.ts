@@ -1,4 +1,4 @@
-import { layerIdOf } from "@quorvel/annotations/pdf/optionalContent";
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
 import {
   PDFArray,
   type PDFContext,
@@ -10,7 +10,7 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { loadPdf } from "../../frame/files";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 
 /** What the default configuration of a PDF says of its layers, by their ids. */
 export interface LayerFacts {

@@ -1,4 +1,5 @@
-import type { DestinationKind } from "@quorvel/annotations/pdf/links";
+import type { DestinationKind } from "@quorvel/annotations/pdf/links/gotoAction";
+import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -11,7 +12,7 @@ import {
   type PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, nameOrText } from "../../frame";
+import { nameOrText } from "../../frame/dictionaryEntries";
 import { DestinationNames } from "./destinationNames";
 
 /** A page, counted from 0, and how it is to be shown. */

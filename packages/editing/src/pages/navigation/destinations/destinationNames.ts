@@ -1,5 +1,6 @@
-import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameObject, nameOrText, textString } from "../../frame";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { type PDFDocument, PDFName, type PDFObject, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { nameObject, nameOrText } from "../../frame/dictionaryEntries";
 import { buildNameTree, flattenNameTree, keyBytes, type NameEntry } from "./nameTree";
 
 export const NAME_LIMITS = {

@@ -1,19 +1,13 @@
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf, savePdf, severReferences } from "../../frame";
+import { severReferences } from "../../frame/collectGarbage";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../testPdfs";
-import {
-  buildNameTree,
-  DestinationLookup,
-  flattenNameTree,
-  listWithView,
-  NameClaims,
-  namedDestinationsOf,
-  remapPageLinks,
-  removeDeadLinks,
-  resolveDest,
-} from ".";
+import { DestinationLookup, listWithView, resolveDest } from "./destination";
+import { NameClaims } from "./nameClaims";
+import { buildNameTree, flattenNameTree } from "./nameTree";
+import { namedDestinationsOf, remapPageLinks, removeDeadLinks } from "./remapLinks";
 
 const ref = (num: number) => PDFRef.of(num);
 const text = (value: unknown) => String(value).replace(/\s+/g, " ");

@@ -1,5 +1,5 @@
+import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf } from "../../frame";
 import { DestinationNames, NAME_LIMITS } from "./destinationNames";
 
 const MAX_TRIED_NUMBER = 100_000;

@@ -1,4 +1,6 @@
 /** Name trees hold whatever a file knows by name: destinations, attached files and more. */
+
+import { dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   type PDFContext,
   type PDFDict,
@@ -7,8 +9,9 @@ import {
   type PDFObject,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { arrayEntry, dictsEntry, nameOrText, PagesError } from "../../frame";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { arrayEntry, nameOrText } from "../../frame/dictionaryEntries";
+import { PagesError } from "../../frame/pagesError";
 
 export interface NameEntry {
   readonly name: string;

@@ -1,3 +1,4 @@
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -7,7 +8,6 @@ import {
   type PDFObject,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { nameEntry } from "../../frame";
 import { isView } from "./destination";
 
 const PLACE_KEY = PDFName.of("D");

@@ -1,9 +1,10 @@
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../testPdfs";
-import { baseName, cleanFileName, type DestinationChange, editDestinations, listDestinations } from ".";
+import { baseName, cleanFileName } from "./fileNames";
+import { type DestinationChange, editDestinations, listDestinations } from "./namedDestinations";
 
 const link = (target: string) => `<< /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
 const LINKS = [

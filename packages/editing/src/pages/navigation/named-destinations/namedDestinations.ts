@@ -1,7 +1,10 @@
 /** The named destinations of a file as a list for people, and its changes. Pages are counted from 0. */
 import { type PDFArray, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { hasSignatureObjects, isSignedPdf, loadPdf, MAX_INPUT_BYTES, PagesError, savePdf } from "../../frame";
-import { DestinationLookup, type DestinationNames, NAME_LIMITS, resolveDest } from "../destinations";
+import { loadPdf, MAX_INPUT_BYTES, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { hasSignatureObjects, isSignedPdf } from "../../frame/signatures";
+import { DestinationLookup, resolveDest } from "../destinations/destination";
+import { type DestinationNames, NAME_LIMITS } from "../destinations/destinationNames";
 import { type DestinationUse, type DestinationUses, findUses } from "./uses";
 
 export interface DestinationEntry {

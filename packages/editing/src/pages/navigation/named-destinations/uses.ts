@@ -1,6 +1,7 @@
+import { dictEntry, dictsEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, entryOf, nameEntry } from "../../frame";
-import { type DestinationPlace, destinationName, destinationPlace, fileSpecificationPath } from "../destinations";
+import { destinationName } from "../destinations/destination";
+import { type DestinationPlace, destinationPlace, fileSpecificationPath } from "../destinations/remapLinks";
 import { baseName } from "./fileNames";
 
 /** Where a destination's name stands. */

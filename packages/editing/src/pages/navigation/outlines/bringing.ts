@@ -1,5 +1,5 @@
 import { makeOutlineItem, type OutlineItem } from "./outlineItem";
-import { OUTLINE_LIMITS } from "./reading";
+import { OUTLINE_LIMITS } from "./readOutline";
 
 export interface BroughtOutline {
   /** One bookmark for the file with its own ones below it, or none. */

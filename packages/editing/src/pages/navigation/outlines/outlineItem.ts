@@ -1,4 +1,4 @@
-import type { Destination } from "../destinations";
+import type { Destination } from "../destinations/destination";
 
 /** A bookmark. A document's outline is a list of them, each with those below it. */
 export interface OutlineItem {

@@ -1,25 +1,21 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf, savePdf } from "../../frame";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf } from "../../testPdfs";
+import { bringOutline } from "./bringing";
 import {
   addOutlineItem,
-  appendOutline,
-  bringOutline,
   flattenOutline,
   indentOutlineItem,
-  makeOutlineItem,
   moveOutlineItem,
-  type OutlineItem,
   outdentOutlineItem,
-  readOutline,
-  readOutlineFrom,
   remapOutline,
   removeOutlineItems,
   shiftOutlineItem,
-  writeOutline,
-  writeOutlineTo,
-} from ".";
+} from "./editing";
+import { makeOutlineItem, type OutlineItem } from "./outlineItem";
+import { readOutline, readOutlineFrom } from "./readOutline";
+import { appendOutline, writeOutline, writeOutlineTo } from "./writing";
 
 const PAGES = { 3: testPage(), 4: testPage() };
 

@@ -1,19 +1,20 @@
-import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { dictEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
-  addressEntry,
-  collectGarbage,
-  dictEntry,
-  literalString,
-  loadPdf,
-  nameObject,
-  numberEntry,
-  PagesError,
-  savePdf,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFObject,
+  PDFRef,
   textString,
-} from "../../frame";
-import { DestinationNames, destinationList } from "../destinations";
+} from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage } from "../../frame/collectGarbage";
+import { addressEntry, literalString, nameObject } from "../../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { destinationList } from "../destinations/destination";
+import { DestinationNames } from "../destinations/destinationNames";
 import type { KeptAction, OutlineItem } from "./outlineItem";
-import { readOutlineFrom } from "./reading";
+import { readOutlineFrom } from "./readOutline";
 
 export interface OutlineWritingOptions {
   /** Whether bookmarks that were given by name lead to that name again. */

@@ -1,15 +1,15 @@
-import { appearanceStream, splitByFace } from "@quorvel/annotations/drawing/appearance-stream";
-import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import {
-  AppearanceFonts,
-  appearanceResources,
-  drawnLine,
-  type FontFileLoader,
-} from "@quorvel/annotations/pdf/appearanceFonts";
+import { appearanceStream } from "@quorvel/annotations/drawing/appearance-stream/appearanceStream";
+import { splitByFace } from "@quorvel/annotations/drawing/appearance-stream/faceRuns";
+import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AppearanceFonts } from "@quorvel/annotations/pdf/appearance-fonts/appearanceFonts";
+import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/appearanceResources";
+import { drawnLine } from "@quorvel/annotations/pdf/appearance-fonts/drawnLine";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
-import { colourFromPdf, inflateRect } from "@quorvel/core/geometry";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import { inflateRect } from "@quorvel/core/geometry/rect";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFont } from "../pageDrawing";
 import type { FieldLines } from "./fieldDrawing";

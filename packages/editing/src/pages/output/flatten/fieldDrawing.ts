@@ -1,8 +1,8 @@
 /** Arranges what fields show and writes it down. */
-import { rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
 import { CHECK, type FieldMark, type FieldText, fillOperator } from "./fieldLooks";
-import { placedNumbers } from "./placement";
+import { placedNumbers } from "./placementMatrix";
 
 /** A font for the texts of fields. */
 export interface LetterFont {

@@ -1,18 +1,12 @@
 /** A simple look for form fields that a file gives none, so that what was filled in shows. */
-import { type Matrix, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  arrayEntry,
-  dictEntry,
-  entryOf,
-  inheritedEntry,
-  nameEntry,
-  nameOrText,
-  numberEntry,
-  textEntry,
-} from "../../frame";
-import { placedNumbers } from "./placement";
+import { arrayEntry, inheritedEntry, nameOrText, textEntry } from "../../frame/dictionaryEntries";
+import { placedNumbers } from "./placementMatrix";
 
 /** A text in a field. */
 export interface FieldText {

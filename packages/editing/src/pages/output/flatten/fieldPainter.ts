@@ -1,13 +1,13 @@
-import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
-import { textWidth } from "@quorvel/fonts/measuring/text-width";
+import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry } from "../../frame";
 import { type PageResources, StandardFont } from "../pageDrawing";
 import { EmbeddedTexts } from "./embeddedTexts";
 import { arrange, type FieldLines, markContent, textContent } from "./fieldDrawing";
 import type { FieldLook, FieldText } from "./fieldLooks";
 import { OwnFonts } from "./ownFonts";
-import { placedNumbers } from "./placement";
+import { placedNumbers } from "./placementMatrix";
 
 /** Draws fields that have no look of their own. */
 export class FieldPainter {

@@ -1,14 +1,19 @@
 import { readFileSync } from "node:fs";
-import { decodeStream, PDFDict, PDFName, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { decodeStream } from "@quorvel/pdf/library/boundedDecoding";
+import { PDFDict, PDFName, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { listAttachments } from "../../files/attachments";
-import { annotationsOf, dictEntry, loadPdf } from "../../frame";
+import { listAttachments } from "../../files/attachments/listAttachments";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { annotationsOf } from "../../frame/pageTree";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
-import { daFill, flattenPdf, noRotateMatrix, placementMatrix } from ".";
+import { daFill } from "./fieldLooks";
+import { flattenPdf } from "./flatten";
 import { giveLooks } from "./givenLooks";
+import { noRotateMatrix, placementMatrix } from "./placementMatrix";
 
 const LOOK = testStream("0 0 5 5 re f", "/BBox [0 0 10 10] /Resources << >>");
 const markup = (entries: string) => `<< /Type /Annot /Rect [20 20 40 30] ${entries} >>`;

@@ -1,6 +1,7 @@
 /** Draws markups and form fields into their pages, where everybody sees the same and nobody can change them. */
-import type { FontFileLoader } from "@quorvel/annotations/pdf/appearanceFonts";
-import type { Rect } from "@quorvel/core/geometry";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import {
   PDFDict,
   type PDFDocument,
@@ -11,28 +12,21 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry, matrixEntry } from "../../content/pictures/appearancePlacement";
-import { cleanAttachmentName, EmbeddedFiles, embeddedStream } from "../../files/attachments";
-import {
-  arrayEntry,
-  collectGarbage,
-  dictEntry,
-  entryOf,
-  inheritedEntry,
-  isSignatureField,
-  loadPdfToChange,
-  nameEntry,
-  numberEntry,
-  PagesError,
-  savePdf,
-  severReferences,
-} from "../../frame";
-import { fileSpecificationPath } from "../../navigation/destinations";
-import { pruneEmptyFields } from "../../sequence/apply-plan";
+import { cleanAttachmentName } from "../../files/attachments/attachmentNames";
+import { EmbeddedFiles } from "../../files/attachments/embeddedFiles";
+import { embeddedStream } from "../../files/attachments/fileSpecifications";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { arrayEntry, inheritedEntry } from "../../frame/dictionaryEntries";
+import { loadPdfToChange, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { isSignatureField } from "../../frame/signatures";
+import { fileSpecificationPath } from "../../navigation/destinations/remapLinks";
+import { pruneEmptyFields } from "../../sequence/apply-plan/copiedFields";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { drawOver, PageResources } from "../pageDrawing";
 import { type FieldLook, fieldType, flatFieldLook } from "./fieldLooks";
 import { FieldPainter } from "./fieldPainter";
-import { noRotateMatrix, placedNumbers, placementMatrix } from "./placement";
+import { noRotateMatrix, placedNumbers, placementMatrix } from "./placementMatrix";
 
 export interface FlattenOptions {
   /** Everything that is no form field, or of that only what was typed onto the pages. */

@@ -1,6 +1,6 @@
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry } from "../../content/pictures/appearancePlacement";
-import { dictEntry, entryOf } from "../../frame";
 import { PageResources } from "../pageDrawing";
 import { type FieldLook, fieldType, flatFieldLook, isToggle } from "./fieldLooks";
 import { FieldPainter } from "./fieldPainter";

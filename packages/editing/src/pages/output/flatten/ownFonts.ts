@@ -1,6 +1,8 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { FontCache, type FontInfo } from "../../../content/fonts/font-metrics";
-import { bytesString, dictEntry } from "../../frame";
+import type { FontInfo } from "../../../content/fonts/font-metrics/fontInfo";
+import { FontCache } from "../../../content/fonts/font-metrics/resourceScope";
+import { bytesString } from "../../frame/dictionaryEntries";
 import type { LetterFont } from "./fieldDrawing";
 
 /** The fonts that the fields of a form name. */

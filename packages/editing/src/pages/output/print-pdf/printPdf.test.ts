@@ -1,9 +1,13 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { annotationsOf, loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { annotationsOf } from "../../frame/pageTree";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
-import { boxToFractions, buildPrintPdf, type CommentSummaryEntry, inkBounds, printable } from ".";
+import type { CommentSummaryEntry } from "./commentSummary";
+import { boxToFractions, inkBounds } from "./inkBounds";
+import { printable } from "./printable";
+import { buildPrintPdf } from "./printPdf";
 
 const DRAWING = testPdf({
   3: testPage("/Contents 6 0 R /Annots [7 0 R 8 0 R 9 0 R]"),

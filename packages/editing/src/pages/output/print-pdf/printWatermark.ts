@@ -1,4 +1,4 @@
-import { rectCentre } from "@quorvel/core/geometry";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageInfo } from "../../sequence/pageGeometry";
 import { drawOver, PageResources, type Rgb, StandardFont, textOperators, turn } from "../pageDrawing";

@@ -1,5 +1,5 @@
 import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
-import { PagesError } from "../../frame";
+import { PagesError } from "../../frame/pagesError";
 import type { PictureFile } from "../pageDrawing";
 
 /** Of the picture of a watermark. */

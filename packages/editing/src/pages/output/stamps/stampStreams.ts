@@ -2,6 +2,8 @@
  * The place of stamps on a page. Each is a stream of its own that says what it is, so that it can be found and removed. The
  * page's own streams stand between two guards while anything is stamped over them: what they leave of their state ends there.
  */
+
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFDict,
   type PDFDocument,
@@ -10,9 +12,11 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { applyCuts, type Cut, MAX_REWRITTEN_BYTES, STAMP_MARK, withContent } from "../../content/rewriting";
-import { contentBytes, contentOps, contentText, decodedStreamBytes } from "../../content/streams";
-import { dictEntry, nameEntry } from "../../frame";
+import { applyCuts, type Cut } from "../../content/rewriting/cuts";
+import { MAX_REWRITTEN_BYTES, STAMP_MARK, withContent } from "../../content/rewriting/rewriteContent";
+import { contentOps } from "../../content/streams/contentOps";
+import { decodedStreamBytes } from "../../content/streams/storedStreams";
+import { contentBytes, contentText } from "../../content/streams/streamTokens";
 import { changeableContent, contentEntries } from "../pageDrawing";
 import { stateGuards } from "../stateGuards";
 import { STAMP_KINDS, type StampKind } from "./stampSpec";

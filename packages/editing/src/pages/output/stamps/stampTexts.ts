@@ -1,5 +1,5 @@
 /** Which pages are stamped and what the stamps say. */
-import { PagesError } from "../../frame";
+import { PagesError } from "../../frame/pagesError";
 import { parsePageRange } from "../../sequence/pageRanges";
 import { type BatesNumbering, clamped, type StampPages } from "./stampSpec";
 

@@ -1,10 +1,13 @@
 import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
-import { addStamps, batesNumber, imageHeaderSize, listStamps, removeStamps, type StampSpec, stampPageList } from ".";
+import { addStamps, listStamps, removeStamps } from "./pageStamps";
+import { imageHeaderSize } from "./stampPicture";
+import type { StampSpec } from "./stampSpec";
+import { batesNumber, stampPageList } from "./stampTexts";
 
 const MARGINS = { top: 10, bottom: 10, left: 10, right: 10 };
 const PAGE = testPage("/Contents 9 0 R /Resources 8 0 R");

@@ -1,24 +1,24 @@
-import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { faultsOf } from "@quorvel/pdf/testFaults";
-import { expect, test } from "vitest";
 import {
-  arrayEntry,
   dictEntry,
   dictsEntry,
   entryOf,
-  isSignedFile,
-  loadPdf,
   nameEntry,
-  nameOrText,
   numberEntry,
-  textEntry,
-} from "../../frame";
-import { DestinationLookup, destinationPlace, resolveDest } from "../../navigation/destinations";
-import { flattenOutline, readOutline } from "../../navigation/outlines";
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { arrayEntry, nameOrText, textEntry } from "../../frame/dictionaryEntries";
+import { isSignedFile, loadPdf } from "../../frame/loadAndSavePdf";
+import { DestinationLookup, resolveDest } from "../../navigation/destinations/destination";
+import { destinationPlace } from "../../navigation/destinations/remapLinks";
+import { flattenOutline } from "../../navigation/outlines/editing";
+import { readOutline } from "../../navigation/outlines/readOutline";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { pageLabels, readLabelRanges } from "../pageLabels";
+import { pageLabels } from "../labelTexts";
+import { readLabelRanges } from "../pageLabels";
 import { planDelete, planInsertFrom, planMove, planReplace, planSubset } from "../pagePlan";
-import { applyPlan, extractFilePages } from ".";
+import { applyPlan, extractFilePages } from "./applyPlan";
 
 const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
 const widths = async (bytes: Uint8Array) => (await loadPdf(bytes)).getPages().map((page) => page.getWidth());

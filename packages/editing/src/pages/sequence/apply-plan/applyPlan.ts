@@ -1,4 +1,5 @@
-import { isMarkupAnnotation, pageAnnotations } from "@quorvel/annotations/pdf/reading";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { isMarkupAnnotation, pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
 import {
   PDFArray,
   PDFDict,
@@ -9,36 +10,27 @@ import {
   PDFPageLeaf,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import {
-  annotationsOf,
-  blankPage,
-  clearSignatures,
-  collectGarbage,
-  loadPdf,
-  nameEntry,
-  PagesError,
-  pageNode,
-  savePdf,
-  setPages,
-  severReferences,
-} from "../../frame";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { annotationsOf, blankPage, pageNode, setPages } from "../../frame/pageTree";
+import { clearSignatures } from "../../frame/signatures";
 import { removeTextsOf } from "../../hidden-information/structureTexts";
+import { destinationName, listWithView, storedView } from "../../navigation/destinations/destination";
+import { NameClaims } from "../../navigation/destinations/nameClaims";
+import { settleNumberedPages } from "../../navigation/destinations/numberedPages";
 import {
-  destinationName,
-  listWithView,
-  NameClaims,
   type NamedDestination,
   type RemoteLinkTarget,
   remapPageLinks,
   removeDeadLinks,
   retargetRemoteLinks,
-  settleNumberedPages,
-  storedView,
-} from "../../navigation/destinations";
-import { appendOutline, bringOutline } from "../../navigation/outlines";
+} from "../../navigation/destinations/remapLinks";
+import { bringOutline } from "../../navigation/outlines/bringing";
+import { appendOutline } from "../../navigation/outlines/writing";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../pageLabels";
 import { mapOfPlan, type PageMap, type PagePlan, planSubset } from "../pagePlan";
-import { pruneEmptyFields } from "./formFields";
+import { pruneEmptyFields } from "./copiedFields";
 import { type ImportedFile, importPages } from "./importedPages";
 import { JoinedForm } from "./joinedForm";
 

@@ -1,4 +1,10 @@
-import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  isString,
+  nameEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -8,20 +14,12 @@ import {
   type PDFObject,
   PDFRef,
   PDFString,
-} from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
-import {
-  arrayEntry,
-  bytesString,
-  dictEntry,
-  dictsEntry,
-  entryOf,
-  nameEntry,
-  type ObjectCopier,
-  textEntry,
   textString,
-} from "../../frame";
+} from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
+import { arrayEntry, bytesString, textEntry } from "../../frame/dictionaryEntries";
+import type { ObjectCopier } from "../../frame/objectCopier";
 import { LayerStates } from "../../hidden-information/layerStates";
 import { layerGroups } from "../../layers/groupLists";
 

@@ -1,9 +1,16 @@
-import { stringText } from "@quorvel/annotations/pdf/page-measures/entries";
-import { PDFArray, type PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { dictEntry, entryOf, nameEntry, stringText } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import {
+  PDFArray,
+  type PDFDict,
+  PDFName,
+  type PDFObject,
+  PDFStream,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
-import { decodedStreamBytes } from "../../content/streams";
-import { dictEntry, entryOf, nameEntry, textEntry, textString } from "../../frame";
-import { withFieldsBelow } from "./formFields";
+import { decodedStreamBytes } from "../../content/streams/storedStreams";
+import { textEntry } from "../../frame/dictionaryEntries";
+import { withFieldsBelow } from "./copiedFields";
 
 type NewNames = ReadonlyMap<string, string>;
 

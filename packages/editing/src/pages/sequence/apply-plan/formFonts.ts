@@ -1,10 +1,10 @@
 /** The fonts of a form, which its fields use by their names. */
-import { isString } from "@quorvel/annotations/pdf/page-measures/entries";
+import { dictEntry, entryOf, isString } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { ContentComparison } from "@quorvel/annotations/pdf/writing/objectGraph";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax";
-import { bytesString, dictEntry, entryOf } from "../../frame";
-import { withFieldsBelow } from "./formFields";
+import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { bytesString } from "../../frame/dictionaryEntries";
+import { withFieldsBelow } from "./copiedFields";
 
 type NewNames = ReadonlyMap<PDFName, PDFName>;
 

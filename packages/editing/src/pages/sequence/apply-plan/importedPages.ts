@@ -1,11 +1,16 @@
+import { dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDocument, PDFName, type PDFPageLeaf, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { dictsEntry, loadPdf, ObjectCopier, PagesError, pageNode } from "../../frame";
-import { type NamedDestination, namedDestinationsOf } from "../../navigation/destinations";
-import { OUTLINE_LIMITS, type OutlineItem, readOutlineFrom } from "../../navigation/outlines";
+import { loadPdf } from "../../frame/loadAndSavePdf";
+import { ObjectCopier } from "../../frame/objectCopier";
+import { PagesError } from "../../frame/pagesError";
+import { pageNode } from "../../frame/pageTree";
+import { type NamedDestination, namedDestinationsOf } from "../../navigation/destinations/remapLinks";
+import type { OutlineItem } from "../../navigation/outlines/outlineItem";
+import { OUTLINE_LIMITS, readOutlineFrom } from "../../navigation/outlines/readOutline";
 import { completeWebAddresses } from "../../navigation/webAddresses";
 import type { PagePlan } from "../pagePlan";
 import { CarriedLayers } from "./carriedLayers";
-import { settleCopiedFields } from "./formFields";
+import { settleCopiedFields } from "./copiedFields";
 import type { JoinedForm } from "./joinedForm";
 
 /** What came from one of the files that a plan takes pages of. Its pages are counted from 0. */

@@ -1,3 +1,4 @@
+import { dictEntry, dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -9,20 +10,13 @@ import {
   type PDFPageLeaf,
   PDFRef,
   PDFStream,
-} from "@quorvel/pdf/library/pdfLibrary";
-import {
-  arrayEntry,
-  dictEntry,
-  dictsEntry,
-  loadPdf,
-  nameEntry,
-  type ObjectCopier,
-  savePdf,
-  textEntry,
   textString,
-} from "../../frame";
+} from "@quorvel/pdf/library/pdfLibrary";
+import { arrayEntry, textEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import type { ObjectCopier } from "../../frame/objectCopier";
+import { withFieldsBelow } from "./copiedFields";
 import { renameInActions } from "./fieldActions";
-import { withFieldsBelow } from "./formFields";
 import { freeFontNames, joinFonts, renameFonts } from "./formFonts";
 
 const MAX_ANCESTORS = 32;

@@ -1,7 +1,9 @@
 import { zlibSync } from "fflate";
 import { expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { auditSpace, formatAuditReport, reduceToTarget } from ".";
+import { formatAuditReport } from "./auditReport";
+import { auditSpace } from "./auditSpace";
+import { reduceToTarget } from "./reduceToTarget";
 
 const MEGABYTE = 1024 * 1024;
 

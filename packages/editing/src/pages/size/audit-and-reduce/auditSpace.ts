@@ -1,3 +1,4 @@
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFCatalog,
@@ -10,7 +11,9 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, entryOf, inheritedEntry, loadPdf, nameEntry, PagesError, refuseLargeInput } from "../../frame";
+import { inheritedEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, refuseLargeInput } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 
 /** What the bytes of a file are spent on, as people are told it. */
 export const AUDIT_LABELS = {

@@ -1,4 +1,5 @@
-import { loadPdfToChange, PagesError } from "../../frame";
+import { loadPdfToChange } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 import { optimisePdf } from "../optimise";
 
 /** Ever smaller pictures, tried in this order. */

@@ -1,10 +1,11 @@
 import { PDFArray, PDFDict, PDFName, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { contentText, decodedStreamBytes } from "../../content/streams";
-import { loadPdf, savePdf } from "../../frame";
+import { decodedStreamBytes } from "../../content/streams/storedStreams";
+import { contentText } from "../../content/streams/streamTokens";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { scanRgbColours } from ".";
+import { scanRgbColours } from "./scanRgbColours";
 
 const INKS = {
   rgbToCmyk: (red: number, green: number, blue: number) => [1 - red, 1 - green, 1 - blue, 0],

@@ -1,8 +1,9 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { applyCuts, type Cut, resourceOf } from "../../content/rewriting";
-import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../../content/streams";
-import type { InkConverter } from "../colour-profiles";
-import { type ColourClass, colourClass, isPalette, isRgbPattern, roundedInk } from "./colourSpaces";
+import { resourceOf } from "../../content/rewriting/contentParts";
+import { applyCuts, type Cut } from "../../content/rewriting/cuts";
+import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../../content/streams/contentOps";
+import type { InkConverter } from "../colour-profiles/pressProfile";
+import { type ColourClass, colourClass, isPalette, isRgbPattern, roundedInk } from "./colourClasses";
 
 /** "palette" and "pattern" stand for colours that are red, green and blue by way of these. */
 type PaintClass = ColourClass | "palette" | "pattern";

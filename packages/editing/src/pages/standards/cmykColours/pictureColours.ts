@@ -1,10 +1,11 @@
+import { entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { decodeJpeg, jpegTransform } from "../../content/pictures";
-import { withContent } from "../../content/rewriting";
-import { decodedStreamBytes, filtersOf } from "../../content/streams";
-import { entryOf, numberEntry } from "../../frame";
-import type { InkConverter } from "../colour-profiles";
-import { colourClass, inkByte, inkPalette, isPalette } from "./colourSpaces";
+import { decodeJpeg } from "../../content/pictures/jpeg";
+import { jpegTransform } from "../../content/pictures/pictureFacts";
+import { withContent } from "../../content/rewriting/rewriteContent";
+import { decodedStreamBytes, filtersOf } from "../../content/streams/storedStreams";
+import type { InkConverter } from "../colour-profiles/pressProfile";
+import { colourClass, inkByte, inkPalette, isPalette } from "./colourClasses";
 
 const MAX_PIXELS = 36_000_000;
 const MAX_ALL_PIXELS = 120_000_000;

@@ -1,9 +1,10 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDict, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { type ContentPart, pageParts, partLabel, rewriteContent, streamParts } from "../../content/rewriting";
-import { forEachDictionary } from "../../content/streams";
-import { dictEntry, nameEntry } from "../../frame";
-import type { InkConverter } from "../colour-profiles";
-import { colourClass, inkPalette, isPalette, isRgbPattern } from "./colourSpaces";
+import { type ContentPart, pageParts, partLabel, streamParts } from "../../content/rewriting/contentParts";
+import { rewriteContent } from "../../content/rewriting/rewriteContent";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
+import type { InkConverter } from "../colour-profiles/pressProfile";
+import { colourClass, inkPalette, isPalette, isRgbPattern } from "./colourClasses";
 import { convertContent } from "./contentColours";
 import { PictureConverter } from "./pictureColours";
 import { convertShading } from "./shadingColours";

@@ -1,3 +1,4 @@
+import { entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFContext,
@@ -9,11 +10,11 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples";
-import { arrayEntry, entryOf, numberEntry } from "../../frame";
-import type { InkConverter } from "../colour-profiles";
+import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import type { InkConverter } from "../colour-profiles/pressProfile";
 import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
-import { roundedInk } from "./colourSpaces";
+import { roundedInk } from "./colourClasses";
 
 const MAX_DEPTH = 16;
 

@@ -7,10 +7,12 @@ import {
   PDFName,
   type PDFObject,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples";
-import { colourFamily, findSpotSpaces, plainColoursOf, SPOT_PLACES, spotNames } from "../../content/pictures";
-import { arrayEntry } from "../../frame";
-import { type InkConverter, screenValue } from "../colour-profiles";
+import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { colourFamily, plainColoursOf } from "../../content/pictures/plainColours";
+import { findSpotSpaces, SPOT_PLACES, spotNames } from "../../content/pictures/spotColours";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import type { InkConverter } from "../colour-profiles/pressProfile";
+import { screenValue } from "../colour-profiles/srgbProfile";
 import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
 import type { RgbColours } from "./scanRgbColours";
 

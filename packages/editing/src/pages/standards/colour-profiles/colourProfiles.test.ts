@@ -2,8 +2,10 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
-import { cmykProfileInfo, makeCmm, PDFX_PROFILE_SHA256, srgbProfile } from ".";
+import { PDFX_PROFILE_SHA256 } from "./outputIntents";
+import { cmykProfileInfo, makeCmm } from "./pressProfile";
 import { findTag, viewOf } from "./profileFile";
+import { srgbProfile } from "./srgbProfile";
 
 const PRESS = new Uint8Array(
   readFileSync(fileURLToPath(new URL("../../../../../../public/icc/coated-press.icc", import.meta.url))),

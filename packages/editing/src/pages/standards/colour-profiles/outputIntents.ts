@@ -1,6 +1,6 @@
 /** Output intents tell for which screen or press the colours of a file are meant. */
 import { type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { literalString } from "../../frame";
+import { literalString } from "../../frame/dictionaryEntries";
 import { srgbProfile } from "./srgbProfile";
 
 /** Where the conditions that profiles are made for are registered. */

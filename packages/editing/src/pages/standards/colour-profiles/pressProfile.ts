@@ -1,4 +1,4 @@
-import { PagesError } from "../../frame";
+import { PagesError } from "../../frame/pagesError";
 import { findTag, isProfile, profileSpace, textAt, viewOf } from "./profileFile";
 import { linearLight } from "./srgbProfile";
 

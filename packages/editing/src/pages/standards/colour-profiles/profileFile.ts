@@ -1,5 +1,5 @@
 /** The frame that all colour profiles have in common: a header and a table of named parts. */
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
 const TAG_COUNT = 128;
 const FIRST_TAG = 132;

@@ -1,4 +1,4 @@
-import { contentBytes } from "../../content/streams";
+import { contentBytes } from "../../content/streams/streamTokens";
 import { viewOf } from "./profileFile";
 
 const HEADER_LENGTH = 128;

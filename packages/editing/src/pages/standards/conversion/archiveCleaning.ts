@@ -1,15 +1,23 @@
 import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
+import {
   PDFDict,
   type PDFDocument,
   PDFName,
   PDFNumber,
   type PDFObject,
   PDFStream,
+  textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { interpolationCuts } from "../../content/pictures";
-import { applyCuts, rewriteContent } from "../../content/rewriting";
-import { forEachDictionary } from "../../content/streams";
-import type { PdfAPart } from "../../files/document-facts";
+import { interpolationCuts } from "../../content/pictures/smoothedImages";
+import { applyCuts } from "../../content/rewriting/cuts";
+import { rewriteContent } from "../../content/rewriting/rewriteContent";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 import {
   FLAGS,
   hasTriggers,
@@ -18,18 +26,9 @@ import {
   isTransferFunction,
   unlistedLayers,
 } from "../../files/document-facts/archiveRules";
-import {
-  arrayEntry,
-  dictEntry,
-  dictsEntry,
-  entryOf,
-  inheritedEntry,
-  nameEntry,
-  numberEntry,
-  textEntry,
-  textString,
-} from "../../frame";
-import { removeActionsWhere } from "../../hidden-information/sanitise/actions";
+import type { PdfAPart } from "../../files/document-facts/checkReport";
+import { arrayEntry, inheritedEntry, textEntry } from "../../frame/dictionaryEntries";
+import { removeActionsWhere } from "../../hidden-information/sanitise/removeActions";
 import { layerConfigurations } from "../../layers/groupLists";
 import { settleFont } from "./archiveFonts";
 import { describeAttachments } from "./attachmentDescriptions";

@@ -1,8 +1,10 @@
 /** Fonts say the same as they did, in the one way that files for keeping allow. */
-import { joinSegments, type Type1Segment, type1Segments } from "@quorvel/fonts/programs/glyph-programs";
+
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { joinSegments, type Type1Segment, type1Segments } from "@quorvel/fonts/programs/glyph-programs/type1";
 import { PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { programBytes, setSymbolic } from "../../content/fonts";
-import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
+import { programBytes, setSymbolic } from "../../content/fonts/embeddedLetters";
+import { arrayEntry, textEntry } from "../../frame/dictionaryEntries";
 
 const names = (...keys: string[]) => keys.map((key) => PDFName.of(key));
 const [TYPE, SUBTYPE, FILE, CFF_FILE] = names("Type", "Subtype", "FontFile", "FontFile3");

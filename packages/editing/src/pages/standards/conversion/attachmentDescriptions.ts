@@ -1,7 +1,15 @@
-import { type PDFDict, type PDFDocument, PDFName, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../../content/streams";
-import { arrayEntry, dictEntry, entryOf, nameObject, textEntry, textString } from "../../frame";
-import { flattenNameTree } from "../../navigation/destinations";
+import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import {
+  type PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFRef,
+  PDFStream,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
+import { arrayEntry, nameObject, textEntry } from "../../frame/dictionaryEntries";
+import { flattenNameTree } from "../../navigation/destinations/nameTree";
 import type { Fixes } from "./fixes";
 
 const UNKNOWN_KIND = nameObject("application/octet-stream");

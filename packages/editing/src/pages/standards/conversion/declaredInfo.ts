@@ -1,17 +1,8 @@
-import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { literalString, textEntry, textString } from "../../frame";
-import {
-  addInfo,
-  describedBy,
-  infoDict,
-  pdfDateText,
-  pdfDateToXmp,
-  setPacket,
-  xmpElement,
-  xmpList,
-  xmpPacket,
-  xmpTranslated,
-} from "../document-properties";
+import { type PDFDict, type PDFDocument, PDFName, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { literalString, textEntry } from "../../frame/dictionaryEntries";
+import { addInfo, infoDict, setPacket } from "../document-properties/documentProperties";
+import { pdfDateText, pdfDateToXmp } from "../document-properties/metadataText";
+import { describedBy, xmpElement, xmpList, xmpPacket, xmpTranslated } from "../document-properties/xmp";
 
 const [PRODUCER, CREATED, MODIFIED] = ["Producer", "CreationDate", "ModDate"].map((key) => PDFName.of(key));
 const PRESS_KEYS = ["GTS_PDFXVersion", "GTS_PDFXConformance"].map((key) => PDFName.of(key));

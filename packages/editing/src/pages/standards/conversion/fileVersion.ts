@@ -1,4 +1,4 @@
-import { contentBytes, contentText } from "../../content/streams";
+import { contentBytes, contentText } from "../../content/streams/streamTokens";
 
 const START = "%PDF-";
 

@@ -1,5 +1,5 @@
 import type { PDFDict, PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { severReferences } from "../../frame";
+import { severReferences } from "../../frame/collectGarbage";
 import { removeAnnotations } from "../../hidden-information/annotations";
 import type { Fixes } from "./fixes";
 

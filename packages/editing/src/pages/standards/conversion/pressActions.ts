@@ -1,8 +1,10 @@
 /** A press follows no links. */
+
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDict, type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
-import { forEachDictionary } from "../../content/streams";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 import { FLAGS } from "../../files/document-facts/archiveRules";
-import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry } from "../../frame";
+import { arrayEntry } from "../../frame/dictionaryEntries";
 import { isAction } from "../readerActions";
 import type { Fixes } from "./fixes";
 import { removeMarkups } from "./markupRemoval";

@@ -1,9 +1,9 @@
-import { cffCids } from "@quorvel/fonts/programs/cff";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { cffCids } from "@quorvel/fonts/programs/cff/readCff";
 import { isInside, listedTables, SfntReader } from "@quorvel/fonts/programs/truetype/sfnt";
 import { type PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { programBytes } from "../../content/fonts";
-import { forEachDictionary } from "../../content/streams";
-import { dictEntry, entryOf, nameEntry } from "../../frame";
+import { programBytes } from "../../content/fonts/embeddedLetters";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 
 const [FILE, TRUE_TYPE_FILE, SUBTYPE] = ["FontFile3", "FontFile2", "Subtype"].map((key) => PDFName.of(key));
 

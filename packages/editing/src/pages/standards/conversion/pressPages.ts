@@ -1,9 +1,12 @@
 /** Brings the pages of a document into the state that printers ask for. */
-import { type Rect, rectIntersection, rectsEqual } from "@quorvel/core/geometry";
+
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectIntersection, rectsEqual } from "@quorvel/core/geometry/rect";
 import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { pageParts, streamParts } from "../../content/rewriting";
-import { dictEntry, nameEntry } from "../../frame";
-import { embedProfile, srgbProfile } from "../colour-profiles";
+import { pageParts, streamParts } from "../../content/rewriting/contentParts";
+import { embedProfile } from "../colour-profiles/outputIntents";
+import { srgbProfile } from "../colour-profiles/srgbProfile";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import type { Fixes } from "./fixes";
 import { removeMarkups } from "./markupRemoval";

@@ -1,5 +1,6 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { PagesError, pageTreeFaults, setPages } from "../../frame";
+import { PagesError } from "../../frame/pagesError";
+import { pageTreeFaults, setPages } from "../../frame/pageTree";
 
 /** Makes sure that every reader finds all pages. A file of which some can't be read isn't converted: it would lack them. */
 export function settlePages(document: PDFDocument): void {

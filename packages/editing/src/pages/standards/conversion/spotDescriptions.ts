@@ -1,14 +1,14 @@
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples";
+import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { plainColoursOf } from "../../content/pictures/plainColours";
 import {
   findSpotSpaces,
   isSingleSpot,
-  plainColoursOf,
   SPOT_PLACES,
   spotNames,
   undescribedSpots,
-} from "../../content/pictures";
-import { dictEntry } from "../../frame";
+} from "../../content/pictures/spotColours";
 import { sampledFunction, UNIT } from "../sampledFunction";
 import type { Fixes } from "./fixes";
 

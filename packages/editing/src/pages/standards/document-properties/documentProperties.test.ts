@@ -1,6 +1,8 @@
 import { describe, expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { pdfDateToXmp, readDocProps, updateXmp, writeDocProps, xmpPdfA, xmpUnsafe } from ".";
+import { readDocProps, writeDocProps } from "./documentProperties";
+import { pdfDateToXmp } from "./metadataText";
+import { updateXmp, xmpPdfA, xmpUnsafe } from "./xmp";
 
 const NEW = { title: "Plan (A) \\ Ω", author: "Ada", subject: "", keywords: "a, b", displayDocTitle: true };
 const NOW = { now: new Date("2024-05-06T07:08:09Z") };

@@ -1,4 +1,5 @@
-import type { Size } from "@quorvel/core/geometry";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   PDFArray,
@@ -11,24 +12,14 @@ import {
   PDFStream,
   loadPdfAsIs as readPdf,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { type FontListEntry, listFonts } from "../../content/fonts/listFonts";
-import { decodedStreamBytes } from "../../content/streams";
-import {
-  dictEntry,
-  entryOf,
-  hasSignatureObjects,
-  inheritedEntry,
-  isSignedPdf,
-  literalString,
-  loadPdf,
-  MAX_INPUT_BYTES,
-  nameEntry,
-  PagesError,
-  savePdf,
-  textEntry,
-} from "../../frame";
+import { decodedStreamBytes } from "../../content/streams/storedStreams";
+import { inheritedEntry, literalString, textEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, MAX_INPUT_BYTES, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 import { setParents } from "../../frame/pageTree";
+import { hasSignatureObjects, isSignedPdf } from "../../frame/signatures";
 import { encodePdfText, pdfDateText, pdfDateToXmp } from "./metadataText";
 import { declaredPdfA, MAX_XMP_BYTES, type PdfAClaim, updateXmp, xmpPdfA } from "./xmp";
 

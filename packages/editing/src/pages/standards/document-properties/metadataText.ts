@@ -1,6 +1,7 @@
 /** Texts as PDF strings and as XML. */
+
+import { escapeXmlValue } from "@quorvel/core/guardedXml";
 import { hexText } from "@quorvel/core/hexText";
-import { escapeXmlValue } from "@quorvel/core/xml/guardedXml";
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 
 /** With quotes escaped as well, so that it can stand in an attribute. */

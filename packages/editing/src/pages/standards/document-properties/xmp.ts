@@ -1,6 +1,6 @@
+import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { decodedStreamBytes } from "../../content/streams";
-import { entryOf } from "../../frame";
+import { decodedStreamBytes } from "../../content/streams/storedStreams";
 import { xmlEscape } from "./metadataText";
 
 /** The XMP packet of a file: what it says of itself, as XML. It is edited as text, so that all else in it stays. */

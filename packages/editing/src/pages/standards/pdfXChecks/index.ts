@@ -1,2 +1,2 @@
-export { checkPdfX, type PdfXCheck, type PdfXCheckRule } from "./checkPdfX";
-export { blockedRule, type PdfXReport, preflightX, preflightXDoc, reportOf, unknownStandard } from "./preflightX";
+export { checkPdfX } from "./checkPdfX";
+export { preflightX } from "./preflightX";

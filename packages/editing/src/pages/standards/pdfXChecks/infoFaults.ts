@@ -1,6 +1,7 @@
+import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, textEntry } from "../../frame";
-import { infoDict } from "../document-properties";
+import { textEntry } from "../../frame/dictionaryEntries";
+import { infoDict } from "../document-properties/documentProperties";
 import { PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
 
 /** What is wrong in the plain entries of a file that says to keep to a press standard. */

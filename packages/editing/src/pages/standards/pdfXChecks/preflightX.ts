@@ -1,21 +1,15 @@
+import { dictEntry, dictsEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { StandardFontFiles } from "../../content/fonts";
-import { forEachDictionary } from "../../content/streams";
-import { type CheckRule, type PdfAReport, preflightDoc } from "../../files/document-facts";
-import { loadUnlocked } from "../../files/document-facts/preflight";
-import {
-  dictEntry,
-  dictsEntry,
-  entryOf,
-  MAX_CHECK_BYTES,
-  nameEntry,
-  PagesError,
-  refuseLargeInput,
-  textEntry,
-} from "../../frame";
+import type { StandardFontFiles } from "../../content/fonts/standardFonts";
+import { forEachDictionary } from "../../content/streams/dictionaryWalk";
+import type { CheckRule } from "../../files/document-facts/checkReport";
+import { loadUnlocked, type PdfAReport, preflightDoc } from "../../files/document-facts/preflight";
+import { textEntry } from "../../frame/dictionaryEntries";
+import { MAX_CHECK_BYTES, refuseLargeInput } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
 import { layerGroups } from "../../layers/groupLists";
-import { scanRgbColours } from "../cmykColours";
-import { packetValue } from "../document-properties";
+import { scanRgbColours } from "../cmykColours/scanRgbColours";
+import { packetValue } from "../document-properties/xmp";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import {
   ENGINEERING_CLAIM,

@@ -1,12 +1,7 @@
-import {
-  IDENTITY_MATRIX,
-  type Matrix,
-  multiplyMatrices,
-  type Rect,
-  rectIntersection,
-  rectsIntersect,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectIntersection, rectsIntersect, transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFDict,
   type PDFDocument,
@@ -15,10 +10,13 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { appearancePlacement, boxEntry, matrixEntry, PictureMatrixFollower } from "../../content/pictures";
-import { resourceOf } from "../../content/rewriting";
-import { contentOps, contentText, decodedStreamBytes, pageContentStreams } from "../../content/streams";
-import { arrayEntry, dictEntry, entryOf, inheritedEntry, nameEntry, numberEntry } from "../../frame";
+import { appearancePlacement, boxEntry, matrixEntry } from "../../content/pictures/appearancePlacement";
+import { PictureMatrixFollower } from "../../content/pictures/drawnPictures";
+import { resourceOf } from "../../content/rewriting/contentParts";
+import { contentOps } from "../../content/streams/contentOps";
+import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
+import { contentText } from "../../content/streams/streamTokens";
+import { arrayEntry, inheritedEntry } from "../../frame/dictionaryEntries";
 import { inheritedBox } from "../pageBoxes";
 
 const MAX_PAGES = 5000;

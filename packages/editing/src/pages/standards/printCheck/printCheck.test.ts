@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { printCheck } from ".";
+import { printCheck } from "./printCheck";
 
 const RESOURCES =
   "/Resources << /XObject << /I 8 0 R /F 9 0 R >> /Pattern << /P 10 0 R >> /ExtGState << /G 11 0 R >> >>";

@@ -1,5 +1,5 @@
-import type { PageEditsReply, PageEditsRequest, ReleaseMessage } from "./messages";
-import { handlePageEditsRequest } from "./requests";
+import { handlePageEditsRequest } from "./handlePageEdits";
+import type { PageEditsReply, PageEditsRequest, ReleaseMessage } from "./pageEditsMessages";
 import { BigJobQueue, WorkerBytesHolder } from "./workerBytes";
 
 const held = new WorkerBytesHolder();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PageEditsRequest } from "./messages";
+import type { PageEditsRequest } from "./pageEditsMessages";
 import { BIG_FILE_BYTES, BigJobQueue, WorkerBytesHolder } from "./workerBytes";
 
 const bytes = Uint8Array.of(1);

@@ -1,4 +1,4 @@
-import type { PageEditsRequest, ReleaseMessage } from "./messages";
+import type { PageEditsRequest, ReleaseMessage } from "./pageEditsMessages";
 
 /** Keeps the one file that was sent last, so that a big one crosses to the worker once. */
 export class WorkerBytesHolder {

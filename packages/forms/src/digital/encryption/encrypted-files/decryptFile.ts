@@ -1,8 +1,9 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { type DocumentSecurity, decryptWithKey } from "@quorvel/pdf/security/document-security";
-import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { decryptWithKey } from "@quorvel/pdf/security/document-security/unlocking";
 import { type RandomSource, secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
-import { type EnvelopeContent, type OpeningId, openWithId } from "../envelopes";
+import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler/standardDecryptor";
+import { type EnvelopeContent, type OpeningId, openWithId } from "../envelopes/openEnvelopes";
 import { type PubsecHandler, pubsecFileKey, readPubsecHandler } from "./pubsecHandler";
 
 /** "not-recipient" also stands for whatever fails once an envelope names the ID. */

@@ -1,27 +1,24 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { dictValue, nameValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
-import { DocumentSecurity, encryptCopy } from "@quorvel/pdf/security/document-security";
-import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
-import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { dictValue, nameValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
+import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler/standardDecryptor";
 import { expect, test } from "vitest";
-import { hex } from "../../keys/provider";
+import { hex } from "../../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { contract, revise, stream } from "../../test-files/signedFiles";
-import { openRecipientEnvelopes } from "../envelopes";
-import { encryptForRecipients, RecipientError } from "../recipient-encryption";
+import { openRecipientEnvelopes } from "../envelopes/openEnvelopes";
+import { namesRecipient, recipientKeyOf } from "../identities";
+import { encryptForRecipients } from "../recipient-encryption/encryptForRecipients";
 import { makeEnvelope } from "../recipient-encryption/makeEnvelope";
-import {
-  decryptWithCertificate,
-  decryptWithSeed,
-  isCertificateEncrypted,
-  namesRecipient,
-  pubsecFileKey,
-  readPubsecHandler,
-  readRecipients,
-  recipientKeyOf,
-} from ".";
+import { RecipientError } from "../recipient-encryption/recipientKeys";
+import { decryptWithCertificate, decryptWithSeed } from "./decryptFile";
+import { isCertificateEncrypted, pubsecFileKey, readPubsecHandler } from "./pubsecHandler";
+import { readRecipients } from "./recipients";
 
 const plain = contract().bytes();
 const idOf = (name: "rsa" | "p256" | "p384" | "stamp") => ({

@@ -1,10 +1,10 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isStringValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { sha256 } from "@quorvel/pdf/security/ciphers";
-import type { CryptMethod } from "@quorvel/pdf/security/standard-handler";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { digest } from "../../keys/provider";
-import { PUBSEC_LIMITS } from "../limits";
+import { joinBytes } from "@quorvel/core/bytes";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isStringValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { sha256 } from "@quorvel/pdf/security/ciphers/hashes";
+import type { CryptMethod } from "@quorvel/pdf/security/standard-handler/cryptMethod";
+import { digest } from "../../keys/provider/digests";
+import { PUBSEC_LIMITS } from "../envelopeLimits";
 
 /** What a file says of its encryption for certificates. */
 export interface PubsecHandler {

@@ -1,6 +1,6 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { type DerNode, isUniversal, parseDer, TAG } from "../../asn1/derReader";
-import { agreedRecipients, readEnvelope } from "../envelopes";
+import { agreedRecipients, readEnvelope } from "../envelopes/envelope";
 import { type ListedRecipient, readRecipientId } from "../identities";
 import { readPubsecHandler } from "./pubsecHandler";
 

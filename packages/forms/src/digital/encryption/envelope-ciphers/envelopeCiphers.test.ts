@@ -2,11 +2,13 @@ import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSourc
 import { expect, test } from "vitest";
 import { parseDer } from "../../asn1/derReader";
 import { encode, w } from "../../asn1/derWriter";
-import { fromHex, hex } from "../../keys/provider";
+import { fromHex, hex } from "../../keys/provider/providerBytes";
 import { authorityFile } from "../../test-files/authority";
-import { PUBSEC_OID } from "../limits";
-import { desCbcDecrypt, oaepHash, rc2CbcDecrypt, rc2Params, rsaPkcs1Decrypt, rsaPrivateKey, unpadBlock } from ".";
-import { desBlock, subkeys } from "./des";
+import { PUBSEC_OID } from "../envelopeLimits";
+import { unpadBlock } from "./cbc";
+import { desBlock, desCbcDecrypt, subkeys } from "./des";
+import { rc2CbcDecrypt, rc2Params } from "./rc2";
+import { oaepHash, rsaPkcs1Decrypt, rsaPrivateKey } from "./rsa";
 
 const zeros = new Uint8Array(8);
 

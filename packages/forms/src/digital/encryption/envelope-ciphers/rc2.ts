@@ -1,5 +1,5 @@
 import { type DerNode, isUniversal, TAG } from "../../asn1/derReader";
-import { fromHex } from "../../keys/provider/bytes";
+import { fromHex } from "../../keys/provider/providerBytes";
 import { cbcDecrypt, type DecryptBlock, fitsBlocks } from "./cbc";
 
 /** The table of RFC 2268, section 2. */

@@ -9,8 +9,8 @@ import {
   readAlgorithm,
   TAG,
 } from "../../asn1/derReader";
-import { fromHex, hex } from "../../keys/provider/bytes";
-import { PUBSEC_LIMITS, PUBSEC_OID } from "../limits";
+import { fromHex, hex } from "../../keys/provider/providerBytes";
+import { PUBSEC_LIMITS, PUBSEC_OID } from "../envelopeLimits";
 
 /** An RSA private key, its members named as in RFC 8017. */
 export interface RsaPrivateKey {

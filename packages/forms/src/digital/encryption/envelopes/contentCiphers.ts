@@ -1,7 +1,9 @@
-import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers";
+import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers/aes";
 import { type Algorithm, isUniversal, TAG } from "../../asn1/derReader";
-import { desCbcDecrypt, rc2CbcDecrypt, rc2Params, unpadBlock } from "../envelope-ciphers";
-import { PUBSEC_OID } from "../limits";
+import { unpadBlock } from "../envelope-ciphers/cbc";
+import { desCbcDecrypt } from "../envelope-ciphers/des";
+import { rc2CbcDecrypt, rc2Params } from "../envelope-ciphers/rc2";
+import { PUBSEC_OID } from "../envelopeLimits";
 
 const DES_EDE3_CBC = "1.2.840.113549.3.7";
 const DES_CBC = "1.3.14.3.2.7";

@@ -1,6 +1,6 @@
 import { child, type DerNode, expect, isContext, isUniversal, readOid, TAG } from "../../asn1/derReader";
-import { ECDH_LIMITS } from "../key-agreement";
-import { PUBSEC_LIMITS, PUBSEC_OID } from "../limits";
+import { PUBSEC_LIMITS, PUBSEC_OID } from "../envelopeLimits";
+import { ECDH_LIMITS } from "../key-agreement/unwrapKeyAgree";
 
 /** What one group of recipients opens. */
 export interface Envelope {

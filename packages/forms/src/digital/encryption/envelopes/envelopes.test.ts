@@ -1,12 +1,12 @@
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { parseCertificate } from "../../certificates";
-import { fromHex, hex } from "../../keys/provider";
+import { parseCertificate } from "../../certificates/parseCertificate";
+import { fromHex, hex } from "../../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
-import { aesKeyUnwrap, aesKeyWrap } from "../key-agreement";
+import { aesKeyUnwrap, aesKeyWrap } from "../key-agreement/derivation";
 import { type EnvelopeStyle, makeEnvelope } from "../recipient-encryption/makeEnvelope";
-import { openRecipientEnvelopes } from ".";
+import { openRecipientEnvelopes } from "./openEnvelopes";
 
 const seed = fromHex("00112233445566778899aabbccddeeff00112233");
 const content = fromHex(`${hex(seed)}fffff0c4`);

@@ -10,12 +10,13 @@ import {
   stringBytes,
   TAG,
 } from "../../asn1/derReader";
-import type { ParsedCertificate } from "../../certificates/types";
-import { own } from "../../keys/provider";
-import { oaepHash, type RsaPrivateKey, rsaPkcs1Decrypt, rsaPrivateKey } from "../envelope-ciphers";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { own } from "../../keys/provider/providerBytes";
+import { oaepHash, type RsaPrivateKey, rsaPkcs1Decrypt, rsaPrivateKey } from "../envelope-ciphers/rsa";
+import { PUBSEC_LIMITS, PUBSEC_OID } from "../envelopeLimits";
 import { identityOf, isSameRecipient, type RecipientIdentity, readRecipientId } from "../identities";
-import { type EcdhKey, ecPrivateKey, unwrapKeyAgree } from "../key-agreement";
-import { PUBSEC_LIMITS, PUBSEC_OID } from "../limits";
+import { type EcdhKey, ecPrivateKey } from "../key-agreement/ellipticCurves";
+import { unwrapKeyAgree } from "../key-agreement/unwrapKeyAgree";
 import { contentCipher } from "./contentCiphers";
 import { agreedRecipients, type Envelope, readEnvelope } from "./envelope";
 

@@ -1,7 +1,9 @@
 import { aeskw } from "@noble/ciphers/aes.js";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import { w } from "../../asn1/derWriter";
-import { type DigestName, digest, own } from "../../keys/provider";
+import type { DigestName } from "../../keys/provider/algorithms";
+import { digest } from "../../keys/provider/digests";
+import { own } from "../../keys/provider/providerBytes";
 
 /** How the key is made that wraps another one. */
 export interface Derivation {

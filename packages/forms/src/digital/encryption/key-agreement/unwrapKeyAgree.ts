@@ -12,10 +12,11 @@ import {
   TAG,
 } from "../../asn1/derReader";
 import { readableCertificates } from "../../certificates/parseCertificate";
-import { EC_PUBLIC_KEY, own } from "../../keys/provider";
+import { EC_PUBLIC_KEY } from "../../keys/provider/algorithms";
+import { own } from "../../keys/provider/providerBytes";
 import { identityOf, isSameRecipient, readRecipientId } from "../identities";
-import { type EcdhKey, HKDF_HASH, KDF_HASH, montgomeryCurve, WRAP_BYTES } from "./curves";
 import { aesKeyUnwrap, type Derivation, wrappingKey } from "./derivation";
+import { type EcdhKey, HKDF_HASH, KDF_HASH, montgomeryCurve, WRAP_BYTES } from "./ellipticCurves";
 
 /** What a hostile envelope may make us do. */
 export const ECDH_LIMITS = { maxMaterialBytes: 256, maxRecipientKeys: 1024, maxOriginatorCertificates: 64 } as const;

@@ -1,7 +1,8 @@
 import { askOnce } from "@quorvel/core/events/workerReply";
-import { DocumentSecurity, type PasswordResult } from "@quorvel/pdf/security/document-security";
-import type { CertificateOpenResult } from "../encrypted-files";
-import type { FileKey, OpeningReply, OpeningRequest } from "./messages";
+import { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import type { PasswordResult } from "@quorvel/pdf/security/document-security/unlocking";
+import type { CertificateOpenResult } from "../encrypted-files/decryptFile";
+import type { FileKey, OpeningReply, OpeningRequest } from "./openingMessages";
 
 /** Smaller files are decrypted before a worker has started. */
 export const WORKER_MIN_BYTES = 8 * 1024 * 1024;

@@ -1,10 +1,10 @@
-import { encryptCopy } from "@quorvel/pdf/security/document-security";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 
 import { expect, test } from "vitest";
 import { testForm } from "../../../fields/testForm";
-import { unlockWithPassword } from ".";
 import { openInWorker } from "./openInWorker";
+import { unlockWithPassword } from "./unlockWithPassword";
 
 test("a file that a worker opened can be saved under its own protection again", async () => {
   const file = protectWithPasswords(testForm({ price: { entries: "/FT /Tx" } }), { openPassword: "open" });

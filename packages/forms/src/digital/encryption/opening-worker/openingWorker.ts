@@ -1,6 +1,6 @@
-import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
-import { decryptWithCertificate, decryptWithSeed } from "../encrypted-files";
-import type { OpeningReply, OpeningRequest } from "./messages";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { decryptWithCertificate, decryptWithSeed } from "../encrypted-files/decryptFile";
+import type { OpeningReply, OpeningRequest } from "./openingMessages";
 
 addEventListener("message", async ({ data }: MessageEvent<OpeningRequest>) => {
   const reply = await open(data).catch((error: unknown): OpeningReply => {

@@ -1,5 +1,5 @@
-import { type CertificateOpenResult, decryptWithCertificate, decryptWithSeed } from "../encrypted-files";
-import type { OpeningId } from "../envelopes";
+import { type CertificateOpenResult, decryptWithCertificate, decryptWithSeed } from "../encrypted-files/decryptFile";
+import type { OpeningId } from "../envelopes/openEnvelopes";
 import { openInWorker, WORKER_MIN_BYTES } from "./openInWorker";
 
 /** As `decryptWithCertificate`, but the page goes on while a big file is decrypted. */

@@ -1,5 +1,5 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { decryptWithPassword, type PasswordResult } from "@quorvel/pdf/security/document-security";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { decryptWithPassword, type PasswordResult } from "@quorvel/pdf/security/document-security/unlocking";
 import { openInWorker, WORKER_MIN_BYTES } from "./openInWorker";
 
 /** As `decryptWithPassword`, but the page goes on while a big file is decrypted. */

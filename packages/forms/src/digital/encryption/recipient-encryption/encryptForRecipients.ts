@@ -1,16 +1,17 @@
-import { dictOf, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { DocumentSecurity, encryptCopy } from "@quorvel/pdf/security/document-security";
+import { dictOf, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
 import {
   DEFAULT_PERMISSIONS,
   type FilePermissions,
   permissionBits,
-  storedFileId,
-} from "@quorvel/pdf/security/password-protection";
-import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler";
+} from "@quorvel/pdf/security/password-protection/permissions";
+import { storedFileId } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { drawBytes, type RandomSource, secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
-import type { ParsedCertificate } from "../../certificates/types";
-import { pubsecFileKey } from "../encrypted-files";
-import { PUBSEC_LIMITS } from "../limits";
+import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler/standardDecryptor";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { pubsecFileKey } from "../encrypted-files/pubsecHandler";
+import { PUBSEC_LIMITS } from "../envelopeLimits";
 import { type EnvelopeStyle, makeEnvelope } from "./makeEnvelope";
 import { RecipientError, recipientKey } from "./recipientKeys";
 

@@ -1,13 +1,14 @@
-import { aesCbcEncrypt } from "@quorvel/pdf/security/ciphers";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
+import { aesCbcEncrypt } from "@quorvel/pdf/security/ciphers/aes";
 import { drawBytes, type RandomSource } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { child, parseDer, readBitString } from "../../asn1/derReader";
 import { encode, w } from "../../asn1/derWriter";
-import type { ParsedCertificate } from "../../certificates/types";
-import { own } from "../../keys/provider";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { own } from "../../keys/provider/providerBytes";
+import { PUBSEC_OID } from "../envelopeLimits";
 import { identityOf } from "../identities";
-import { aesKeyWrap, type EcCurve, HKDF_HASH, montgomeryCurve, wrappingKey } from "../key-agreement";
-import { PUBSEC_OID } from "../limits";
+import { aesKeyWrap, wrappingKey } from "../key-agreement/derivation";
+import { type EcCurve, HKDF_HASH, montgomeryCurve } from "../key-agreement/ellipticCurves";
 import { type KeyRules, recipientKey, rsaOaepEncrypt, rsaPkcs1Encrypt } from "./recipientKeys";
 
 /** How envelopes are written. */

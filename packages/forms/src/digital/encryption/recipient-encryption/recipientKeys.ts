@@ -2,10 +2,11 @@ import { pow } from "@noble/curves/abstract/modular.js";
 import { bytesToNumberBE, numberToBytesBE } from "@noble/curves/utils.js";
 import { drawBytes, type RandomSource } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { child, expect, isUniversal, parseDer, readBitString, readOid, TAG } from "../../asn1/derReader";
-import type { ParsedCertificate } from "../../certificates/types";
-import { EC_PUBLIC_KEY, own, RSA_ENCRYPTION } from "../../keys/provider";
-import { EC_CURVES, type EcCurve, montgomeryCurve } from "../key-agreement";
-import { PUBSEC_LIMITS } from "../limits";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { EC_PUBLIC_KEY, RSA_ENCRYPTION } from "../../keys/provider/algorithms";
+import { own } from "../../keys/provider/providerBytes";
+import { PUBSEC_LIMITS } from "../envelopeLimits";
+import { EC_CURVES, type EcCurve, montgomeryCurve } from "../key-agreement/ellipticCurves";
 
 /** What the person can mend. The message is a sentence for them. */
 export class RecipientError extends Error {

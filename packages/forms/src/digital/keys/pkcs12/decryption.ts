@@ -1,4 +1,4 @@
-import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers";
+import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers/aes";
 import {
   type Algorithm,
   child,
@@ -12,7 +12,8 @@ import {
 import { cbcDecrypt, unpadBlock } from "../../encryption/envelope-ciphers/cbc";
 import { desDecryptor } from "../../encryption/envelope-ciphers/des";
 import { expandKey, rc2Decryptor } from "../../encryption/envelope-ciphers/rc2";
-import { type DigestName, pbkdf2 } from "../provider";
+import type { DigestName } from "../provider/algorithms";
+import { pbkdf2 } from "../provider/digests";
 import { P12 } from "./identifiers";
 import { KEY_PURPOSE, p12Kdf } from "./keyDerivation";
 import { Pkcs12Error } from "./pkcs12Error";

@@ -1,8 +1,8 @@
 import { sha1 } from "@noble/hashes/legacy.js";
 import { sha256, sha384, sha512 } from "@noble/hashes/sha2.js";
+import { joinBytes } from "@quorvel/core/bytes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import type { DigestName } from "../provider";
+import type { DigestName } from "../provider/algorithms";
 
 /** What a derived key is for. */
 export const KEY_PURPOSE = { key: 1, vector: 2, mac: 3 } as const;

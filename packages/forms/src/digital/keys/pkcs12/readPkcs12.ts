@@ -14,11 +14,13 @@ import {
   stringBytes,
   TAG,
 } from "../../asn1/derReader";
-import { nameKey } from "../../certificates/names";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { nameKey } from "../../certificates/certificateNames";
 import { readableCertificates } from "../../certificates/parseCertificate";
 import { isSelfIssued } from "../../certificates/purposes";
-import type { ParsedCertificate } from "../../certificates/types";
-import { digestNameOf, equalBytes, hex, hmac } from "../provider";
+import { digestNameOf } from "../provider/algorithms";
+import { hmac } from "../provider/digests";
+import { equalBytes, hex } from "../provider/providerBytes";
 import { decryptKey, decryptStored, type PasswordForms } from "./decryption";
 import { P12 } from "./identifiers";
 import { bmpPassword, digestLength, KEY_PURPOSE, p12Kdf } from "./keyDerivation";

@@ -1,5 +1,5 @@
 import type { DigestName } from "./algorithms";
-import { own } from "./bytes";
+import { own } from "./providerBytes";
 
 /** Pages that came without https have no provider. */
 export function provider(): SubtleCrypto {

@@ -1,7 +1,7 @@
 import { child, expect, isUniversal, parseDer, readAlgorithm, readOid, TAG } from "../../asn1/derReader";
 import { w } from "../../asn1/derWriter";
 import { CURVES, type DigestName, EC_PUBLIC_KEY, RSA_ENCRYPTION, signatureAlgorithmFor } from "./algorithms";
-import { own } from "./bytes";
+import { own } from "./providerBytes";
 
 /** What signs a CMS signature. The key may lie where this code never sees it. */
 export interface CmsSigner {

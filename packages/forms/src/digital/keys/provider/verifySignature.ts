@@ -22,7 +22,7 @@ import {
   RSASSA_PSS,
   signatureDigest,
 } from "./algorithms";
-import { own } from "./bytes";
+import { own } from "./providerBytes";
 
 /** "unsupported" is said of a signature that can't be checked here: it may be a good one. */
 export type SignatureVerdict = "valid" | "invalid" | "unsupported";

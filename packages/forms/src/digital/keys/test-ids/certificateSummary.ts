@@ -1,6 +1,6 @@
-import { formatName, holderName } from "../../certificates/names";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { formatName, holderName } from "../../certificates/certificateNames";
 import { isSelfIssued } from "../../certificates/purposes";
-import type { ParsedCertificate } from "../../certificates/types";
 import { isTestCertificate } from "./isTestCertificate";
 
 /** What is shown of a certificate whose key stays elsewhere. */

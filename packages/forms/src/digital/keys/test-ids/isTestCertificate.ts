@@ -1,4 +1,4 @@
-import type { ParsedCertificate } from "../../certificates/types";
+import type { ParsedCertificate } from "../../certificates/certificate";
 
 export const TEST_UNIT = "TEST CERTIFICATE - identity not verified";
 export const UNIT_NAME = "2.5.4.11";

@@ -1,10 +1,11 @@
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { TAG } from "../../asn1/derReader";
 import { encode, w } from "../../asn1/derWriter";
+import type { ParsedCertificate } from "../../certificates/certificate";
 import { parseCertificate } from "../../certificates/parseCertificate";
 import { PURPOSE } from "../../certificates/purposes";
-import type { ParsedCertificate } from "../../certificates/types";
-import { digest, importSigningKey, keySigner, provider } from "../provider";
+import { digest, provider } from "../provider/digests";
+import { importSigningKey, keySigner } from "../provider/signingKeys";
 import { TEST_UNIT, UNIT_NAME } from "./isTestCertificate";
 
 /** PKCS#8 and SubjectPublicKeyInfo bytes. */

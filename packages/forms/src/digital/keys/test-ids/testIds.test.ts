@@ -1,10 +1,13 @@
 import { afterAll, describe, expect, test } from "vitest";
 import { w } from "../../asn1/derWriter";
-import { formatName, maySignDocuments, verifyIssued } from "../../certificates";
+import { formatName } from "../../certificates/certificateNames";
+import { verifyIssued } from "../../certificates/checkChain";
+import { maySignDocuments } from "../../certificates/purposes";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
-import { readPkcs12 } from "../pkcs12";
-import { makeTestCertificate, makeTestId } from ".";
+import { readPkcs12 } from "../pkcs12/readPkcs12";
+import { makeTestCertificate } from "./makeTestCertificate";
+import { makeTestId } from "./makeTestId";
 
 const openssl = new Openssl();
 afterAll(() => openssl.close());

@@ -1,10 +1,12 @@
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { TAG } from "../../asn1/derReader";
 import { encode, w } from "../../asn1/derWriter";
-import type { ParsedCertificate } from "../../certificates/types";
+import type { ParsedCertificate } from "../../certificates/certificate";
 import { P12 } from "../pkcs12/identifiers";
 import { bmpPassword, KEY_PURPOSE, p12Kdf } from "../pkcs12/keyDerivation";
-import { digest, digestAlgorithm, hmac, own, pbkdf2 } from "../provider";
+import { digestAlgorithm } from "../provider/algorithms";
+import { digest, hmac, pbkdf2 } from "../provider/digests";
+import { own } from "../provider/providerBytes";
 
 export interface Pkcs12Parts {
   /** PKCS#8 bytes. */

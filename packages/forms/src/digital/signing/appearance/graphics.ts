@@ -1,6 +1,6 @@
 import { pathOperators } from "@quorvel/annotations/drawing/appearance-stream/operators";
 import { smoothInkStroke } from "@quorvel/annotations/drawing/drawing-lists/curves";
-import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
+import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { SignError } from "../core/signError";

@@ -1,7 +1,7 @@
-import { isStandard, standardCode } from "@quorvel/annotations/drawing/appearance-stream/letters";
-import { numbers } from "@quorvel/annotations/pdf/writing/entries";
-import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { hex } from "../../keys/provider";
+import { isStandard, standardCode } from "@quorvel/annotations/drawing/appearance-stream/drawnLetters";
+import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
+import { hex } from "../../keys/provider/providerBytes";
 
 /** What a text needs that is drawn with the standard fonts. */
 export interface SignatureFont {

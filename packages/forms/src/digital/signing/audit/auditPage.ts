@@ -1,9 +1,10 @@
 import type { AuditTime } from "@quorvel/core/bridge/signing";
 import { type PDFDict, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { formatName, holderName, isSelfIssued } from "../../certificates";
-import type { ParsedCertificate } from "../../certificates/types";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { formatName, holderName } from "../../certificates/certificateNames";
+import { isSelfIssued } from "../../certificates/purposes";
 import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
-import { fontEntry, type SignatureFont, standardTextOperators } from "../appearance";
+import { fontEntry, type SignatureFont, standardTextOperators } from "../appearance/standardText";
 import type { UpdatedObjects } from "../core/documentChanges";
 
 /** What the audit page tells of a signing. */

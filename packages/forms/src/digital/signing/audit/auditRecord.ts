@@ -1,10 +1,13 @@
 import type { AuditRecord, AuditTime } from "@quorvel/core/bridge/signing";
-import { formatName, holderName, isSelfIssued } from "../../certificates";
-import type { ParsedCertificate } from "../../certificates/types";
-import { CMS, parseSignedData } from "../../cms";
-import { digest, hex } from "../../keys/provider";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { formatName, holderName } from "../../certificates/certificateNames";
+import { isSelfIssued } from "../../certificates/purposes";
+import { CMS } from "../../cms/identifiers";
+import { parseSignedData } from "../../cms/signedData";
+import { digest } from "../../keys/provider/digests";
+import { hex } from "../../keys/provider/providerBytes";
 import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
-import { checkTimestampToken } from "../../time-stamps";
+import { checkTimestampToken } from "../../time-stamps/checkTimestampToken";
 
 /** What a finished signing is recorded from. */
 export interface SigningFacts

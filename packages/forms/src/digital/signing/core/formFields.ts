@@ -1,4 +1,4 @@
-import { isString, stringText } from "@quorvel/annotations/pdf/page-measures/entries";
+import { isString, stringText } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { DictionaryPlace } from "./documentChanges";
 

@@ -1,8 +1,10 @@
 import { w } from "../../asn1/derWriter";
-import { checkChain, readableCertificates, TrustStore } from "../../certificates";
-import type { ParsedCertificate, RevocationFetch } from "../../certificates/types";
-import { equalBytes } from "../../keys/provider";
-import { collectValidation } from "../../validation-data";
+import type { ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
+import { checkChain } from "../../certificates/checkChain";
+import { readableCertificates } from "../../certificates/parseCertificate";
+import { TrustStore } from "../../certificates/trustStore";
+import { equalBytes } from "../../keys/provider/providerBytes";
+import { collectValidation } from "../../validation-data/collectValidation";
 
 /** Validation data that goes into the signature itself, for files that nothing may be added to. */
 export interface SignatureArchive {

@@ -1,8 +1,9 @@
 import type { SignFailureCode, SigningIdentity, SignRequest, SignResult } from "@quorvel/core/bridge/signing";
-import type { ParsedCertificate, RevocationFetch } from "../../certificates/types";
-import type { CmsSigner } from "../../cms";
-import { Pkcs12Error, readPkcs12 } from "../../keys/pkcs12";
-import { TimestampError, type TimestampFetch } from "../../time-stamps";
+import type { ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
+import { Pkcs12Error } from "../../keys/pkcs12/pkcs12Error";
+import { readPkcs12 } from "../../keys/pkcs12/readPkcs12";
+import type { CmsSigner } from "../../keys/provider/signingKeys";
+import { TimestampError, type TimestampFetch } from "../../time-stamps/requestTimestamp";
 import { SignError } from "./signError";
 import { type SignOptions, signPdf } from "./signPdf";
 

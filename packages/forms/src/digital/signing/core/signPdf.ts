@@ -1,23 +1,25 @@
 import type { AuditRecord, AuditTime, ValidationPlace } from "@quorvel/core/bridge/signing";
+import { sameBytes } from "@quorvel/core/bytes";
 import { loadPdfAsIs, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { holderName } from "../../certificates";
-import type { ParsedCertificate, RevocationFetch } from "../../certificates/types";
-import { buildSignedData, type CmsSigner, parseSignedData } from "../../cms";
-import { type DigestName, digest, importSigningKey, keySigner, verifySignature } from "../../keys/provider";
-import { requestTimestamp, type TimestampFetch } from "../../time-stamps";
-import { addValidationData } from "../../validation-data";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import type { ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
+import { holderName } from "../../certificates/certificateNames";
+import { buildSignedData } from "../../cms/buildSignedData";
+import { parseSignedData } from "../../cms/signedData";
+import type { DigestName } from "../../keys/provider/algorithms";
+import { digest } from "../../keys/provider/digests";
+import { type CmsSigner, importSigningKey, keySigner } from "../../keys/provider/signingKeys";
+import { verifySignature } from "../../keys/provider/verifySignature";
+import { requestTimestamp, type TimestampFetch } from "../../time-stamps/requestTimestamp";
+import { addValidationData } from "../../validation-data/addValidationData";
 import { looksSigned } from "../../verification/looksSigned";
-import {
-  changesAfter,
-  ratePermission,
-  type SignatureEntry,
-  scanPdfSignatures,
-  scanSignatureObjects,
-} from "../../verification/revisions";
-import { addAuditPage, auditRecord, sha256Text, tokenTime } from "../audit";
-import { appendObjects, reserveNumbers } from "../update";
+import { changesAfter } from "../../verification/revisions/compare";
+import { ratePermission } from "../../verification/revisions/rating";
+import { scanPdfSignatures, scanSignatureObjects } from "../../verification/revisions/scanSignatures";
+import type { SignatureEntry } from "../../verification/revisions/signaturesAndChanges";
+import { addAuditPage } from "../audit/auditPage";
+import { auditRecord, sha256Text, tokenTime } from "../audit/auditRecord";
+import { appendObjects, reserveNumbers } from "../update/objectsUpdate";
 import { UpdatedObjects } from "./documentChanges";
 import { revocationArchive, type SignatureArchive } from "./revocationArchive";
 import { SignatureGap, signatureDictionary } from "./signatureDictionary";

@@ -1,8 +1,8 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { textString } from "@quorvel/pdf/library/pdfLibrary";
-import { holdsAt, indexOf } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { hex } from "../../keys/provider";
-import { pdfDate } from "../update";
+import { holdsAt, indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
+import { hex } from "../../keys/provider/providerBytes";
+import { pdfDate } from "../update/pdfDate";
 import { SignError } from "./signError";
 
 /** What a signature dictionary says. */

@@ -1,4 +1,4 @@
-import { numbers } from "@quorvel/annotations/pdf/writing/entries";
+import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
 import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
 import {
   PDFArray,
@@ -10,8 +10,9 @@ import {
   PDFRef,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { emptyLook, type LookSize, pictureLook, sealLines, signerLines, textLook } from "../appearance";
-import { sheetHash } from "../update";
+import { sealLines, signerLines } from "../appearance/signatureLines";
+import { emptyLook, type LookSize, pictureLook, textLook } from "../appearance/signatureLook";
+import { sheetHash } from "../update/sheetHash";
 import type { DictionaryPlace, UpdatedObjects } from "./documentChanges";
 import { findSignatureField, formFields, widgetsOf } from "./formFields";
 import { SignError } from "./signError";

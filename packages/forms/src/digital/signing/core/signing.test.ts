@@ -1,15 +1,18 @@
 import type { SignatureGraphic, SignRequest } from "@quorvel/core/bridge/signing";
-import { decryptWithHandler, decryptWithPassword, encryptedUpdate } from "@quorvel/pdf/security/document-security";
-import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
+import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { afterAll, describe, expect, test } from "vitest";
-import { TrustStore } from "../../certificates";
-import { makeTestId } from "../../keys/test-ids";
+import { TrustStore } from "../../certificates/trustStore";
+import { makeTestId } from "../../keys/test-ids/makeTestId";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { contract, type Objects } from "../../test-files/signedFiles";
-import { checkSeals, writeAsRevision } from "../../verification/seals-and-findings";
-import { checkSignatures } from "../../verification/signature-check";
-import { runSign, type SignOptions, signPdf } from ".";
+import { checkSeals } from "../../verification/seals-and-findings/checkSeals";
+import { writeAsRevision } from "../../verification/seals-and-findings/writeAsRevision";
+import { checkSignatures } from "../../verification/signature-check/checkSignatures";
+import { runSign } from "./runSign";
+import { type SignOptions, signPdf } from "./signPdf";
 
 const trust = new TrustStore();
 for (const name of ["office", "p256"] as const) trust.add(certificateOf(name));

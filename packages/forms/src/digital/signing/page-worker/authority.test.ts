@@ -1,13 +1,14 @@
 import type { SignRequest } from "@quorvel/core/bridge/signing";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { parseCertificate, TrustStore } from "../../certificates";
+import { parseCertificate } from "../../certificates/parseCertificate";
+import { TrustStore } from "../../certificates/trustStore";
 import { AuthorityServer, PASSWORD, type PersonOptions } from "../../test-files/authorityServer";
 import { hasOpenssl } from "../../test-files/openssl";
 import { contract } from "../../test-files/signedFiles";
-import { checkSignatures } from "../../verification/signature-check";
-import type { SigningWorkerReply } from "./messages";
+import { checkSignatures } from "../../verification/signature-check/checkSignatures";
 import { relayRevocationFetch } from "./relayFetches";
 import { SigningHost } from "./signingHost";
+import type { SigningWorkerReply } from "./signingMessages";
 
 describe.runIf(hasOpenssl)("with an authority that OpenSSL plays", () => {
   let authority: AuthorityServer;

@@ -1,5 +1,5 @@
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import type { RevocationFetch } from "../../certificates/types";
+import { joinBytes } from "@quorvel/core/bytes";
+import type { RevocationFetch } from "../../certificates/certificate";
 import type { TimestampFetch } from "../../time-stamps/requestTimestamp";
 
 /** How long servers may take, in milliseconds. */

@@ -1,7 +1,8 @@
 import type { SignRequest } from "@quorvel/core/bridge/signing";
 import { expect, onTestFinished, test } from "vitest";
 import { contract } from "../../test-files/signedFiles";
-import { type SigningWorkerReply, type SigningWorkerRequest, startSigningWorker } from ".";
+import type { SigningWorkerReply, SigningWorkerRequest } from "./signingMessages";
+import { startSigningWorker } from "./startSigningWorker";
 
 test("the worker signs with an ID that it made", async () => {
   const worker = startSigningWorker();

@@ -1,5 +1,5 @@
-import type { SigningWorkerRequest } from "./messages";
 import { SigningHost } from "./signingHost";
+import type { SigningWorkerRequest } from "./signingMessages";
 
 const host = new SigningHost((reply, transfer = []) => postMessage(reply, { transfer }));
 

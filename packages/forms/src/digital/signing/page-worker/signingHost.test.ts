@@ -3,9 +3,9 @@ import type { AddressInfo } from "node:net";
 import type { SignRequest } from "@quorvel/core/bridge/signing";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { contract } from "../../test-files/signedFiles";
-import type { SigningWorkerReply, SigningWorkerRequest } from "./messages";
 import { relayFetchTsa, relayRevocationFetch } from "./relayFetches";
 import { SigningHost } from "./signingHost";
+import type { SigningWorkerReply, SigningWorkerRequest } from "./signingMessages";
 
 /** The page's side: answers by their ids. */
 function startHost() {

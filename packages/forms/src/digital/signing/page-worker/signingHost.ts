@@ -1,9 +1,11 @@
 import type { SignRequest } from "@quorvel/core/bridge/signing";
-import { Pkcs12Error, readPkcs12 } from "../../keys/pkcs12";
-import { type CertificateSummary, makeTestId, summariseCertificate } from "../../keys/test-ids";
-import { runSign } from "../core";
-import type { SigningWorkerReply, SigningWorkerRequest } from "./messages";
+import { Pkcs12Error } from "../../keys/pkcs12/pkcs12Error";
+import { readPkcs12 } from "../../keys/pkcs12/readPkcs12";
+import { type CertificateSummary, summariseCertificate } from "../../keys/test-ids/certificateSummary";
+import { makeTestId } from "../../keys/test-ids/makeTestId";
+import { runSign } from "../core/runSign";
 import { relayFetchTsa, relayRevocationFetch } from "./relayFetches";
+import type { SigningWorkerReply, SigningWorkerRequest } from "./signingMessages";
 
 /** Posts an answer; the buffers belong to the page from then on. */
 export type PostReply = (reply: SigningWorkerReply, transfer?: Transferable[]) => void;

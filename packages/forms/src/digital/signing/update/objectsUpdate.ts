@@ -1,9 +1,9 @@
 import { type UpdatedObject, updateBytes, updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/core/bytes";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { dictValue, isDictValue, type PdfDict, refValue } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { dictValue, isDictValue, type PdfDict, refValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 
 /** A trailer that claims more objects is damaged, and its claim no reason to leave numbers out. */
 const MAX_SIZE = 8_388_608;

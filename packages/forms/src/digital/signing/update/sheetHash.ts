@@ -1,6 +1,7 @@
+import { joinBytes } from "@quorvel/core/bytes";
 import { PDFArray, type PDFDocument, PDFName, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { digest, hex } from "../../keys/provider";
+import { digest } from "../../keys/provider/digests";
+import { hex } from "../../keys/provider/providerBytes";
 
 /** The SHA-256 of what a page shows, its content streams as stored; "" for a page that doesn't exist. */
 export async function sheetHash(document: PDFDocument, page: number): Promise<string> {

@@ -1,6 +1,6 @@
-import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { reachableObjects } from "./revisionValues";
-import type { RevisionObjects } from "./types";
+import type { RevisionObjects } from "./signaturesAndChanges";
 
 /** The lists that are objects of their own and that a page uses for its annotations, and nothing else for anything: list to page. */
 export function annotationLists(revision: RevisionObjects): ReadonlyMap<number, number> {

@@ -1,10 +1,10 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { annotationLists } from "./annotationLists";
 import { ObjectRoles } from "./objectRoles";
 import { isPlainDict, readsTheSame, serialiseValue } from "./revisionValues";
-import { scanSignatureObjects } from "./scan";
-import type { ObjectChange, RevisionObjects } from "./types";
+import { scanSignatureObjects } from "./scanSignatures";
+import type { ObjectChange, RevisionObjects } from "./signaturesAndChanges";
 
 type Change = Pick<ObjectChange, "kind" | "type">;
 

@@ -1,4 +1,4 @@
-import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { ChangeClassifier } from "./classifyChange";
 import { hiddenObjects } from "./hiddenObjects";
 import {
@@ -10,7 +10,7 @@ import {
   sameValue,
   type TellShare,
 } from "./revisionValues";
-import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
+import type { ObjectChange, RevisionChanges, RevisionObjects } from "./signaturesAndChanges";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
 export async function changesAfter(

@@ -1,7 +1,8 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, latin1Text } from "@quorvel/pdf/objects/syntax";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { isOneFile, sameValue } from "./revisionValues";
-import type { RevisionObjects } from "./types";
+import type { RevisionObjects } from "./signaturesAndChanges";
 
 const HEADER_BYTES = 24;
 

@@ -1,5 +1,5 @@
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { isPlainDict, objectsUnder } from "./revisionValues";
 
 const MAX_PAGE_DEPTH = 64;

@@ -1,4 +1,4 @@
-import type { ChangeKind, DocMdpLevel, FieldLock, PermissionRating, RevisionChanges } from "./types";
+import type { ChangeKind, DocMdpLevel, FieldLock, PermissionRating, RevisionChanges } from "./signaturesAndChanges";
 
 /** Changes that a certification level allows; the changed content of a page is allowed by none. */
 const ALLOWED: Readonly<Record<DocMdpLevel, readonly ChangeKind[]>> = {

@@ -1,8 +1,8 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { hex } from "../../keys/provider/bytes";
-import type { RevisionObjects } from "./types";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { hex } from "../../keys/provider/providerBytes";
+import type { RevisionObjects } from "./signaturesAndChanges";
 
 export function openRevision(bytes: Uint8Array): RevisionObjects {
   return { objects: PdfObjects.open(bytes), bytes };

@@ -1,15 +1,10 @@
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
 import { type Objects, revise, stream } from "../../test-files/signedFiles";
-import {
-  changesAfter,
-  contentsAtGap,
-  type DocMdpLevel,
-  type FieldLock,
-  ratePermission,
-  scanPdfSignatures,
-  validByteRange,
-} from ".";
+import { changesAfter } from "./compare";
+import { ratePermission } from "./rating";
+import { contentsAtGap, scanPdfSignatures, validByteRange } from "./scanSignatures";
+import type { DocMdpLevel, FieldLock } from "./signaturesAndChanges";
 
 const look = (data: string) => stream("/Type /XObject /Subtype /Form /BBox [0 0 9 9]", data);
 

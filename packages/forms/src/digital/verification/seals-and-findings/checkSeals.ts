@@ -11,11 +11,12 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { digest, hex } from "../../keys/provider";
-import { sheetHash } from "../../signing/update";
-import type { ObjectChange, SignatureRect } from "../revisions";
-import type { SignatureCheck } from "../signature-check";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { digest } from "../../keys/provider/digests";
+import { hex } from "../../keys/provider/providerBytes";
+import { sheetHash } from "../../signing/update/sheetHash";
+import type { ObjectChange, SignatureRect } from "../revisions/signaturesAndChanges";
+import type { SignatureCheck } from "../signature-check/signatureCheck";
 
 export type SealState =
   "copy" | "unverifiable" | "unsigned" | "unreadable" | "changed" | "different" | "expired" | "valid" | "warning";

@@ -1,10 +1,14 @@
 import { expect, test } from "vitest";
-import { TrustStore } from "../../certificates";
-import { digest, hex } from "../../keys/provider";
+import { TrustStore } from "../../certificates/trustStore";
+import { digest } from "../../keys/provider/digests";
+import { hex } from "../../keys/provider/providerBytes";
 import { certificateOf } from "../../test-files/authority";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
-import { checkSignatures, type SignatureCheck } from "../signature-check";
-import { checkSeals, signatureFindings, signatureSummary } from ".";
+import { checkSignatures } from "../signature-check/checkSignatures";
+import type { SignatureCheck } from "../signature-check/signatureCheck";
+import { checkSeals } from "./checkSeals";
+import { signatureFindings } from "./signatureFindings";
+import { signatureSummary } from "./signatureSummary";
 
 const trust = new TrustStore();
 trust.add(certificateOf("root"));

@@ -1,6 +1,6 @@
-import { holderName } from "../../certificates";
-import type { ChangeKind, DocMdpLevel, ObjectChange } from "../revisions";
-import type { SignatureCheck } from "../signature-check";
+import { holderName } from "../../certificates/certificateNames";
+import type { ChangeKind, DocMdpLevel, ObjectChange } from "../revisions/signaturesAndChanges";
+import type { SignatureCheck } from "../signature-check/signatureCheck";
 
 /** One line of what is known of a signature. */
 export interface SignatureFinding {

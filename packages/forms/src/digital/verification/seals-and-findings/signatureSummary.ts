@@ -1,4 +1,4 @@
-import type { SignatureCheck } from "../signature-check";
+import type { SignatureCheck } from "../signature-check/signatureCheck";
 import { FORM_CHANGES } from "./checkSeals";
 
 /** The short facts that a signature's card shows. */

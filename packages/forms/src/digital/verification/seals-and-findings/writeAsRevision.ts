@@ -1,21 +1,12 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { loadPdfAsIs, type PDFDocument, PDFNull, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { isRefValue } from "@quorvel/pdf/objects/syntax";
+import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { appendObjects, reserveNumbers } from "../../signing/update/objectsUpdate";
-import {
-  changesAfter,
-  compareRevisions,
-  generationsOf,
-  openRevision,
-  type PermissionStatus,
-  type RevisionObjects,
-  ratePermission,
-  reachableObjects,
-  type SignatureEntry,
-  sameValue,
-  scanPdfSignatures,
-  validByteRange,
-} from "../revisions";
+import { changesAfter, compareRevisions } from "../revisions/compare";
+import { ratePermission } from "../revisions/rating";
+import { generationsOf, openRevision, reachableObjects, sameValue } from "../revisions/revisionValues";
+import { scanPdfSignatures, validByteRange } from "../revisions/scanSignatures";
+import type { PermissionStatus, RevisionObjects, SignatureEntry } from "../revisions/signaturesAndChanges";
 
 /** What a signature says of the revision that was written after it. */
 export interface SignatureStatus {

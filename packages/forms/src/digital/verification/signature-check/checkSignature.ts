@@ -1,33 +1,20 @@
-import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import {
-  type ChainPurpose,
-  type ChainResult,
-  checkChain,
-  fetchIssuer,
-  holderName,
-  type ParsedCertificate,
-} from "../../certificates";
-import type { TimestampCheck } from "../../time-stamps";
-import {
-  changesAfter,
-  compareRevisions,
-  openRevision,
-  type PermissionRating,
-  type RevisionChanges,
-  type RevisionObjects,
-  ratePermission,
-  readAhead,
-  scanSignatureObjects,
-  signedEnd,
-  type TellShare,
-  validByteRange,
-} from "../revisions";
+import { joinBytes, sameBytes } from "@quorvel/core/bytes";
+import type { ChainPurpose, ChainResult, ParsedCertificate } from "../../certificates/certificate";
+import { holderName } from "../../certificates/certificateNames";
+import { checkChain } from "../../certificates/checkChain";
+import { fetchIssuer } from "../../certificates/fetchIssuer";
+import type { TimestampCheck } from "../../time-stamps/checkTimestampToken";
+import { changesAfter, compareRevisions } from "../revisions/compare";
+import { ratePermission } from "../revisions/rating";
+import { openRevision, readAhead, type TellShare } from "../revisions/revisionValues";
+import { scanSignatureObjects, signedEnd, validByteRange } from "../revisions/scanSignatures";
+import type { PermissionRating, RevisionChanges, RevisionObjects } from "../revisions/signaturesAndChanges";
 import { checkPathRevocation, type ReadValidation } from "./pathRevocation";
+import { chainProblemText } from "./problemTexts";
 import { disagreeing, type ReadEntry } from "./readings";
 import { type ReadMessage, readMessage } from "./readMessage";
 import { readSigningDate } from "./readPdfDate";
-import { chainProblemText } from "./texts";
-import type { SignatureCheck, SignatureCheckOptions, Unlock } from "./types";
+import type { SignatureCheck, SignatureCheckOptions, Unlock } from "./signatureCheck";
 
 /** How the revisions of a file that is read through its plain copy are opened. */
 export interface UnlockedRevisions {

@@ -1,13 +1,14 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { readCertificates } from "../../certificates";
-import { readCrls, readOcspResponses } from "../../revocation";
-import { type DssContents, readDss } from "../../validation-data";
-import { partOf } from "../revisions";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { readCertificates } from "../../certificates/readCertificates";
+import { readCrls } from "../../revocation/crl";
+import { readOcspResponses } from "../../revocation/ocspMessages";
+import { type DssContents, readDss } from "../../validation-data/readDss";
+import { partOf } from "../revisions/revisionValues";
 import { validationFor } from "../signerAttributes";
 import { checkSignature, type SignatureData } from "./checkSignature";
 import type { ReadValidation } from "./pathRevocation";
 import { type ReadSignatures, readSignatures, readUnlockedSignatures } from "./readings";
-import type { SignatureCheck, SignatureCheckOptions, SignatureChecks } from "./types";
+import type { SignatureCheck, SignatureCheckOptions, SignatureChecks } from "./signatureCheck";
 
 /** The share that finding the signatures has in the work. */
 const READING = 0.5;

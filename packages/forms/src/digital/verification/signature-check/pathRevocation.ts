@@ -1,17 +1,11 @@
-import type { ChainResult, ParsedCertificate, RevocationFetch } from "../../certificates";
-import {
-  checkOcsp,
-  checkResponder,
-  checkRevocation,
-  fetchCrls,
-  fetchOcsp,
-  type OcspCheck,
-  type OcspResponse,
-  type RevocationList,
-  type RevocationSource,
-} from "../../revocation";
-import { type RevocationProblem, revocationProblemText } from "./texts";
-import type { PathRevocation } from "./types";
+import type { ChainResult, ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
+import { checkOcsp, type OcspCheck } from "../../revocation/checkOcsp";
+import { checkResponder, fetchCrls, fetchOcsp } from "../../revocation/checkResponder";
+import { checkRevocation, type RevocationSource } from "../../revocation/checkRevocation";
+import type { RevocationList } from "../../revocation/crl";
+import type { OcspResponse } from "../../revocation/ocspMessages";
+import { type RevocationProblem, revocationProblemText } from "./problemTexts";
+import type { PathRevocation } from "./signatureCheck";
 
 /** What a signature is checked with, read already. */
 export interface ReadValidation {

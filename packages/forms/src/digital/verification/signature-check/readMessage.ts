@@ -1,20 +1,21 @@
 import { isContext, isUniversal, parseDer, stringBytes, TAG } from "../../asn1/derReader";
-import { type ParsedCertificate, readableCertificates } from "../../certificates";
-import { CMS, checkSigner, parseSignedData, type SignerInfo } from "../../cms";
-import {
-  type DigestName,
-  digest,
-  digestOfSignature,
-  equalBytes,
-  RSA_ENCRYPTION,
-  verifySignature,
-} from "../../keys/provider";
-import { readCrls, readOcspResponses } from "../../revocation";
-import { checkTimestampToken, type TimestampCheck } from "../../time-stamps";
-import type { SignatureEntry } from "../revisions";
+import type { ParsedCertificate } from "../../certificates/certificate";
+import { readableCertificates } from "../../certificates/parseCertificate";
+import { checkSigner } from "../../cms/checkSigner";
+import { CMS } from "../../cms/identifiers";
+import { parseSignedData } from "../../cms/signedData";
+import type { SignerInfo } from "../../cms/signerInfo";
+import { type DigestName, RSA_ENCRYPTION } from "../../keys/provider/algorithms";
+import { digest } from "../../keys/provider/digests";
+import { equalBytes } from "../../keys/provider/providerBytes";
+import { digestOfSignature, verifySignature } from "../../keys/provider/verifySignature";
+import { readCrls } from "../../revocation/crl";
+import { readOcspResponses } from "../../revocation/ocspMessages";
+import { checkTimestampToken, type TimestampCheck } from "../../time-stamps/checkTimestampToken";
+import type { SignatureEntry } from "../revisions/signaturesAndChanges";
 import { digestLabel, signatureAlgorithmLabel, signingCertificateMatches, signingTimeOf } from "../signerAttributes";
 import type { ReadValidation } from "./pathRevocation";
-import type { SignatureCheck } from "./types";
+import type { SignatureCheck } from "./signatureCheck";
 
 /** What a signature says of the bytes that it covers, and all that it brings along. */
 export interface ReadMessage extends Pick<SignatureCheck, "certificate" | "digest" | "timestamp"> {

@@ -1,16 +1,9 @@
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { isDictValue, isStringValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
-import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import {
-  partOf,
-  readAhead,
-  type SignatureEntry,
-  type SignatureScan,
-  type SignedRanges,
-  scanSignatureObjects,
-  signedEnd,
-  type TellShare,
-} from "../revisions";
+import { sameBytes } from "@quorvel/core/bytes";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isDictValue, isStringValue, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { partOf, readAhead, type TellShare } from "../revisions/revisionValues";
+import { scanSignatureObjects, signedEnd } from "../revisions/scanSignatures";
+import type { SignatureEntry, SignatureScan, SignedRanges } from "../revisions/signaturesAndChanges";
 
 /**
  * A file can be read in two ways: by its cross-reference data, or by the objects that stand in it, as viewers do that rebuild a

@@ -1,15 +1,19 @@
 import { spawnSync } from "node:child_process";
-import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, describe, expect, test } from "vitest";
 import { w } from "../../asn1/derWriter";
-import { TrustStore } from "../../certificates";
-import { digest, importSigningKey, keySigner } from "../../keys/provider";
+import { TrustStore } from "../../certificates/trustStore";
+import { digest } from "../../keys/provider/digests";
+import { importSigningKey, keySigner } from "../../keys/provider/signingKeys";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
-import { requestTimestamp } from "../../time-stamps";
-import { writeDss } from "../../validation-data";
-import { checkSignatures, readSigningDate, type SignatureCheckOptions } from ".";
+import { requestTimestamp } from "../../time-stamps/requestTimestamp";
+import { writeDss } from "../../validation-data/writeDss";
+import { checkSignatures } from "./checkSignatures";
+import { readSigningDate } from "./readPdfDate";
+import type { SignatureCheckOptions } from "./signatureCheck";
 
 const trust = new TrustStore();
 trust.add(certificateOf("root"));

@@ -1,8 +1,8 @@
-import type { Size } from "@quorvel/core/geometry";
-import { type CoverageMask, upperMedian } from "../../pixels";
+import type { Size } from "@quorvel/core/geometry/geometry";
+import { type CoverageMask, upperMedian } from "../../scanPixels";
 import type { FaceLetter } from "../scanFaces";
 import { type MatchedLetter, matchFaceStroke, sampleMask } from "./faceStroke";
-import { fillOutline } from "./outlines";
+import { fillOutline } from "./letterOutlines";
 import { type TracedLetter, type TracedLetters, type WordMetrics, X_HIGH_LETTERS } from "./traceLetters";
 
 export interface TracedWordMask {

@@ -1,5 +1,5 @@
 /** Makes letters of a typeface as thick as those of the scan beside them. */
-import type { CoverageMask } from "../../pixels";
+import type { CoverageMask } from "../../scanPixels";
 import type { FaceLetter } from "../scanFaces";
 import { grownMask, strokeGrowth } from "../strokes";
 

@@ -1,8 +1,8 @@
 /** Pieces of ink that make up one letter. */
-import { rectUnion } from "@quorvel/core/geometry";
+import { rectUnion } from "@quorvel/core/geometry/rect";
 import { type InkComponent, inkComponents } from "../../inkMap";
 import type { PixelMap } from "../../paper/pixelMaps";
-import type { PixelBox } from "../../pixels";
+import type { PixelBox } from "../../scanPixels";
 
 export interface LetterGroup {
   readonly box: PixelBox;

@@ -1,6 +1,6 @@
-import { type CoverageMask, upperMedian } from "../../pixels";
+import { type CoverageMask, upperMedian } from "../../scanPixels";
 import { blurMask } from "../typedLetters";
-import { fillOutline } from "./outlines";
+import { fillOutline } from "./letterOutlines";
 import type { TracedLetter } from "./traceLetters";
 
 /** How high capitals are drawn to be compared, and how soft: half a pixel more or less says nothing. */

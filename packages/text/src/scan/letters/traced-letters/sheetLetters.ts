@@ -1,6 +1,6 @@
 /** Letters that a block lacks, taken from other blocks of the sheet with the same lettering. */
-import type { ScanPixels, ScanWord } from "../../pixels";
-import { upperMedian } from "../../pixels";
+import type { ScanPixels, ScanWord } from "../../scanPixels";
+import { upperMedian } from "../../scanPixels";
 import { inkedCharacters } from "./letterGroups";
 import { isSameLettering } from "./letterLikeness";
 import {

@@ -1,11 +1,11 @@
 /** Traces the letters of scanned words whose text is known. */
 import { inkMapOf, inkWidth } from "../../inkMap";
 import type { PixelMap } from "../../paper/pixelMaps";
-import { luminanceAt, type PixelBox, type ScanPixels, type ScanWord, upperMedian } from "../../pixels";
+import { luminanceAt, type PixelBox, type ScanPixels, type ScanWord, upperMedian } from "../../scanPixels";
 import { strokeWidth } from "../strokes";
 import { inkedCharacters, inkOfGroup, joinedGroups, type LetterGroup, letterGroups } from "./letterGroups";
 import { isSameLettering } from "./letterLikeness";
-import { type OutlineSegment, traceOutlines } from "./outlines";
+import { type OutlineSegment, traceOutlines } from "./letterOutlines";
 
 /** A letter of the scan as an outline, in pixels of the picture it was traced in. */
 export interface TracedLetter {

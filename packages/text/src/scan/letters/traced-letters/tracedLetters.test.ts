@@ -1,18 +1,12 @@
 import { expect, test } from "vitest";
-import type { CoverageMask, ScanPixels } from "../../pixels";
+import type { CoverageMask, ScanPixels } from "../../scanPixels";
 import { paintedPicture, writtenWords } from "../../testScans";
 import type { FaceLetter } from "../scanFaces";
-import {
-  borrowSheetLetters,
-  composeTracedWord,
-  hollowLettering,
-  measureTracedWord,
-  misreadLetters,
-  type TracedLetters,
-  tracedLettersEnabled,
-  traceLetters,
-} from ".";
-import { compareLettering } from "./sheetLetters";
+import { composeTracedWord } from "./composeTracedWord";
+import { hollowLettering } from "./hollowLettering";
+import { misreadLetters } from "./misreadLetters";
+import { borrowSheetLetters, compareLettering } from "./sheetLetters";
+import { measureTracedWord, type TracedLetters, tracedLettersEnabled, traceLetters } from "./traceLetters";
 
 const LEVELS = { ink: 128, paper: 255 };
 const noFace = () => null;

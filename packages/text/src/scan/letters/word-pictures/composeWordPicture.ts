@@ -1,6 +1,6 @@
 /** Builds the picture of a new word out of letters that were copied from the scan. */
-import { clamp } from "@quorvel/core/geometry";
-import { type CoverageMask, type PixelBox, type RgbPicture, type ScanWord, upperMedian } from "../../pixels";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { type CoverageMask, type PixelBox, type RgbPicture, type ScanWord, upperMedian } from "../../scanPixels";
 import {
   type LetterGlyph,
   type LetterGlyphs,

@@ -1,6 +1,7 @@
 /** Letters that the scan doesn't offer, made of others that it does. */
-import { clamp, distanceToSegment } from "@quorvel/core/geometry";
-import { upperMedian } from "../../pixels";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { distanceToSegment } from "@quorvel/core/geometry/polygon";
+import { upperMedian } from "../../scanPixels";
 import type { LetterGlyph } from "../letterCutouts";
 import { type InkRun, inkRuns, solidColour } from "./glyphLook";
 

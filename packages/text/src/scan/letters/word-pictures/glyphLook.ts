@@ -1,6 +1,6 @@
 /** What the letters that were cut out have in common, so that drawn ones can be made like them. */
-import { clamp } from "@quorvel/core/geometry";
-import { type CoverageMask, upperMedian } from "../../pixels";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { type CoverageMask, upperMedian } from "../../scanPixels";
 import { type LetterGlyph, type LetterGlyphs, SOLID_ALPHA } from "../letterCutouts";
 import type { StrokeDrawer } from "../strokeLetters";
 import { strokeWidth } from "../strokes";

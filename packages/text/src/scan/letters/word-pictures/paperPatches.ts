@@ -1,5 +1,6 @@
 /** Clean paper for the place of a word, taken from the scan round it. */
-import { clamp, inflateRect } from "@quorvel/core/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { inflateRect } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../../inkMap";
 import { grownBySquare } from "../../paper/pixelMaps";
 import { SummedArea } from "../../paper/summedArea";
@@ -12,7 +13,7 @@ import {
   type RgbPicture,
   rgbLuminanceAt,
   type ScanPixels,
-} from "../../pixels";
+} from "../../scanPixels";
 
 /** The scan round a word: what is lighter than the cut is paper. */
 export interface WordSurroundings {

@@ -1,18 +1,11 @@
 import { expect, test } from "vitest";
-import { type PixelBox, type RgbPicture, rgbLuminanceAt } from "../../pixels";
+import { type PixelBox, type RgbPicture, rgbLuminanceAt } from "../../scanPixels";
 import { paintedPicture, writtenWords } from "../../testScans";
 import { cutWordLetters, type LetterGlyph } from "../letterCutouts";
 import { drawStrokeLetter } from "../strokeLetters";
-import {
-  checkPOrLShape,
-  composeWordPicture,
-  deriveMissingLetters,
-  paperAround,
-  patchPaperFromScan,
-  roomToRight,
-  type WordPictureRequest,
-  wordPicturePlace,
-} from ".";
+import { composeWordPicture, type WordPictureRequest, wordPicturePlace } from "./composeWordPicture";
+import { checkPOrLShape, deriveMissingLetters } from "./derivedLetters";
+import { paperAround, patchPaperFromScan, roomToRight } from "./paperPatches";
 
 const LEVELS = { paper: 255, ink: 0 };
 

@@ -1,4 +1,4 @@
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { joinBytes } from "@quorvel/core/bytes";
 import type { AnswersAhead } from "./answers";
 
 /** Arrays of numbers stand one behind the other, and after them a text with the rest. The first number is its start. */

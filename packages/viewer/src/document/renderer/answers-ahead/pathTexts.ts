@@ -1,6 +1,6 @@
 import { pageProxyId, renderProgress } from "../innerState";
 import { OPERATION } from "../operations";
-import type { RendererPage, RenderTask } from "../types";
+import type { RendererPage, RenderTask } from "../rendererLibrary";
 
 /**
  * Half of the work of drawing a sheet is to make its long paths, step by step. The browser makes one of a text in a fifth of

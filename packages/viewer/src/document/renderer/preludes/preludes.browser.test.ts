@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { RENDERER_PRELUDES } from "../library";
+import { RENDERER_PRELUDES } from "../loadRenderer";
 import { keepTransforms } from "./keptTransform";
 import { LightPath } from "./lightPath";
 import { installLightPaths } from "./lightPaths";

@@ -1,1 +1,0 @@
-export { answerBesideDrawing } from "./answerBesideDrawing";

@@ -1,1 +1,0 @@
-export { answerOutputFolder } from "./answerOutputFolder";

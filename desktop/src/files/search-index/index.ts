@@ -1,1 +1,0 @@
-export { answerSearchIndexes } from "./answerSearchIndexes";

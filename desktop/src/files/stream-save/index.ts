@@ -1,1 +1,0 @@
-export { answerStreamSaves } from "./answerStreamSaves";

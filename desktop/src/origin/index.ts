@@ -1,2 +1,0 @@
-export { APP_INDEX, isAppUrl } from "./appOrigin";
-export { guardContents, lockDownSession, serveWebRoot } from "./guards";

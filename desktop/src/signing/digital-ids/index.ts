@@ -1,2 +1,0 @@
-export { DigitalIdStore } from "./digitalIdStore";
-export { isIdRef } from "./idReferences";

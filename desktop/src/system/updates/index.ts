@@ -1,3 +1,0 @@
-export { answerUpdates } from "./answerUpdates";
-export { manualCheckMessage } from "./updateRules";
-export { Updates } from "./updates";

@@ -1,1 +1,0 @@
-export { answerMenus } from "./shellActions";

@@ -1,2 +1,0 @@
-// Captions are drawn with their lines, so they stand beside the drawing lists.
-export * from "../../../drawing/captions";

@@ -1,2 +1,0 @@
-// What a markup measures stands beside its record, which keeps its label true.
-export * from "../../model/quantities";

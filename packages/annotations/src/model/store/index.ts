@@ -1,4 +1,0 @@
-export * from "./annotationStore";
-export * from "./changeTracker";
-export * from "./markupScales";
-export * from "./types";

@@ -1,3 +1,0 @@
-export * from "./currentLink";
-export * from "./gotoAction";
-export * from "./linkAnnotation";

@@ -1,1 +1,0 @@
-export { MARKUP_UPDATE_LIMITS, type MarkupUpdate, markupUpdateByRange } from "./markupUpdate";

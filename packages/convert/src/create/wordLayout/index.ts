@@ -1,2 +1,0 @@
-export { pdfFromDocx } from "./pdfFromDocx";
-export { breakLines, drawLine, splitWords, type Word } from "./words";

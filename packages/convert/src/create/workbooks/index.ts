@@ -1,3 +1,0 @@
-export { formatCell } from "./numberFormats";
-export { pdfFromXlsx } from "./pdfFromXlsx";
-export { readXlsx, type SheetModel } from "./readXlsx";

@@ -1,2 +1,0 @@
-export type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./types";
-export { vectorFont } from "./vectorFont";

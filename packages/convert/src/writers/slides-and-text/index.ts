@@ -1,2 +1,0 @@
-export { toPptx } from "./slides";
-export { toHtml, toRtf, toText } from "./texts";

@@ -1,2 +1,0 @@
-export { looseTableParts, type TableParts, tableParts } from "./tables";
-export { toDocx } from "./writeDocument";

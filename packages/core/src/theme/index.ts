@@ -1,4 +1,0 @@
-export * from "./colours";
-export * from "./prefs";
-export * from "./themeFile";
-export * from "./themeName";

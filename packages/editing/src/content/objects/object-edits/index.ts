@@ -1,2 +1,0 @@
-export { deletePageObjects, movePageObjects, recolourPageObjects } from "./changeObjects";
-export type { PathColours } from "./objectEdit";

@@ -1,3 +1,0 @@
-export { glyphUnderAreas } from "./glyphsUnderAreas";
-export type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
-export { redactPages } from "./redactPages";

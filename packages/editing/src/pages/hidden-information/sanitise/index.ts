@@ -1,9 +1,0 @@
-export {
-  type HiddenContentRemover,
-  type RemovedContent,
-  SANITISE_CATEGORIES,
-  type SanitiseCategory,
-  type SanitiseOptions,
-  type SanitiseResult,
-  sanitise,
-} from "./sanitise";

@@ -1,2 +1,0 @@
-export { baseName, cleanFileName, isDeviceName } from "./fileNames";
-export * from "./namedDestinations";

@@ -1,3 +1,0 @@
-export { daFill } from "./fieldLooks";
-export { type FlattenOptions, type FlattenResult, flattenPdf } from "./flatten";
-export { noRotateMatrix, placementMatrix } from "./placement";

@@ -1,0 +1,94 @@
+/** The file that is sent to a printer. */
+
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage } from "../../frame/collectGarbage";
+import { arrayEntry } from "../../frame/dictionaryEntries";
+import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { setPages } from "../../frame/pageTree";
+import { applyPlanToDoc } from "../../sequence/apply-plan/applyPlan";
+import { intersect, pageInfoOf } from "../../sequence/pageGeometry";
+import { planSubset } from "../../sequence/pagePlan";
+import { type CommentSummaryEntry, summaryPages } from "./commentSummary";
+import { drawWatermark, type PrintWatermark } from "./printWatermark";
+
+export { type ImagePage, imagesToPdf } from "../picturePages";
+export type { CommentReply, CommentSummaryEntry } from "./commentSummary";
+export { boxToFractions, type InkBox, inkBounds } from "./inkBounds";
+export { printable } from "./printable";
+export type { PrintWatermark } from "./printWatermark";
+
+export interface PrintRequest {
+  /** Counted from 0, in the order in which they are printed. */
+  readonly pages: readonly number[];
+  readonly annotations: "all" | "forms-only";
+  /** The only part that is printed of a page, which is told by its position in the print. The box is in page space. */
+  readonly clip?: { readonly position: number; readonly box: Rect };
+  readonly watermark?: PrintWatermark;
+  readonly summary?: readonly CommentSummaryEntry[];
+  readonly summaryTitle?: string;
+}
+
+const FORM_SUBTYPES: readonly (string | null)[] = ["Widget", "Link"];
+
+export async function buildPrintPdf(bytes: Uint8Array, request: PrintRequest): Promise<Uint8Array> {
+  const { clip, watermark, summary = [], summaryTitle = "Comments" } = request;
+  const document = await loadPdf(bytes);
+  await applyPlanToDoc(document, planSubset(document.getPageCount(), request.pages), []);
+  const pages = document.getPages().map(({ node }) => node);
+  repeatAnnotations(document, pages, request.pages);
+  if (request.annotations === "forms-only") {
+    for (const page of pages) keepFormsOnly(page);
+    collectGarbage(document);
+  }
+  if (clip) clipPage(document, clip);
+  const infos = pageInfoOf(document);
+  if (watermark) {
+    drawWatermark(
+      document,
+      pages.map((page, index) => [page, infos[index]]),
+      watermark,
+    );
+  }
+  if (summary.length > 0) {
+    const drawing = document.getPages().map(({ ref }) => ref);
+    setPages(document, [...drawing, ...summaryPages(document, summaryTitle, summary)]);
+  }
+  document.catalog.set(PDFName.of("ViewerPreferences"), document.context.obj({ PrintScaling: "None" }));
+  return savePdf(document);
+}
+
+/** A page that is printed twice shows its markups both times, though a document has them only once. */
+function repeatAnnotations({ context }: PDFDocument, pages: readonly PDFPageLeaf[], indices: readonly number[]): void {
+  for (const [position, index] of indices.entries()) {
+    const first = pages[indices.indexOf(index)];
+    const annotations = arrayEntry(first, "Annots");
+    if (first === pages[position] || !annotations) continue;
+    const copies = annotations.asArray().map((entry) => {
+      const annotation = context.lookup(entry);
+      return entry instanceof PDFRef && annotation instanceof PDFDict ? context.register(annotation.clone()) : entry;
+    });
+    pages[position].set(PDFName.of("Annots"), context.obj(copies));
+  }
+}
+
+function keepFormsOnly(page: PDFPageLeaf): void {
+  const annotations = arrayEntry(page, "Annots");
+  if (!annotations) return;
+  const kept = annotations.asArray().filter((entry) => {
+    const annotation = page.context.lookup(entry);
+    return annotation instanceof PDFDict && FORM_SUBTYPES.includes(nameEntry(annotation, "Subtype"));
+  });
+  page.set(PDFName.of("Annots"), page.context.obj(kept));
+}
+
+function clipPage(document: PDFDocument, { position, box }: NonNullable<PrintRequest["clip"]>): void {
+  const info = pageInfoOf(document)[position];
+  if (!info) throw new PagesError("range", "The page to clip is not in the print.");
+  const visible = intersect(box, info.mediaBox);
+  if (!visible) return;
+  const { x1, y1, x2, y2 } = visible;
+  document.getPages()[position].node.set(PDFName.of("CropBox"), document.context.obj([x1, y1, x2, y2]));
+}

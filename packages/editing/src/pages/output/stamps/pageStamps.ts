@@ -1,0 +1,89 @@
+/** Headers and footers, watermarks and Bates numbers. A new stamp takes the place of the former ones of its kind. */
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { collectGarbage } from "../../frame/collectGarbage";
+import { loadPdf, loadPdfToChange, savePdf } from "../../frame/loadAndSavePdf";
+import { PagesError } from "../../frame/pagesError";
+import { pageInfoOf } from "../../sequence/pageGeometry";
+import { embedPicture, PageResources, StandardFont, uprightPage } from "../pageDrawing";
+import { pageStampDrawing, type StampNames, type StampTools, stampStream } from "./stampContent";
+import { checkedPicture } from "./stampPicture";
+import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stampSpec";
+import { resourcePrefix, StampStreams } from "./stampStreams";
+import { stampPageList } from "./stampTexts";
+
+export interface StampOptions {
+  readonly allowSigned?: boolean;
+  /** The labels of the pages, which a page range may name. */
+  readonly labels?: readonly string[];
+  readonly date?: Date;
+}
+
+export async function addStamps(
+  bytes: Uint8Array,
+  spec: StampSpec,
+  { allowSigned = false, labels = [], date = new Date() }: StampOptions = {},
+): Promise<Uint8Array> {
+  const document = await loadPdfToChange(bytes, allowSigned);
+  const pages = pageInfoOf(document);
+  const chosen = stampPageList(spec.pages ?? {}, pages.length, labels);
+  if (chosen.length === 0) throw new PagesError("range", "No pages match the page range.");
+  const tools = await stampTools(document, spec);
+  const state = document.context.register(
+    document.context.obj({ Type: "ExtGState", ca: tools.look.opacity, CA: tools.look.opacity }),
+  );
+  const streams = new StampStreams(document);
+  const nodes = document.getPages().map(({ node }) => node);
+  for (const node of nodes) streams.remove(node, [spec.kind]);
+  for (const [index, number] of chosen.entries()) {
+    const node = nodes[number - 1];
+    const upright = uprightPage(pages[number - 1]);
+    const resources = new PageResources(node);
+    const prefix = resourcePrefix(spec.kind);
+    const names: StampNames = {
+      font: resources.add("Font", `${prefix}F`, tools.font.ref),
+      state: resources.add("ExtGState", `${prefix}G`, state),
+      picture: tools.picture ? resources.add("XObject", `${prefix}I`, tools.picture.ref) : "",
+    };
+    const drawing = pageStampDrawing(spec, tools, names, upright, { page: number, count: pages.length, date }, index);
+    if (!drawing) continue;
+    const isBehind = spec.kind === "Watermark" && spec.behind === true;
+    streams.add(node, spec.kind, stampStream(spec, names, upright, drawing), isBehind);
+  }
+  collectGarbage(document);
+  return savePdf(document);
+}
+
+async function stampTools(document: PDFDocument, spec: StampSpec): Promise<StampTools> {
+  const look = normalLook(spec.look);
+  const image = spec.kind === "Watermark" ? spec.image : undefined;
+  return {
+    look,
+    font: new StandardFont(document, look.font),
+    picture: image ? await embedPicture(document, checkedPicture(image)) : null,
+  };
+}
+
+/** The pages, counted from 1, that carry stamps of each kind. */
+export async function listStamps(bytes: Uint8Array): Promise<Readonly<Record<StampKind, readonly number[]>>> {
+  const document = await loadPdf(bytes);
+  const streams = new StampStreams(document);
+  const listed: Record<StampKind, number[]> = { Header: [], Watermark: [], Bates: [] };
+  for (const [index, { node }] of document.getPages().entries()) {
+    for (const kind of streams.kindsOn(node)) listed[kind].push(index + 1);
+  }
+  return listed;
+}
+
+/** Gives the very bytes back when there is nothing to remove. */
+export async function removeStamps(
+  bytes: Uint8Array,
+  kinds: readonly StampKind[] = STAMP_KINDS,
+  allowSigned = false,
+): Promise<Uint8Array> {
+  const document = await loadPdfToChange(bytes, allowSigned);
+  const streams = new StampStreams(document);
+  const removed = document.getPages().filter(({ node }) => streams.remove(node, kinds));
+  if (removed.length === 0) return bytes;
+  collectGarbage(document);
+  return savePdf(document);
+}

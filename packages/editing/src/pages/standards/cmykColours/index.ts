@@ -1,2 +1,0 @@
-export { dropInkProfiles } from "./inkProfiles";
-export { scanRgbColours } from "./scanRgbColours";

@@ -1,3 +1,0 @@
-export * from "./documentProperties";
-export { encodePdfText, pdfDateText, pdfDateToXmp } from "./metadataText";
-export * from "./xmp";

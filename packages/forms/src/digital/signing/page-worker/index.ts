@@ -1,8 +1,0 @@
-/** Signing inside the page, away from what the person sees. */
-export type { SigningWorkerReply, SigningWorkerRequest } from "./messages";
-export { relayRevocationFetch } from "./relayFetches";
-
-/** It takes `SigningWorkerRequest` messages and answers with `SigningWorkerReply`. */
-export function startSigningWorker(): Worker {
-  return new Worker(new URL("./signWorker.ts", import.meta.url), { type: "module", name: "quorvel-signing" });
-}

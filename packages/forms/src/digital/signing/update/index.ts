@@ -1,3 +1,0 @@
-export { appendObjects, objectsUpdate, reserveNumbers } from "./objectsUpdate";
-export { pdfDate } from "./pdfDate";
-export { sheetHash } from "./sheetHash";

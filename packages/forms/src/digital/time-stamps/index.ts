@@ -1,2 +1,0 @@
-export { checkTimestampToken, type TimestampCheck } from "./checkTimestampToken";
-export { requestTimestamp, TimestampError, type TimestampFetch } from "./requestTimestamp";

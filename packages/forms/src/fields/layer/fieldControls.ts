@@ -1,0 +1,282 @@
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
+import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
+import { FIELD_LINE_HEIGHT, fieldFamilyOf, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
+import {
+  chosenOf,
+  type FormField,
+  hasFlag,
+  isFillable,
+  isPressed,
+  isSameValue,
+  isToggle,
+  listOf,
+  onStateOf,
+} from "../model/formField";
+import type { FormModel } from "../model/formModel";
+
+type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+/** Wide letters of the font that comb fields are typed in, in font sizes. */
+const CELL_LETTER = 0.6;
+
+/** A verdict on a digital signature. */
+export interface SignatureNote {
+  readonly badge: "valid" | "unknown" | "invalid" | "unsigned";
+  /** What people read where they point at the field. */
+  readonly text: string;
+}
+
+interface ControlOptions {
+  readonly isReadOnly?: boolean;
+  readonly signatureOf?: (field: string) => SignatureNote | null;
+}
+
+/**
+ * One place of a field on its page, in page units: what people type into. While it shows what the file has, the file's
+ * own picture is seen through it.
+ */
+export class FieldControl {
+  readonly element = document.createElement("div");
+  readonly #entry: Entry | null;
+
+  constructor(
+    private readonly model: FormModel,
+    readonly widget: PageWidget,
+    private readonly options: ControlOptions,
+  ) {
+    const { element } = this;
+    element.className = "qv-field";
+    element.dataset.widgetId = widget.id;
+    const field = this.#field;
+    element.toggleAttribute("data-push", field?.type === "button");
+    this.#entry = field && !isPressed(field) ? this.#makeEntry(field) : null;
+    if (this.#entry) element.append(this.#entry);
+    else if (!options.isReadOnly) {
+      element.tabIndex = 0;
+      element.role = "button";
+      element.ariaLabel = this.#name;
+      element.title = field?.type === "signature" ? "Sign here" : (widget.tooltip ?? "");
+    }
+    this.#place();
+    this.refresh();
+  }
+
+  get #field(): FormField | null {
+    return this.model.field(this.widget.fieldName);
+  }
+
+  get #name(): string {
+    const { tooltip, buttonFace, fieldName } = this.widget;
+    return tooltip || buttonFace?.caption || fieldName;
+  }
+
+  get isFillable(): boolean {
+    const field = this.#field;
+    return !this.options.isReadOnly && field !== null && isFillable(field);
+  }
+
+  /** Whether the file's picture of it no longer tells what it holds. */
+  get isChanged(): boolean {
+    const field = this.#field;
+    return field !== null && !isSameValue(field, field.value, field.stored);
+  }
+
+  /** Whether it is seen in place of the file's picture. */
+  get isShown(): boolean {
+    const field = this.#field;
+    if (!field || isPressed(field)) return false;
+    const isTyping = this.#entry !== null && document.activeElement === this.#entry;
+    const hasNoPicture = this.widget.appearance?.normal !== true && chosenOf(field).length > 0;
+    return this.isChanged || ((isTyping || hasNoPicture) && !isToggle(field));
+  }
+
+  focus(): void {
+    (this.#entry ?? this.element).focus({ preventScroll: true });
+  }
+
+  /** Shows the field's value, unless a person is typing it. */
+  refresh(): void {
+    const field = this.#field;
+    const entry = this.#entry;
+    this.element.toggleAttribute("data-shown", this.isShown);
+    if (field?.type === "signature") this.#showSignature();
+    if (!field || !entry) return;
+    if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
+    else if (entry instanceof HTMLSelectElement) {
+      const chosen = listOf(field.value);
+      for (const option of entry.options) option.selected = chosen.includes(option.value);
+      if (chosen.length === 0) entry.selectedIndex = -1;
+    } else if (document.activeElement !== entry) {
+      entry.value = this.model.displayValue(field.name) ?? "";
+      this.#fitText(entry, field);
+    }
+  }
+
+  #showSignature(): void {
+    const { element } = this;
+    const note = this.options.signatureOf?.(this.widget.fieldName);
+    if (!note) {
+      delete element.dataset.signature;
+      return;
+    }
+    element.dataset.signature = note.badge;
+    element.title = note.text;
+    element.ariaLabel = `${this.#name}: ${note.text}`;
+  }
+
+  /** The file's pictures of the two states, where it has them. */
+  setPictures({ on, off }: WidgetAppearance): void {
+    for (const [state, picture] of Object.entries({ on, off })) {
+      if (!picture) continue;
+      const { canvas } = picture;
+      const copy = document.createElement("canvas");
+      copy.width = canvas.width;
+      copy.height = canvas.height;
+      copy.getContext("2d")?.drawImage(canvas, 0, 0);
+      copy.className = `qv-field-${state}`;
+      this.element.append(copy);
+      this.element.dataset.hasPictures = "";
+    }
+  }
+
+  #makeEntry(field: FormField): Entry {
+    const entry = this.#entryFor(field);
+    const { tooltip, fieldName } = this.widget;
+    entry.setAttribute("aria-label", tooltip || fieldName);
+    entry.title = tooltip ?? "";
+    entry.required = hasFlag(field, "required");
+    entry.autocomplete = "off";
+    const canFill = this.isFillable;
+    if (entry instanceof HTMLSelectElement || isToggle(field)) entry.disabled = !canFill;
+    else (entry as HTMLInputElement).readOnly = !canFill;
+    if (!canFill) entry.tabIndex = -1;
+    entry.addEventListener("focus", () => this.#begin(entry));
+    entry.addEventListener("blur", () => this.refresh());
+    entry.addEventListener("input", () => this.#take(entry));
+    return entry;
+  }
+
+  #entryFor(field: FormField): Entry {
+    switch (field.type) {
+      case "dropdown":
+        return hasFlag(field, "edit") ? openChoice(field, this.element) : choice(field);
+      case "list":
+        return choice(field);
+      case "checkbox":
+      case "radio":
+        return toggleEntry(field.type);
+      default:
+        return textEntry(field);
+    }
+  }
+
+  /** People type the plain value, without the separators and units that it is shown with. */
+  #begin(entry: Entry): void {
+    this.element.toggleAttribute("data-shown", this.isShown);
+    if (entry instanceof HTMLSelectElement || entry.type === "checkbox" || entry.type === "radio") return;
+    const text = this.model.typedText(this.widget.fieldName);
+    if (this.isFillable && entry.value !== text) entry.value = text;
+    this.#fitText(entry, this.#field!);
+  }
+
+  /** Each letter is in the form at once: whatever happens next, it isn't lost. */
+  #take(entry: Entry): void {
+    const { fieldName, id } = this.widget;
+    const field = this.#field;
+    if (!field) return;
+    if (isToggle(field)) this.model.toggle(fieldName, id);
+    else if (entry instanceof HTMLSelectElement) {
+      const chosen = [...entry.selectedOptions].map(({ value }) => value);
+      this.model.setValue(fieldName, entry.multiple ? chosen : (chosen[0] ?? ""));
+    } else if (field.type === "dropdown") {
+      const known = field.options.find(({ display }) => display === entry.value);
+      this.model.setValue(fieldName, known?.value ?? entry.value);
+    } else {
+      this.model.typeText(fieldName, entry.value);
+      this.#fitText(entry, field);
+    }
+    this.refresh();
+  }
+
+  #place(): void {
+    const { rect, rotation } = this.widget;
+    const isTurned = rotation % 180 !== 0;
+    const [width, height] = isTurned ? [rectHeight(rect), rectWidth(rect)] : [rectWidth(rect), rectHeight(rect)];
+    const { x, y } = rectCentre(rect);
+    const { style } = this.element;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+    // Page units count upwards, the element's own downwards.
+    const angle = (rotation * Math.PI) / 180;
+    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    const left = x - (width * cos + height * sin) / 2;
+    const top = y - (width * sin - height * cos) / 2;
+    style.transformOrigin = "0 0";
+    style.transform = `matrix(${[cos, sin, sin, -cos, left, top].join()})`;
+    const face = this.widget.entryFace ?? this.widget.toggleFace;
+    if (!face) return;
+    const { borderWidth, background, border, text } = face;
+    style.setProperty("--field-ground", background ?? "transparent");
+    style.setProperty("--field-ink", text ?? "#000000");
+    // The renderer gives a width of 0 where the file says nothing, which stands for 1.
+    if (border) style.setProperty("--field-border", `${borderWidth || 1}px solid ${border}`);
+  }
+
+  #fitText(entry: HTMLInputElement | HTMLTextAreaElement, field: FormField): void {
+    const { rect, rotation, fontSize, alignment, entryFace } = this.widget;
+    const isTurned = rotation % 180 !== 0;
+    const box: Rect = isTurned
+      ? { x1: 0, y1: 0, x2: rectHeight(rect), y2: rectWidth(rect) }
+      : { x1: 0, y1: 0, x2: rectWidth(rect), y2: rectHeight(rect) };
+    const isLong = entry instanceof HTMLTextAreaElement;
+    const font = { family: fieldFamilyOf(entryFace?.font ?? ""), size: fontSize ?? 0 };
+    const room = { ...box, x2: box.x2 - 6, y2: Math.max(box.y2 - 4, 1) };
+    const size = font.size || (isLong ? USUAL_FIELD_SIZE : lineSize(entry.value, font, room));
+    entry.style.font = cssFont({ ...font, size });
+    entry.style.lineHeight = isLong ? String(FIELD_LINE_HEIGHT) : "normal";
+    entry.style.textAlign = ["left", "center", "right"][alignment];
+    if (!field.maxLength || !hasFlag(field, "comb")) return;
+    const cell = box.x2 / field.maxLength;
+    const letter = Math.min(size, cell / CELL_LETTER);
+    const gap = cell - letter * CELL_LETTER;
+    entry.style.font = `${letter}px monospace`;
+    entry.style.letterSpacing = `${gap}px`;
+    entry.style.paddingLeft = `${gap / 2}px`;
+    entry.style.paddingRight = "0";
+  }
+}
+
+function textEntry(field: FormField): Entry {
+  const entry = document.createElement(hasFlag(field, "multiline") ? "textarea" : "input");
+  if (field.maxLength) entry.maxLength = field.maxLength;
+  if (entry instanceof HTMLInputElement && hasFlag(field, "password")) entry.type = "password";
+  entry.spellcheck = !hasFlag(field, "doNotSpellCheck");
+  return entry;
+}
+
+function toggleEntry(type: "checkbox" | "radio"): HTMLInputElement {
+  const entry = document.createElement("input");
+  entry.type = type;
+  return entry;
+}
+
+function choice(field: FormField): HTMLSelectElement {
+  const entry = document.createElement("select");
+  entry.multiple = field.type === "list" && hasFlag(field, "multiSelect");
+  if (field.type === "list") entry.size = Math.max(2, field.options.length);
+  entry.append(...field.options.map(({ display, value }) => new Option(display, value)));
+  return entry;
+}
+
+/** A choice that takes other texts, too. */
+function openChoice(field: FormField, parent: HTMLElement): HTMLInputElement {
+  const entry = document.createElement("input");
+  const list = document.createElement("datalist");
+  list.id = `qv-options-${crypto.randomUUID()}`;
+  list.append(...field.options.map(({ display }) => new Option(display, display)));
+  entry.setAttribute("list", list.id);
+  parent.append(list);
+  return entry;
+}

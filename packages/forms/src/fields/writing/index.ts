@@ -1,2 +1,0 @@
-export { type DrawnKind, designForm, type FieldChange, type FormDesigner, type NewField } from "./designFields";
-export { type FilledField, type FilledFile, fillFields } from "./fillFields";

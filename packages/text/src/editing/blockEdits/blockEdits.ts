@@ -1,0 +1,220 @@
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { moveRect, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
+import { deletePageObjects, movePageObjects } from "@quorvel/editing/content/objects/object-edits/changeObjects";
+import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { rtlTexts } from "../right-to-left/addRightToLeftText";
+import { hasRightToLeftChars } from "../right-to-left/editDirection";
+import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
+import { layoutRightToLeft, layoutRtlLine } from "../right-to-left/rtlLayout";
+import { decorationIds } from "../text-blocks/decorations";
+import {
+  type BlockEdit,
+  blockWrapWidth,
+  isVerticalBlock,
+  type KeptLook,
+  type TextBlock,
+} from "../text-blocks/textBlock";
+import { measureText } from "../textFaces/faceUse";
+import { laidOutBounds, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
+import { type WrittenText, writeText } from "../textWriter/textWriter";
+import { replaceLinks } from "../textWriter/uriLinks";
+import { writeTexts } from "../textWriter/writeTexts";
+import { addVerticalText, REGION_FONTS } from "../vertical-text/addVerticalText";
+import { moveVerticalText, removeVerticalText } from "../vertical-text/changeRecords";
+import { cjkScriptOf, VERTICAL_TEXT_REFUSAL, withoutLineBreaks } from "../vertical-text/verticalCharacters";
+import { isAlignmentChosen, isLinkOnly, RIGHT_TO_LEFT_REFUSAL, textEditRefusal } from "./refusal";
+
+/** Writes a block anew with another text, width or style. Throws the refusal where that can't be done. */
+export function editTextBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit): WrittenText {
+  if (isLinkOnly(edit)) {
+    replaceLinks(document, pageByIndex(document, block.page), block.bounds, edit.style?.link ?? null);
+    return { bounds: block.bounds, substituted: false, face: null };
+  }
+  const refusal = textEditRefusal(document, block, edit);
+  if (refusal !== null) throw new Error(refusal);
+  const style = editedStyle(block, edit);
+  if (isVerticalBlock(block)) return editVerticalBlock(document, block, edit, style);
+  if (edit.style?.vertical) return makeVertical(document, block, edit.text ?? block.text, style);
+  const text = edit.text !== undefined && !isSameText(block, edit.text) ? edit.text : null;
+  if (hasRightToLeftChars(block.text + (text ?? ""))) {
+    if (block.lines.length > 1)
+      return editRightToLeftLines(document, block, edit, text ?? logicalBlockText(block), style);
+    if (text !== null) return editRightToLeftLine(document, block, edit, text, style);
+  }
+  const { origin, angle, indent, look } = block;
+  const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
+  const request = { origin, angle, indent, width, text: text ?? block.text, style, look };
+  // What can fail comes before the old text is gone.
+  const layout = layoutText(document, pageByIndex(document, block.page), request);
+  deleteTextBlock(document, block);
+  const storedAlign = block.alignStored && style.align;
+  return writeText(document, block.page, {
+    ...layout,
+    look: keptLook(block, style),
+    ...(storedAlign && { storedAlign }),
+  });
+}
+
+function editedStyle(block: TextBlock, edit: BlockEdit): TextStyle {
+  const align = block.alignStored ?? block.style.align;
+  return { ...defaultTextStyle, ...block.style, align, ...edit.style };
+}
+
+/** The layers stay, and the exact colour unless another is chosen. An outline in the colour of the letters follows them. */
+function keptLook({ look, style }: TextBlock, { colour }: TextStyle): KeptLook {
+  if (isSameColour(colour, style.colour)) return look;
+  const { outline } = look;
+  const follows = outline?.ink.colour && isSameColour(outline.ink.colour, style.colour);
+  const ink = { colour, operators: colourOperator(colour, true) };
+  return { ...look, ink: null, ...(follows && { outline: { ...outline, ink } }) };
+}
+
+function isSameColour(a: Colour, b: Colour): boolean {
+  return a.r === b.r && a.g === b.g && a.b === b.b;
+}
+
+function upperLeft({ bounds: { x1, y2 } }: TextBlock): Point {
+  return { x: x1, y: y2 };
+}
+
+function regionOf({ verticalBox, runs }: TextBlock): CjkRegion {
+  const regions = Object.keys(REGION_FONTS) as CjkRegion[];
+  const baseFont = runs[0]?.baseFont ?? "";
+  return verticalBox?.region ?? regions.find((region) => baseFont.endsWith(REGION_FONTS[region].baseFont)) ?? "jp";
+}
+
+function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit, style: TextStyle): WrittenText {
+  const { page, verticalBox } = block;
+  const origin = verticalBox?.origin ?? upperLeft(block);
+  const height = verticalBox?.height ?? null;
+  const text = edit.text ?? block.text;
+  deleteTextBlock(document, block);
+  if (edit.style && "vertical" in edit.style && !edit.style.vertical) {
+    const { vertical: _, ...level } = style;
+    const baseline = { x: origin.x, y: origin.y - 0.8 * textSize(style) };
+    const width = height ?? Number.POSITIVE_INFINITY;
+    const request = { origin: baseline, width, text: withoutLineBreaks(text), style: level, angle: 0 };
+    const layout = layoutText(document, pageByIndex(document, page), request);
+    return writeText(document, page, { ...layout, look: keptLook(block, style) });
+  }
+  const region = regionOf(block);
+  const written = addVerticalText(document, page, {
+    text,
+    origin,
+    style: { ...style, vertical: true },
+    height,
+    region,
+    look: keptLook(block, style),
+  });
+  if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
+  return written;
+}
+
+function makeVertical(document: PDFDocument, block: TextBlock, text: string, style: TextStyle): WrittenText {
+  deleteTextBlock(document, block);
+  const written = addVerticalText(document, block.page, {
+    text,
+    origin: upperLeft(block),
+    style: { ...style, vertical: true },
+    region: cjkScriptOf(text),
+    height: blockWrapWidth(block),
+    look: keptLook(block, style),
+  });
+  if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
+  return written;
+}
+
+function editRightToLeftLines(
+  document: PDFDocument,
+  block: TextBlock,
+  edit: BlockEdit,
+  text: string,
+  style: TextStyle,
+): WrittenText {
+  const keepAlignment = isAlignmentChosen(block, edit);
+  const layout = layoutRightToLeft(document, block, text, style, { keepAlignment });
+  if (!layout) throw new Error(RIGHT_TO_LEFT_REFUSAL);
+  const page = pageByIndex(document, block.page);
+  const place = { origin: { x: block.bounds.x1, y: block.origin.y }, angle: 0 };
+  const lines = rtlTexts(layout, style, place, keepAlignment ? style.align : undefined);
+  deleteTextBlock(document, block);
+  const look = keptLook(block, style);
+  writeTexts(
+    document,
+    page,
+    lines.map((line) => ({ ...line, look })),
+  );
+  const bounds = rectUnionAll(lines.map((line) => line.bounds));
+  replaceLinks(document, page, bounds, style.link);
+  return { bounds, substituted: false, face: null };
+}
+
+function editRightToLeftLine(
+  document: PDFDocument,
+  block: TextBlock,
+  edit: BlockEdit,
+  text: string,
+  style: TextStyle,
+): WrittenText {
+  const set = layoutRtlLine(document, block, text, style);
+  if (!set) throw new Error(RIGHT_TO_LEFT_REFUSAL);
+  const { use, direction, line } = set;
+  const size = textSize(style);
+  const width = measureText(use, line.drawn, size);
+  const isAligned = isAlignmentChosen(block, edit) || (edit.style?.align ?? block.style.align) !== block.style.align;
+  const free = rectWidth(block.bounds) - width;
+  const shift = !isAligned || style.align === "right" ? free : style.align === "centre" ? free / 2 : 0;
+  const x = direction === "rtl" ? block.bounds.x1 + shift : block.origin.x;
+  const matrix = textMatrix({ x, y: block.origin.y }, block.angle);
+  const lines = [{ text: line.drawn, width, x: 0, drop: 0 }];
+  const bounds = laidOutBounds(lines, size, matrix);
+  const storedAlign = isAligned && direction === "rtl" ? { storedAlign: style.align } : {};
+  deleteTextBlock(document, block);
+  const { pieces } = line;
+  return writeText(document, block.page, {
+    style,
+    size,
+    use,
+    substituted: false,
+    lines,
+    matrix,
+    bounds,
+    pieces,
+    look: keptLook(block, style),
+    ...storedAlign,
+  });
+}
+
+/** The ids of all that a block is drawn with. */
+function drawnIds(document: PDFDocument, block: TextBlock): string[] {
+  const runs = block.runs.map(({ id }) => id);
+  if (block.decorations.length === 0) return runs;
+  const opened = openPageObjects(document, block.page);
+  opened.leave();
+  return [...runs, ...decorationIds(opened.items, block)];
+}
+
+/** Deletes a text with its underlines and its link. */
+export function deleteTextBlock(document: PDFDocument, block: TextBlock): void {
+  const { page, bounds, style } = block;
+  deletePageObjects(document, page, drawnIds(document, block));
+  if (isVerticalBlock(block)) removeVerticalText(document, page);
+  if (style.link !== null) replaceLinks(document, pageByIndex(document, page), bounds, null);
+}
+
+/** Shifts a text with its underlines and its link. */
+export function moveTextBlock(document: PDFDocument, block: TextBlock, by: Point): void {
+  const { page, bounds, style, verticalBox } = block;
+  const node = pageByIndex(document, page);
+  checkContentIsWhole(node);
+  movePageObjects(document, page, drawnIds(document, block), by);
+  if (verticalBox) moveVerticalText(document, page, verticalBox.origin, by);
+  if (style.link === null) return;
+  replaceLinks(document, node, bounds, null);
+  replaceLinks(document, node, moveRect(bounds, by.x, by.y), style.link);
+}

@@ -1,2 +1,0 @@
-export { PageFonts } from "./pageFonts";
-export { type ParagraphLayout, type WrappedLine, wrapParagraphs } from "./wrapParagraphs";

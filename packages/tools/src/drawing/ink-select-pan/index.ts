@@ -1,3 +1,0 @@
-export * from "./inkTool";
-export * from "./panTool";
-export * from "./selectTool";

@@ -1,3 +1,0 @@
-export type { NewDocumentOptions } from "./firstPages";
-export type { PageSlot } from "./pageOrder";
-export { type FirstPage, PdfDocument } from "./pdfDocument";

@@ -1,0 +1,21 @@
+import drawingScript from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
+import parsingScript from "./mainWorker?worker&url";
+import preludeScript from "./preludes/runPreludes?worker&url";
+import type { RendererLibrary } from "./rendererLibrary";
+
+/** Address of the script of the worker that draws pages. */
+export const RENDERER_WORKER_SCRIPT: string = drawingScript;
+
+/** Address of the script that must run in that worker before it. */
+export const RENDERER_PRELUDES: string = preludeScript;
+
+/** Address of the script of the worker that parses files. */
+export const PARSING_WORKER_SCRIPT: string = parsingScript;
+
+/** The renderer's module, loaded when the first drawing opens. */
+export async function loadRenderer(): Promise<RendererLibrary> {
+  // The package's own types leave most of what we use open.
+  const library = (await import("pdfjs-dist")) as unknown as RendererLibrary;
+  library.GlobalWorkerOptions.workerSrc = parsingScript;
+  return library;
+}

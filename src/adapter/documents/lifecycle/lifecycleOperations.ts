@@ -1,0 +1,34 @@
+import { appStore } from "@app/state/app-store/appStore";
+import type { LifecycleOperations } from "@app/state/engine-access/operations/lifecycle";
+import type { Adapter } from "../../engine/adapter";
+import type { InnerLifecycleOperations } from "../../engine/innerOperations";
+import { bytesOperations } from "./bytesOperations";
+import { geoOperations } from "./geoMeasures";
+import { previewOperations } from "./previews";
+import { publishForm } from "./publishForm";
+import { sheetBoxesOf } from "./sheets";
+import { showingOperations } from "./showing";
+
+/** Opening, showing, leaving and closing drawings. */
+export function lifecycleOperations(adapter: Adapter): LifecycleOperations & InnerLifecycleOperations {
+  const { state } = adapter;
+  return {
+    ...showingOperations(adapter),
+    ...previewOperations(adapter),
+    ...bytesOperations(adapter),
+    ...geoOperations(adapter),
+
+    pageBoxes: (pageNumber) => state.doc && sheetBoxesOf(state.doc.backend, pageNumber),
+    publishForms: () => publishForm(state.doc?.forms ?? null),
+    setLayout(mode) {
+      adapter.requireEngine("viewer");
+      state.viewer?.setMode(mode);
+      appStore.set({ layout: mode });
+    },
+    rotate(degrees) {
+      adapter.requireEngine("viewer");
+      const { viewer } = state;
+      viewer?.setRotation((((viewer.rotation + degrees) % 360) + 360) % 360);
+    },
+  };
+}

@@ -1,0 +1,73 @@
+import { countLeftOut, leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
+import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { isSignedFileBytes, signedOriginal, signedRevision } from "../../checks-and-waits/signedOriginals";
+import type { Adapter } from "../../engine/adapter";
+import { protectionOperations } from "./protection";
+import { takePicture } from "./takePicture";
+import { appendPlan, bytesOf, plainFile, rangedUpdate, saveParts, saveReport } from "./writers";
+import { writtenOf } from "./written";
+
+/** The drawing as bytes. Where they go is decided elsewhere. */
+export function savingOperations(adapter: Adapter): SavingOperations {
+  const { state } = adapter;
+  const pictureOf = async ({ picture }: SaveOptions) => picture ?? takePicture(adapter);
+  const markupsInFront = () => state.doc?.drawing.store.all() ?? [];
+  return {
+    ...protectionOperations(adapter),
+
+    takeSavePicture: () => takePicture(adapter),
+    savePdfAppend: async (options = {}) => appendPlan(await pictureOf(options)),
+    savePdfReport: async (options = {}) => saveReport(await pictureOf(options), options.hideMarkups),
+    async savePdfParts(options = {}) {
+      const picture = await pictureOf(options);
+      const { bytes } = picture;
+      const isOnDisk = bytes instanceof Blob;
+      const update = isOnDisk
+        ? await rangedUpdate(bytes, writtenOf(picture, options.hideMarkups), picture.drawing)
+        : null;
+      return isOnDisk && update ? { parts: [bytes, update], breaks: [] } : saveParts(picture, options.hideMarkups);
+    },
+    savePdf: async () => (await saveReport(await takePicture(adapter))).bytes,
+    async savePlainPdf(options = {}) {
+      const picture = await pictureOf(options);
+      const bytes = await bytesOf(picture);
+      const shown = { ...picture, options: { ...picture.options, hiddenByLayer: undefined } };
+      const written = await plainFile(bytes, writtenOf(options.asSaved ? picture : shown, options.hideMarkups));
+      return written === bytes && !options.incremental ? bytes.slice() : written;
+    },
+
+    async savedSource(options = {}) {
+      const picture = await pictureOf(options);
+      const { drawing, bytes } = picture;
+      const isHeld = bytes instanceof Uint8Array;
+      const size = isHeld ? bytes.length : bytes.size;
+      if (drawing.lock || size < LAZY_OPEN_MIN_BYTES || (isHeld && isSignedFileBytes(drawing.disk?.plain ?? bytes))) {
+        return null;
+      }
+      const source = isHeld ? bytesAsBlob(bytes) : bytes;
+      const update = await rangedUpdate(source, writtenOf(picture), drawing);
+      return update && withAppendedBytes(source, update);
+    },
+
+    async signedUpdate() {
+      await adapter.settleBackgroundWork();
+      const open = state.doc;
+      const original = open && signedOriginal(open.drawing);
+      if (!original) return null;
+      const bytes = await withFormValues(await adapter.readWhole(open));
+      return signedRevision(original, bytes);
+    },
+
+    hiddenMarkupCount: (allHidden, pages) => countLeftOut(markupsInFront(), allHidden, pages),
+    hiddenMarkupIds: (allHidden) => leftOutIds(markupsInFront(), allHidden),
+    leftOutStaysSigned(allHidden) {
+      const { disk = null, bytes = null } = state.doc?.drawing ?? {};
+      const file = disk?.plain ?? bytes;
+      return file !== null && leftOutIds(markupsInFront(), allHidden).size > 0 && isSignedFileBytes(file);
+    },
+  };
+}

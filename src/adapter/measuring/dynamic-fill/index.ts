@@ -1,3 +1,0 @@
-export { findClosedOutline } from "./closedOutline";
-export { DynamicFillTool } from "./dynamicFillTool";
-export { type FillProblem, smallestRingAround } from "./rings";

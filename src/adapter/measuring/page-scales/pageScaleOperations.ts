@@ -1,0 +1,186 @@
+import {
+  markupsWithLabelUnits,
+  markupsWithPrecision,
+  precisionRecord,
+  type RelabelTarget,
+} from "@app/model/measuring/measurementLabels";
+import { appStore } from "@app/state/app-store/appStore";
+import { noteChange } from "@app/state/drawing/changes";
+import type { PageScaleOperations } from "@app/state/engine-access/operations/pageScales";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import { type MeasureSettings, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
+import type { Adapter } from "../../engine/adapter";
+import { toEngineScale } from "../../engine/engineScale";
+import type { InnerPageScaleOperations } from "../../engine/innerOperations";
+import type { MarkupEngine, OpenDrawing } from "../../engine/openDrawing";
+import { relabelled } from "../../markups/relabelled";
+import { rememberedToolScale } from "../../tools/toolSets";
+import { GROUND_SCALE, groundAnchor, groundScaleAt, hasGroundMap, pageRegionAt } from "./groundMaps";
+import { NO_SCALE } from "./noScale";
+import { isMeasuredMarkup, type MeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
+
+/** Which scale holds where, and the measurements that follow it. */
+export function pageScaleOperations(adapter: Adapter): PageScaleOperations & InnerPageScaleOperations {
+  const { state } = adapter;
+
+  const settingsAt = (scale: Scale): MeasureSettings => ({
+    scale,
+    precision: precisionRecord(state.toolOptions.precision, scale.world.unit),
+  });
+
+  function pageScaleOf(page: PageIndex): Scale | null {
+    const scale = state.doc?.pageScales.get(page + 1);
+    return scale ? toEngineScale(scale) : null;
+  }
+
+  function scaleFor(markup: Annotation): Scale | null {
+    const viewport = viewportScaleOf(adapter, markup);
+    return viewport ?? pageScaleOf(markup.page) ?? (adapter.onGroundMap(markup) ? groundScaleOf(markup) : null);
+  }
+
+  /** One step to undo. */
+  function putRelabelled({ store, history }: MarkupEngine, markups: readonly Annotation[], source: string): number {
+    if (markups.length === 0) return 0;
+    history.flush();
+    const labelled = markups.map((markup) => relabelled(adapter, markup));
+    store.put(labelled, { origin: "user", source, keepDates: true });
+    history.flush();
+    return markups.length;
+  }
+
+  /** Where a choice for the labels of a page holds; null for a page without a scale. */
+  function relabelTarget(pageNumber: PageNumber): { readonly mk: MarkupEngine; readonly target: RelabelTarget } | null {
+    adapter.requireEngine("measure");
+    const scale = pageScaleOf(pageNumber - 1);
+    if (!scale) return null;
+    return { mk: adapter.mk(adapter.needDoc()), target: { page: pageNumber - 1, scaleKey: scaleKey(scale) } };
+  }
+
+  return {
+    chestSettings() {
+      const scale = rememberedToolScale(appStore.get().activeSavedTool);
+      return scale ? settingsAt(toEngineScale(scale)) : null;
+    },
+    settingsForPage(page) {
+      const own = adapter.chestSettings();
+      if (own) return own;
+      const found = pageScaleOf(page) ?? state.doc?.mk?.takeoff.anyViewportScale(page);
+      return settingsAt(found ?? (hasGroundMap(page) ? GROUND_SCALE : NO_SCALE));
+    },
+    settingsFor(markup) {
+      const scale = scaleFor(markup);
+      return scale ? settingsAt(scale) : null;
+    },
+
+    onGroundMap(markup) {
+      const geometry = markup.measure && measureGeometryOf(markup);
+      const anchor = geometry && groundAnchor(geometry);
+      return !!anchor && pageRegionAt(markup.page, anchor) !== null && !viewportScaleOf(adapter, markup);
+    },
+    refreshGroundLabels() {
+      const mk = state.doc?.mk;
+      const onGround = mk?.store.all().filter((markup) => adapter.onGroundMap(markup)) ?? [];
+      const changed = onGround.flatMap((markup) => {
+        const labelled = relabelled(adapter, markup);
+        return labelled === markup ? [] : [labelled];
+      });
+      if (changed.length > 0) mk?.store.put(changed, { origin: "import", source: "import", keepDates: true });
+      return changed.length;
+    },
+
+    setPageScale(pageNumbers, scale, { onlyPages = false } = {}) {
+      adapter.requireEngine("measure");
+      const open = adapter.needDoc();
+      const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
+      const before = new Map(pages.map((page) => [page, open.pageScales.get(page)]));
+      for (const page of pages) {
+        if (scale) open.pageScales.set(page, scale);
+        else open.pageScales.delete(page);
+      }
+      appStore.set({ scales: Object.fromEntries(open.pageScales) });
+      if (scale || [...before.values()].some(Boolean)) noteChange(open.drawing);
+      if (scale && open.mk && !onlyPages) {
+        const followers = pages.flatMap((page) => followersOf(open, page, scale));
+        putRelabelled(open.mk, followers, "rescale");
+      }
+      adapter.refreshActiveMeasureTool();
+      adapter.publish();
+    },
+    scaleWaiting() {
+      const open = state.doc;
+      if (!open?.mk) return;
+      const { precision } = appStore.get().measure;
+      const scaled = open.drawing.store.all().flatMap((markup) => {
+        const scale = !markup.flags.locked && waitsForScale(markup) && scaleFor(markup);
+        return scale ? [followerAt(markup, scale, precision)] : [];
+      });
+      putRelabelled(open.mk, scaled, "rescale");
+    },
+    rescaleMeasurements(pageNumber, scale, apply) {
+      const mk = state.doc?.mk;
+      if (!mk) return 0;
+      const wanted = toEngineScale(scale);
+      const found = markupsToRescale(mk.store.all(), pageNumber - 1, wanted, scaleFor);
+      if (!apply) return found.length;
+      const { precision } = state.toolOptions;
+      return putRelabelled(
+        mk,
+        found.map((markup) => rescaledMarkup(markup, wanted, precision)),
+        "rescale",
+      );
+    },
+
+    relabelPrecision(precision, pageNumber) {
+      const place = relabelTarget(pageNumber);
+      if (!place) return 0;
+      const { mk, target } = place;
+      return putRelabelled(mk, markupsWithPrecision(mk.store.all(), target, precision), "precision");
+    },
+    relabelUnits(units, pageNumber, precision) {
+      const place = relabelTarget(pageNumber);
+      if (!place) return 0;
+      const { mk, target } = place;
+      const markups = mk.store.all();
+      const changed = new Map(markupsWithLabelUnits(markups, target, units).map((markup) => [markup.id, markup]));
+      if (precision !== undefined) {
+        const now = markups.map((markup) => changed.get(markup.id) ?? markup);
+        for (const markup of markupsWithPrecision(now, target, precision)) changed.set(markup.id, markup);
+      }
+      return putRelabelled(mk, [...changed.values()], "precision");
+    },
+  };
+
+  /** What measured without a scale, at the new one. All that had a scale follows only when the person says so. */
+  function followersOf(open: OpenDrawing, pageNumber: PageNumber, scale: DrawingScale) {
+    const wanted = toEngineScale(scale);
+    // Those that are hidden just now, too: they are right when they show again.
+    const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
+    const followers = onPage.filter((markup) => !markup.flags.locked && waitsForScale(markup));
+    const { precision } = appStore.get().measure;
+    return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) =>
+      followerAt(markup, wanted, precision),
+    );
+  }
+}
+
+function followerAt(markup: MeasuredMarkup, scale: Scale, precision: number): Annotation {
+  const rescaled = rescaledMarkup(markup, scale, precision);
+  return { ...rescaled, data: { ...rescaled.data, [MARKUP_DATA_KEYS.followsPageScale]: true } };
+}
+
+/** Null where no viewport holds all that the markup measures. */
+export function viewportScaleOf({ state }: Adapter, markup: Annotation): Scale | null {
+  const takeoff = state.doc?.mk?.takeoff;
+  return takeoff?.viewports.containing(markup.page, takeoff.pointsOf(markup))?.scale ?? null;
+}
+
+/** The scale at which a markup on a map measures as on the ground. */
+export function groundScaleOf(markup: Annotation): Scale {
+  const geometry = measureGeometryOf(markup);
+  const userUnit = isMeasuredMarkup(markup) ? markup.measure.settings.userUnit : undefined;
+  return (geometry && groundScaleAt(markup.page, geometry, userUnit)) ?? GROUND_SCALE;
+}

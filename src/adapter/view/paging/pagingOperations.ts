@@ -1,0 +1,90 @@
+import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
+import type { PagingOperations } from "@app/state/engine-access/operations/paging";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { pageToView } from "@quorvel/core/geometry/page";
+import {
+  rectCentre,
+  rectContainsPoint,
+  rectFromPoints,
+  rectFromTwoPoints,
+  rectHeight,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
+import type { Adapter } from "../../engine/adapter";
+import { movingOperations } from "./movingPages";
+
+const MIN_ZOOM = 0.05;
+const MAX_ZOOM = 32;
+
+/** Moving through the pages of the drawing in front, moving the pages themselves, and points on the screen. */
+export function pagingOperations(adapter: Adapter): PagingOperations {
+  const { state } = adapter;
+
+  function viewerOfDrawing(): PdfViewer {
+    adapter.needDoc();
+    return state.viewer as PdfViewer; // a drawing is open in one
+  }
+
+  function toClient(page: PageIndex, point: Point): Point | null {
+    const { viewer } = state;
+    const view = viewer?.pageView(page);
+    if (!viewer || !view) return null;
+    const place = pageToView(view, point);
+    const origin = viewer.clientToViewer(0, 0);
+    return { x: place.x - origin.x, y: place.y - origin.y };
+  }
+
+  return {
+    ...movingOperations(adapter),
+
+    goTo: (page) => viewerOfDrawing().goToPage(page - 1),
+    goToPoint(page, x, y) {
+      const viewer = viewerOfDrawing();
+      const { backend } = adapter.needDoc();
+      const isPlace = (x ?? null) !== null || (y ?? null) !== null;
+      const isThere = Number.isInteger(page) && page >= 1 && page <= backend.pageCount;
+      if (!isPlace || !isThere) {
+        viewer.goToPage(page - 1);
+        return;
+      }
+      const { cropBox } = backend.geometry(page - 1);
+      viewer.goToPage(page - 1, { at: { x: x ?? cropBox.x1, y: y ?? cropBox.y2 } });
+    },
+    setZoom: (zoom) => viewerOfDrawing().setZoom(clamp(zoom, MIN_ZOOM, MAX_ZOOM)),
+    zoomBy(factor) {
+      const viewer = viewerOfDrawing();
+      viewer.setZoom(clamp(viewer.zoom * factor, MIN_ZOOM, MAX_ZOOM));
+    },
+    fit: (kind) => viewerOfDrawing().fit(kind),
+
+    clientToPdf(clientX, clientY) {
+      const { viewer, doc } = state;
+      const found = doc && viewer ? viewer.pageAtViewer(viewer.clientToViewer(clientX, clientY)) : null;
+      return found && { page: found.page + 1, x: found.pdf.x, y: found.pdf.y };
+    },
+    pdfToClient: (page, x, y) => toClient(page, { x, y }),
+    pdfSpanClientRect(page, start, end) {
+      const [from, to] = [toClient(page, start), toClient(page, end)];
+      const span = from && to && rectFromTwoPoints(from, to);
+      return span && { x: span.x1, y: span.y1, width: rectWidth(span), height: rectHeight(span) };
+    },
+    edgeScrollDrag(clientX, clientY, onStep) {
+      const { viewer, doc } = state;
+      if (!viewer || !doc) return null;
+      return viewer.edgeScrollDrag(clientX, clientY, { onStep, allowed: () => !viewerStore.get().presentation });
+    },
+
+    async textInRect(page, rect) {
+      const { text } = adapter.needDoc();
+      if (!text) throw new EngineNotReadyError("@quorvel-engine/text");
+      const read = await text.get(page - 1);
+      const isInside = (quad: readonly Point[]) => rectContainsPoint(rect, rectCentre(rectFromPoints(quad)));
+      const words = read.words.filter(({ quad }) => isInside(quad));
+      return words.map(({ start, end }) => read.text.slice(start, end)).join(" ");
+    },
+  };
+}

@@ -1,0 +1,89 @@
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import type { HubState } from "@app/model/hub/hubState";
+import { shortenName } from "@app/model/wording";
+import { tellOfComing } from "@app/state/comingDrawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { wait } from "@quorvel/core/events/wait";
+import { neededJoinCode } from "../../namesAndJoinCodes";
+import { showFailure, tellFailure } from "../../tellFailure";
+import { LiveSessionClient } from "../client/LiveSessionClient";
+import { currentLiveClient, liveStore } from "../client/liveStore";
+import { SessionServerApi } from "../protocol/SessionServerApi";
+import type { SessionDocument } from "../protocol/sessionRecords";
+
+/** The session server as the person of the settings asks it. Fails while they have no address. */
+export function sessionServer({ profile, settings }: HubState = hubStore.get()): SessionServerApi {
+  const { email, name } = profile;
+  if (!email) {
+    throw new Error("Add your e-mail address in Settings first; it is how others see you in a session.");
+  }
+  return new SessionServerApi(settings.sessionServer, { email, name: name || email });
+}
+
+/** After this whoever joins isn't kept waiting for the session's first drawing. */
+const PATIENCE_MS = 5000;
+
+/** Shows the session beside its first drawing. Whoever has to wait for the owner gets it when they are let in. */
+export async function joinSession(id: string): Promise<void> {
+  const view = liveStore.get();
+  if (view?.sessionId === id && view.status !== "ended") {
+    hubStore.set({ sessionPanel: true });
+    navigateHub({ view: "viewer" });
+    return;
+  }
+  try {
+    const client = LiveSessionClient.start(sessionServer(), id);
+    hubStore.set({ sessionPanel: true });
+    navigateHub({ view: "viewer" });
+    tellOfJoining(client);
+    const told = firstDocument(client);
+    const first = await Promise.race([told, wait(PATIENCE_MS)]);
+    if (first) await client.openDocument(first.id);
+    else tellFailure(openLate(client, told));
+  } catch (error) {
+    showFailure(error);
+  }
+}
+
+/** Until the session answers. After that its drawing is told of, or that the owner has to let the person in. */
+function tellOfJoining(client: LiveSessionClient): void {
+  const end = tellOfComing({ title: "Joining the session", giveUp: () => client.leave(false) });
+  const look = () => {
+    const view = liveStore.get();
+    const isAsking = view?.status === "connecting" || view?.status === "offline";
+    if (currentLiveClient() === client && isAsking && !view.snapshot) return;
+    off();
+    setTimeout(end); // what comes is told of by then, and takes its place
+  };
+  const off = liveStore.subscribe(look);
+}
+
+/** By then the person may have another drawing in front: that stays. */
+async function openLate(client: LiveSessionClient, told: Promise<SessionDocument | null>): Promise<void> {
+  const first = await told;
+  if (first && !frontDrawing()) await client.openDocument(first.id);
+}
+
+/** Waits until the server tells what is in the session. Null when there is no drawing, or the person is no longer in it. */
+function firstDocument(client: LiveSessionClient): Promise<SessionDocument | null> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const view = liveStore.get();
+      const isHere = currentLiveClient() === client && view?.status !== "ended";
+      if (isHere && !view?.snapshot) return;
+      off();
+      resolve((isHere && view?.snapshot?.documents[0]) || null);
+    };
+    const off = liveStore.subscribe(look);
+    look();
+  });
+}
+
+/** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */
+export async function joinByCode(text: string): Promise<void> {
+  const { id, name, state } = await sessionServer().byCode(neededJoinCode(text));
+  if (state === "finished") {
+    throw new Error(`${shortenName(name)} has finished. Ask its owner for the report.`);
+  }
+  await joinSession(id);
+}

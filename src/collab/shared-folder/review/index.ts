@@ -1,1 +1,0 @@
-export { workTogether } from "./workTogether";

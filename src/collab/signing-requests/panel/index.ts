@@ -1,1 +1,0 @@
-export { RequestSignaturesPanel } from "./RequestSignaturesPanel";

@@ -1,1 +1,0 @@
-export { RemoteSigningPage } from "./RemoteSigningPage";

@@ -1,0 +1,287 @@
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import {
+  IDENTITY_MATRIX,
+  isMatrix,
+  multiplyMatrices,
+  transformPoint,
+  translationMatrix,
+} from "@quorvel/core/geometry/matrix";
+import { dotProduct, subtractPoints } from "@quorvel/core/geometry/point";
+import { clipPolygonToRect } from "@quorvel/editing/content/geometry/pathCutting";
+import { OPERATION, TEXT_OPERATION } from "@quorvel/viewer/document/renderer/operations";
+import type { OperatorList } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { plainLetters } from "./searchTerms";
+
+/** A letter as the renderer would draw it, in page space. */
+export interface CheckedGlyph {
+  readonly text: string;
+  readonly origin: Point;
+  /** From the origin to the end of what the glyph advances by, and one em upwards. */
+  readonly along: Point;
+  readonly up: Point;
+  readonly isVisible: boolean;
+}
+
+const MAX_GLYPHS = 400_000;
+const INVISIBLE_MODES = [3, 7];
+
+interface TextState {
+  readonly ctm: Matrix;
+  readonly size: number;
+  readonly characterSpacing: number;
+  readonly wordSpacing: number;
+  readonly scale: number;
+  readonly leading: number;
+  readonly rise: number;
+  readonly mode: number;
+}
+
+const START: TextState = {
+  ...{ ctm: IDENTITY_MATRIX, size: 1, characterSpacing: 0, wordSpacing: 0 },
+  ...{ scale: 1, leading: 0, rise: 0, mode: 0 },
+};
+
+const numberAt = (args: readonly unknown[], at: number) => {
+  const value = args[at];
+  return typeof value === "number" && Number.isFinite(value) ? value : 0;
+};
+
+/** The matrix that an operation brings along, as one argument or as six. */
+export function matrixOf(args: readonly unknown[]): Matrix | null {
+  const numbers = ArrayBuffer.isView(args[0]) || Array.isArray(args[0]) ? Array.from(args[0] as number[]) : args;
+  return isMatrix(numbers) ? numbers : null;
+}
+
+/** Follows the matrix of a drawing list, operation by operation. */
+export class DrawingListMatrixFollower {
+  ctm: Matrix = IDENTITY_MATRIX;
+  readonly #saved: Matrix[] = [];
+
+  follow(operation: number, args: readonly unknown[]): void {
+    if (operation === OPERATION.save) this.#saved.push(this.ctm);
+    else if (operation === OPERATION.restore || operation === OPERATION.endForm)
+      this.ctm = this.#saved.pop() ?? this.ctm;
+    else if (operation === OPERATION.transform || operation === OPERATION.beginForm) {
+      if (operation === OPERATION.beginForm) this.#saved.push(this.ctm);
+      const matrix = matrixOf(args);
+      if (matrix) this.ctm = multiplyMatrices(matrix, this.ctm);
+    }
+  }
+}
+
+/** The letters of a page, in the order in which they are drawn. */
+export function glyphsOf({ fnArray, argsArray }: OperatorList): { glyphs: CheckedGlyph[]; isWhole: boolean } {
+  const reader = new GlyphReader();
+  for (let index = 0; index < fnArray.length && reader.isWhole; index++)
+    reader.run(fnArray[index], argsArray[index] ?? []);
+  return { glyphs: reader.glyphs, isWhole: reader.isWhole };
+}
+
+class GlyphReader {
+  readonly glyphs: CheckedGlyph[] = [];
+  isWhole = true;
+  #state = START;
+  readonly #saved: TextState[] = [];
+  #line = IDENTITY_MATRIX;
+  #text = IDENTITY_MATRIX;
+
+  run(operation: number, args: readonly unknown[]): void {
+    const value = numberAt(args, 0);
+    switch (operation) {
+      case OPERATION.save:
+        this.#saved.push(this.#state);
+        break;
+      case OPERATION.restore:
+      case OPERATION.endForm:
+        this.#state = this.#saved.pop() ?? this.#state;
+        break;
+      case OPERATION.beginForm:
+        this.#saved.push(this.#state);
+        this.#transform(args);
+        break;
+      case OPERATION.transform:
+        this.#transform(args);
+        break;
+      case TEXT_OPERATION.beginText:
+        this.#line = IDENTITY_MATRIX;
+        this.#text = IDENTITY_MATRIX;
+        break;
+      case OPERATION.setFont:
+        this.#set({ size: numberAt(args, 1) || this.#state.size });
+        break;
+      case TEXT_OPERATION.setTextMatrix:
+        this.#line = matrixOf(args) ?? this.#line;
+        this.#text = this.#line;
+        break;
+      case TEXT_OPERATION.moveText:
+        this.#move(value, numberAt(args, 1));
+        break;
+      case TEXT_OPERATION.setLeadingMoveText:
+        this.#set({ leading: -numberAt(args, 1) });
+        this.#move(value, numberAt(args, 1));
+        break;
+      case TEXT_OPERATION.nextLine:
+        this.#move(0, -this.#state.leading);
+        break;
+      case TEXT_OPERATION.setLeading:
+        this.#set({ leading: value });
+        break;
+      case TEXT_OPERATION.setCharacterSpacing:
+        this.#set({ characterSpacing: value });
+        break;
+      case TEXT_OPERATION.setWordSpacing:
+        this.#set({ wordSpacing: value });
+        break;
+      case TEXT_OPERATION.setScale:
+        this.#set({ scale: value / 100 });
+        break;
+      case TEXT_OPERATION.setRise:
+        this.#set({ rise: value });
+        break;
+      case TEXT_OPERATION.setRenderingMode:
+        this.#set({ mode: value });
+        break;
+      case OPERATION.showText:
+      case TEXT_OPERATION.showSpacedText:
+        this.#show(args[0]);
+        break;
+      case TEXT_OPERATION.nextLineShowText:
+        this.#move(0, -this.#state.leading);
+        this.#show(args[0]);
+        break;
+      case TEXT_OPERATION.nextLineSetSpacingShowText:
+        this.#set({ wordSpacing: value, characterSpacing: numberAt(args, 1) });
+        this.#move(0, -this.#state.leading);
+        this.#show(args[2]);
+        break;
+    }
+  }
+
+  #set(patch: Partial<TextState>): void {
+    this.#state = { ...this.#state, ...patch };
+  }
+
+  #transform(args: readonly unknown[]): void {
+    const matrix = matrixOf(args);
+    if (matrix) this.#set({ ctm: multiplyMatrices(matrix, this.#state.ctm) });
+  }
+
+  #move(x: number, y: number): void {
+    this.#line = multiplyMatrices(translationMatrix(x, y), this.#line);
+    this.#text = this.#line;
+  }
+
+  #show(list: unknown): void {
+    if (!Array.isArray(list)) return;
+    const { ctm, size, scale, rise, characterSpacing, wordSpacing, mode } = this.#state;
+    const advance = (by: number) => {
+      this.#text = multiplyMatrices(translationMatrix(by * scale, 0), this.#text);
+    };
+    for (const item of list as readonly (number | null | { unicode?: string; width?: number; isSpace?: boolean })[]) {
+      if (typeof item === "number") advance((-item / 1000) * size);
+      if (typeof item !== "object" || item === null) continue;
+      if (this.glyphs.length === MAX_GLYPHS) {
+        this.isWhole = false;
+        return;
+      }
+      const width = (item.width ?? 0) / 1000;
+      const place = multiplyMatrices(multiplyMatrices([size * scale, 0, 0, size, 0, rise], this.#text), ctm);
+      const origin = transformPoint(place, { x: 0, y: 0 });
+      const end = transformPoint(place, { x: width, y: 0 });
+      const top = transformPoint(place, { x: 0, y: 1 });
+      this.glyphs.push({
+        text: plainLetters(item.unicode ?? ""),
+        origin,
+        along: subtractPoints(end, origin),
+        up: subtractPoints(top, origin),
+        isVisible: !INVISIBLE_MODES.includes(mode),
+      });
+      advance(width * size + characterSpacing + (item.isSpace ? wordSpacing : 0));
+    }
+  }
+}
+
+const FLAT = 1e-12;
+const HALF = 0.499999;
+
+/** At least half of its advance and of the lower half of its em. */
+export function isGlyphInside({ text, origin, along, up }: CheckedGlyph, area: Rect): boolean {
+  const [width, height] = [dotProduct(along, along), dotProduct(up, up)];
+  if (text.trim() === "" || width < FLAT || height < FLAT) return false;
+  const corner = (a: number, u: number) => ({
+    x: origin.x + a * along.x + u * up.x,
+    y: origin.y + a * along.y + u * up.y,
+  });
+  const inside = clipPolygonToRect([corner(0, 0), corner(1, 0), corner(1, 0.5), corner(0, 0.5)], area);
+  if (inside.length < 3) return false;
+  const from = inside.map((point) => subtractPoints(point, origin));
+  return (
+    spanOf(from.map((point) => dotProduct(point, along) / width)) >= HALF &&
+    spanOf(from.map((point) => dotProduct(point, up) / height / 0.5)) >= HALF
+  );
+}
+
+function spanOf(values: readonly number[]): number {
+  return Math.max(...values) - Math.min(...values);
+}
+
+type TextGlyph = Pick<CheckedGlyph, "text" | "origin" | "along" | "up">;
+
+export interface JoinedText {
+  readonly text: string;
+  /** For each character the glyph that shows it; -1 for a space between glyphs that lie apart. */
+  readonly sources: readonly number[];
+}
+
+/** The text of glyphs in their order, with single spaces. */
+export function joinGlyphs(glyphs: readonly TextGlyph[]): JoinedText {
+  const parts: string[] = [];
+  const sources: number[] = [];
+  let before: TextGlyph | null = null;
+  let endsBlank = true;
+  const add = (text: string, source: number) => {
+    parts.push(text);
+    for (let at = 0; at < text.length; at++) sources.push(source);
+    endsBlank = text === " ";
+  };
+  for (const [index, glyph] of glyphs.entries()) {
+    if (glyph.text === "") continue;
+    const text = glyph.text.replace(/\s+/g, " ");
+    if (before && !endsBlank && text !== " " && isApart(before, glyph.origin)) add(" ", -1);
+    if (text !== " " || !endsBlank) add(text, index);
+    before = glyph;
+  }
+  return { text: parts.join(""), sources };
+}
+
+export function textOfGlyphs(glyphs: readonly TextGlyph[]): string {
+  return joinGlyphs(glyphs).text.trim();
+}
+
+function isApart(before: TextGlyph, next: Point): boolean {
+  const { height, forward, across } = stepTo(before, next);
+  return across > 0.5 * height || forward > 0.25 * height || forward < -0.5 * height;
+}
+
+/** Where a point lies from the end of a glyph, along its line and beside it. */
+function stepTo({ origin, along, up }: TextGlyph, next: Point) {
+  const length = Math.hypot(along.x, along.y);
+  const direction = length > 0 ? { x: along.x / length, y: along.y / length } : { x: 1, y: 0 };
+  const gap = { x: next.x - origin.x - along.x, y: next.y - origin.y - along.y };
+  return {
+    height: Math.hypot(up.x, up.y) || 1,
+    forward: dotProduct(gap, direction),
+    across: Math.abs(gap.x * direction.y - gap.y * direction.x),
+  };
+}
+
+export function linesOfGlyphs<Glyph extends TextGlyph>(glyphs: readonly Glyph[]): Glyph[][] {
+  const lines: Glyph[][] = [];
+  for (const glyph of glyphs) {
+    const before = lines.at(-1)?.at(-1);
+    const step = before && stepTo(before, glyph.origin);
+    if (step && step.across <= 0.5 * step.height && step.forward >= -0.5 * step.height) lines.at(-1)!.push(glyph);
+    else lines.push([glyph]);
+  }
+  return lines;
+}

@@ -1,0 +1,114 @@
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
+
+/** What bounds the check. Whatever cuts it short is told with its result. */
+export const CHECK_LIMITS = {
+  pages: 60,
+  objects: 30_000,
+  decodedBytes: 64 * 1024 * 1024,
+  findings: 200,
+  /** For the whole check. */
+  ms: 20_000,
+  /** What may be read of a big file for the words on its other pages, and which share of it at most. */
+  vocabBytes: 16 * 1024 * 1024,
+  vocabShare: 0.03,
+  /** Of a picture under one area. */
+  pixels: 4_000_000,
+  /** Characters of one search term. */
+  term: 200,
+  terms: 200,
+  /** Characters that are read under one area. */
+  areaText: 4000,
+  /** How deep strings may lie in an object. */
+  depth: 6,
+  /** Pages whose words are read, besides the redacted ones. */
+  vocabPages: 400,
+} as const;
+
+/** A rectangle that was redacted, and the text that was written over it. */
+export interface CheckArea extends Rect {
+  readonly page: PageIndex;
+  readonly overlay?: string;
+  /** How the place was painted, for redacting it again. */
+  readonly look?: Omit<RedactionArea, "rects">;
+}
+
+export type FindingKind =
+  | "text"
+  | "image"
+  | "vector"
+  | "content"
+  | "info"
+  | "annotation"
+  | "object"
+  | "xmp"
+  | "javascript"
+  | "attachment"
+  | "form value"
+  | "bookmark";
+
+export type FixCategory =
+  "metadata" | "scripts" | "attachments" | "forms" | "bookmarks" | "hiddenText" | "overlapping" | "outsidePage";
+
+/** What takes a finding away. */
+export type FindingFix =
+  | { readonly kind: "reapply"; readonly areas: readonly CheckArea[] }
+  | { readonly kind: "sanitise"; readonly cats: readonly FixCategory[] }
+  /** `id` is that of the markup. */
+  | { readonly kind: "markup"; readonly id: string; readonly terms: readonly string[] }
+  /** `obj` is the number of an object of the file. `removes` tells what can't lose the words alone, and goes as a whole. */
+  | { readonly kind: "scrub"; readonly obj: string; readonly terms: readonly string[]; readonly removes?: string };
+
+export interface RedactionFinding {
+  readonly kind: FindingKind;
+  /** 0 for the file as a whole. */
+  readonly page: PageNumber;
+  /** Short and exact; `say` is for people. */
+  readonly detail: string;
+  readonly say?: string;
+  readonly fix: FindingFix | null;
+}
+
+export interface RedactionCheckResult {
+  /** There is no finding, and nothing cut the check short. */
+  readonly passed: boolean;
+  readonly findings: readonly RedactionFinding[];
+  readonly limited: string | null;
+  /** What the check leaves out of big drawings. */
+  readonly notSearched: string | null;
+  readonly pagesChecked: number;
+  /** How many words were looked for. */
+  readonly terms: number;
+}
+
+export function findingSentence({ say, page, kind, detail }: RedactionFinding): string {
+  return say ?? `${page === 0 ? "File" : `Page ${page}`}, ${kind}: ${detail}`;
+}
+
+/** Tells a finding from all others: several objects and markups can hold the same words. */
+export function findingKey({ kind, page, detail, fix }: RedactionFinding): string {
+  const holder = fix?.kind === "scrub" ? fix.obj : fix?.kind === "markup" ? fix.id : "";
+  return [kind, page, detail, holder].join(" ");
+}
+
+/** Collects findings, each once, and what cut the check short. */
+export class CheckNotes {
+  readonly findings: RedactionFinding[] = [];
+  readonly #limits = new Set<string>();
+
+  add(finding: RedactionFinding): void {
+    const key = findingKey(finding);
+    if (this.findings.some((known) => findingKey(known) === key)) return;
+    if (this.findings.length < CHECK_LIMITS.findings) this.findings.push(finding);
+    else this.limit(`only the first ${CHECK_LIMITS.findings} findings are listed`);
+  }
+
+  limit(note: string | null): void {
+    if (note) this.#limits.add(note);
+  }
+
+  get limited(): string | null {
+    return this.#limits.size > 0 ? [...this.#limits].join("; ") : null;
+  }
+}

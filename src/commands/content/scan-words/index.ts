@@ -1,1 +1,0 @@
-export { editScanText } from "./editScanText";

@@ -1,0 +1,60 @@
+import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
+import { sess } from "../../pages/command-frame/drawingBytes";
+import { actionLists } from "../action-lists/actionLists";
+import { changeDrawing } from "../commands/changeDrawing";
+import type { BatchStep, StepKind } from "../steps/stepTools";
+
+/** The next save writes the whole file anew after these: what they took away or settled must not stay in it. */
+const AFRESH: ReadonlySet<StepKind> = new Set(["sanitise", "pdfa", "pdfx"]);
+
+/** Runs a custom tool on the drawing in front, as one step that can be undone. False when it didn't, which the person is told. */
+export async function runActionOnOpenDrawing(id: string): Promise<boolean> {
+  const action = actionLists().find((candidate) => candidate.id === id);
+  if (!action) return false;
+  if (action.steps.length === 0) {
+    showToast(`${action.name} has no steps`, "error");
+    return false;
+  }
+  const steps = action.steps.map(asSeen);
+  const takes = (kind: StepKind, option: string) =>
+    steps.some((step) => step.kind === kind && step.options[option] !== false);
+  const done = await changeDrawing(
+    action.name,
+    async (before) => {
+      const [{ runBatch }, { remainingMarkups }] = await Promise.all([
+        import("./runBatch"),
+        import("../commands/remainingMarkups"),
+      ]);
+      const file = { name: "Open drawing.pdf", size: before.length, load: async () => before };
+      const [record] = await runBatch({ steps }, [file]);
+      if (!record.output) {
+        const failed = record.steps.find(({ status }) => status === "failed");
+        throw new Error(failed ? `${failed.step}: ${failed.note}` : "The tool did not finish");
+      }
+      const takesMarkups = takes("flatten", "markups") || steps.some(({ kind }) => kind === "sanitise");
+      return {
+        bytes: record.output,
+        result: record.steps.filter(({ status }) => status === "done").length,
+        ...(takesMarkups && { xfdf: await remainingMarkups(before, record.output, takes("sanitise", "markups")) }),
+      };
+    },
+    {
+      async read() {
+        const { withMarkupIds } = await import("../commands/remainingMarkups");
+        return withMarkupIds(await sess().savePlainPdf());
+      },
+      startsAfresh: steps.some(({ kind, options }) => AFRESH.has(kind) || options.allowSigned === true),
+    },
+  );
+  if (done === null) return false;
+  showToast(`${action.name}: ${done} of ${countText(steps.length, "step")} done`);
+  return true;
+}
+
+/** What nobody sees isn't drawn into the pages. */
+function asSeen(step: BatchStep): BatchStep {
+  const isHidden = step.kind === "flatten" && allMarkupsHidden();
+  return isHidden ? { ...step, options: { ...step.options, markups: false } } : step;
+}

@@ -1,0 +1,72 @@
+import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { matchingIndexes } from "@app/model/drawing-set/set-file/matchingIndexes";
+import { isSetFileTooLarge, setFileName, writeSetFile } from "@app/model/drawing-set/set-file/setFileFormat";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { inTurn } from "@app/state/drawing/turns";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { activeEntry, drawingSetState, pathOfMember, tabOfMember } from "./openSet";
+import { afterOthers } from "./visiting";
+
+const SET_FILE_TYPE = "application/json";
+
+/** Downloads the list of the set's drawings and sheets. */
+export function saveSetFile(): void {
+  const { set } = drawingSetState();
+  if (!set) return;
+  const text = writeSetFile(set);
+  if (isSetFileTooLarge(text)) {
+    showToast("The set was not saved: its file would be over 512 KB, and could not be opened again.", "error");
+    return;
+  }
+  downloadBlob(text, setFileName(set), SET_FILE_TYPE, null);
+}
+
+/** Saves every drawing of the set that has changes, and gives how many were saved. */
+export async function saveSetFiles(): Promise<number> {
+  let saved = 0;
+  const count = (): void => {
+    saved++;
+  };
+  await afterOthers(() => saveChanged(count)).catch((error) => reportEngineFailure("Saving the set's files", error));
+  return saved;
+}
+
+async function saveChanged(onSaved: () => void): Promise<void> {
+  const { members } = drawingSetState();
+  const tabs = members.map(tabOfMember);
+  const changed = matchingIndexes(tabs, ({ drawing }) => isUnsaved(drawing), tabs[activeEntry()]);
+  if (changed.length === 0) {
+    showToast("No file in the set has unsaved changes.");
+    return;
+  }
+  const { active } = viewerStore.get().tabs;
+  let isWhole = true;
+  for (const index of changed) {
+    isWhole = await saveTab(tabs[index]!);
+    if (!isWhole) {
+      const name = pathOfMember(members[index]!) ?? "A file";
+      showToast(`${name} was not saved, so the set's save stopped there.`, "error");
+      break;
+    }
+    onSaved();
+  }
+  if (active !== null && active !== viewerStore.get().tabs.active) await activate(active);
+  if (isWhole) showToast(`Saved ${countText(changed.length, "file")} of the set.`);
+}
+
+/** In one turn, so that the person can't leave the drawing before its save has begun. */
+function saveTab({ id, drawing }: DrawingTab): Promise<boolean> {
+  return inTurn(async (turn) => {
+    await drawing.writing;
+    if (!isUnsaved(drawing)) return true;
+    if (!(await activate(id, turn))) return false;
+    await saveMarkups(false, turn);
+    return !isUnsaved(drawing);
+  });
+}

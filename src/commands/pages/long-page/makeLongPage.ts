@@ -1,0 +1,88 @@
+import { movedBeside } from "@app/drawings/drafts/pageWays";
+import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { openNewFile } from "@app/drawings/opening/openBytes";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { assertPagesUnlocked, bytesForEdit, sess } from "../command-frame/drawingBytes";
+import { op } from "../command-frame/op";
+import { reopenWith, toIndexes } from "../command-frame/reopening";
+
+/** Whether the long page is a new drawing, or takes the place of the stacked pages. */
+export type LongPageMode = "new" | "replace";
+
+const LABEL = "One long page";
+
+/** Puts pages under each other on a single one, with all that lies on them. */
+export async function makeLongPage(pages: readonly PageNumber[], mode: LongPageMode): Promise<boolean> {
+  if (mode === "replace") return op(LABEL, () => replaceByLongPage(toIndexes(pages)));
+  if (sessionRefuses("saveCopy")) return false;
+  const made: NewFile[] = [];
+  const isDone = await op(LABEL, async () => {
+    made.push(await longPageFile(toIndexes(pages)));
+  });
+  if (!isDone) return false;
+  const [{ bytes, name }] = made;
+  return (await openNewFile(bytes, name)) !== null;
+}
+
+interface NewFile {
+  readonly bytes: Uint8Array;
+  readonly name: string;
+}
+
+async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
+  const [{ keepLongPage }, { pdfWithMarkups }, { savePdf }] = await Promise.all([
+    import("./longPageFile"),
+    import("@quorvel/annotations/pdf/writing/pdfWithMarkups"),
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+  ]);
+  const { drawing, document, stacked, markups, measures, beside } = await stackInFront(chosen);
+  const lost = await keepLongPage(document, stacked.at);
+  const bytes = await pdfWithMarkups(
+    await savePdf(document),
+    markups.flatMap((markup) => markupOnMovedPages(markup, (page) => (page === stacked.at ? 0 : -1)) ?? []),
+    {
+      heldIds: drawing.heldIds,
+      other: movedBeside([...beside, ...measures], (page) => (page === stacked.at ? 0 : -1)),
+    },
+  );
+  tell(lost);
+  return { bytes: await sess().lockBytes(bytes), name: `${drawingBaseName(drawing.name)} (long page).pdf` };
+}
+
+async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
+  assertPagesUnlocked();
+  const { savePdf } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
+  const { document, stacked, markups, measures } = await stackInFront(chosen);
+  await reopenWith(LABEL, await savePdf(document), stacked.map, { markups, beside: measures });
+  pagePanelStore.set({ selected: [], anchor: null });
+  goTo(stacked.at + 1);
+}
+
+/** The drawing in front as it is with the long page in the place of the others. */
+async function stackInFront(chosen: readonly PageIndex[]) {
+  const [{ loadPdf }, { stackPages }, { markupAfterStacking }, { stackedElements }] = await Promise.all([
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+    import("./stackPages"),
+    import("./markupOnLongPage"),
+    import("./stackedElements"),
+  ]);
+  const bytes = await bytesForEdit();
+  const drawing = frontDrawing();
+  if (!drawing) throw new Error("no drawing is open");
+  if (drawing.ownMarkups !== "read") throw new Error("the markups of the drawing have not been read");
+  const document = await loadPdf(bytes);
+  const stacked = await stackPages(document, chosen);
+  const markups = drawing.store.all().map((markup) => markupAfterStacking(markup, stacked));
+  return { drawing, document, stacked, markups, ...stackedElements(stacked) };
+}
+
+function tell(notes: readonly string[]): void {
+  const text = notes.join("; ");
+  if (text) showToast(text[0].toUpperCase() + text.slice(1));
+}

@@ -1,0 +1,25 @@
+/** Printing the drawing in front. */
+import { drawingBaseName, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { sess } from "../command-frame/drawingBytes";
+import { op } from "../command-frame/op";
+import { buildPrint, type PrintOptions } from "./buildPrint";
+import { printOnOwnPaper, printPdfInFrame } from "./hiddenFrame";
+
+/** Hands the drawing to the browser's own print dialog, or saves the print as a PDF. */
+export async function print(options: PrintOptions): Promise<boolean> {
+  if (sessionRefuses("print")) return false;
+  return op("Print", async () => {
+    const { layout, download, paperByPdf } = options;
+    const { bytes, sheets } = await buildPrint(options);
+    if (download) {
+      if (!(await keepFile(await sess().lockBytes(bytes), `${drawingBaseName()} (print).pdf`, PDF_TYPE))) return;
+    } else if (layout || paperByPdf === false || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
+    if (layout?.kind === "booklet") showToast(`Booklet: ${countText(sheets ?? 0, "sheet")}, printed on both sides`);
+    else if (layout) showToast("Poster sheets ready");
+    if (pagePanelStore.get().dialog?.kind === "print") pagePanelStore.set({ dialog: null });
+  });
+}

@@ -1,3 +1,0 @@
-export { fileOnShell } from "./fileOnShell";
-export { openFromShell } from "./openFromShell";
-export { desktopStateReport, followState, reportState } from "./stateReports";

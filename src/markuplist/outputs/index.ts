@@ -1,2 +1,0 @@
-export { appendSummaryPages } from "./appendSummary";
-export { exportMarkupsXml } from "./markupsXml";

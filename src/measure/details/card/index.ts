@@ -1,1 +1,0 @@
-export { MeasureDetailsCard } from "./MeasureDetailsCard";

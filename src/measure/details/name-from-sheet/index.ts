@@ -1,1 +1,0 @@
-export { NameFromSheet } from "./NameFromSheet";

@@ -1,0 +1,107 @@
+import { addJoin, mapAcrossJoin, newJoinId } from "@app/adapter/measuring/matchlines/joins";
+import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import type { SheetName } from "@app/state/engine-access/operations/matchlines";
+import { measureStore, type PagePoint } from "@app/state/panel-stores/measureStore";
+import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
+
+/** Joins sheets that show one site: the person clicks two points of a matchline on one sheet, then the same two on the other. */
+
+const SNAP_PIXELS = 12;
+/** What the screen's scale is measured by, in points of the page. */
+const MEASURED_LENGTH = 100;
+
+export function startJoinSheets(): void {
+  if (appStore.get().doc.phase === "ready") measureStore.set({ joinPick: [], continueOffer: null });
+}
+
+export function cancelJoinSheets(): void {
+  measureStore.set({ joinPick: null });
+}
+
+/** The point of a sheet under the pointer, on the drawing's lines where one is near. */
+export function pickJoinPoint({ clientX, clientY }: MouseEvent): PagePoint | null {
+  const picked = callEngine("Join sheets", (adapter): PagePoint | null => {
+    const at = adapter.clientToPdf(clientX, clientY);
+    if (!at) return null;
+    const { page, x, y } = at;
+    const [from, to] = [adapter.pdfToClient(page - 1, 0, 0), adapter.pdfToClient(page - 1, MEASURED_LENGTH, 0)];
+    const pixelsPerUnit = from && to ? pointDistance(from, to) / MEASURED_LENGTH : 0;
+    const snapped = pixelsPerUnit > 0 ? adapter.snapToDrawing(page - 1, { x, y }, SNAP_PIXELS / pixelsPerUnit) : null;
+    return { page, p: snapped ?? { x, y } };
+  });
+  return picked ?? null;
+}
+
+/** Takes the next of the four points; one on the wrong sheet is refused. */
+export function addJoinPick(pick: PagePoint): void {
+  const picks = measureStore.get().joinPick;
+  if (!picks) return;
+  const reason = refusalOf(picks, pick);
+  if (reason) showToast(reason, "error");
+  else if (picks.length < 3) measureStore.set({ joinPick: [...picks, pick] });
+  else joinSheets([...picks, pick] as unknown as FourPicks);
+}
+
+function refusalOf(picks: readonly PagePoint[], { page }: PagePoint): string | null {
+  const isSecondPoint = picks.length % 2 === 1;
+  if (isSecondPoint) return picks.at(-1)!.page === page ? null : "Pick both points of a matchline on one sheet.";
+  return picks[0]?.page === page ? "Go to the other sheet for these two points." : null;
+}
+
+type FourPicks = readonly [PagePoint, PagePoint, PagePoint, PagePoint];
+
+export function joinSheets([first, second, third, fourth]: FourPicks): void {
+  cancelJoinSheets();
+  const drawing = frontDrawing();
+  const join: MatchlineJoin = {
+    id: newJoinId(),
+    from: first.page,
+    to: third.page,
+    fromLine: [plainPoint(first), plainPoint(second)],
+    toLine: [plainPoint(third), plainPoint(fourth)],
+  };
+  if (!drawing || !mapAcrossJoin(join, join.from, first.p)) {
+    showToast("The matchline points could not be joined.", "error");
+    return;
+  }
+  const before = measureStore.get().joins;
+  const joins = addJoin(before, join);
+  measureStore.set({ joins });
+  noteChange(drawing);
+  const displaced = before.filter((former) => !joins.includes(former)).map(({ id }) => id);
+  const placed = callEngine("Mark the matchline", (adapter) =>
+    adapter.placeMatchlineMarkers(join, sheetNames(), displaced),
+  );
+  if (placed !== undefined) showToast(`Sheets ${join.from} and ${join.to} joined at the matchline.`);
+}
+
+function plainPoint({ p: { x, y } }: PagePoint): Point {
+  return { x, y };
+}
+
+/** Sheets that are only numbered have no name. */
+function sheetNames(): SheetName {
+  const { facts } = pagePanelStore.get();
+  const labels = pageLabelsOrNumbers(facts, appStore.get().doc.pages.length);
+  return (page) => labels[page - 1] ?? "";
+}
+
+/** Puts back markers that were deleted. */
+export function rebuildMatchlines(): void {
+  if (appStore.get().doc.phase !== "ready") return;
+  const { joins } = measureStore.get();
+  if (joins.length === 0) {
+    showToast("This file has no joined sheets.");
+    return;
+  }
+  const changed = callEngine("Rebuild matchlines", (adapter) => adapter.rebuildMatchlineMarkers(joins, sheetNames()));
+  if (changed === undefined) return;
+  showToast(changed > 0 ? "Matchline markers made again." : "Every matchline already has its marker.");
+}

@@ -1,1 +1,0 @@
-export { QuantitiesPanel } from "./QuantitiesPanel";

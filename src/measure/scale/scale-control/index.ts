@@ -1,1 +1,0 @@
-export { NoScaleNote, SCALE_POPUP, ScaleControl } from "./ScaleControl";

@@ -1,1 +1,0 @@
-export { TakeoffImportDialog } from "./TakeoffImportDialog";

@@ -1,3 +1,0 @@
-export * from "./references";
-export { foldPosition, regionLabel, type SheetPosition, type TitleBlockRegion } from "./regions";
-export * from "./titleBlock";

@@ -1,4 +1,0 @@
-export * from "./commands";
-export * from "./keys";
-export * from "./overrides";
-export * from "./shortcutFile";

@@ -1,2 +1,0 @@
-export { BatesSearchSection } from "./BatesSearchSection";
-export { type PlainPage, readPageTexts } from "./pageTexts";

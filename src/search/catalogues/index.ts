@@ -1,1 +1,0 @@
-export { CatalogueSection } from "./CatalogueSection";

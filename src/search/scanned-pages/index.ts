@@ -1,1 +1,0 @@
-export { ScannedPages } from "./ScannedPages";

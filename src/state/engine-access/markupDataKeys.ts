@@ -1,1 +1,0 @@
-export { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";

@@ -1,4 +1,0 @@
-export { type BtxLimits, readBtx } from "./readBtx";
-export * from "./types";
-export { writeBtx } from "./writeBtx";
-export { deflateFixed } from "./zlibWriter";

@@ -1,2 +1,0 @@
-export { exportSetAsBtx } from "./exporting";
-export { importBtxFile, resolveImportConflict } from "./importing";

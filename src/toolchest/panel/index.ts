@@ -1,1 +1,0 @@
-export { ToolChestPanel } from "./ToolChestPanel";

@@ -1,3 +1,0 @@
-export { AppHeader } from "./AppHeader";
-export { BrandMark } from "./BrandMark";
-export * from "./pageLayout";

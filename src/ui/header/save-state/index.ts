@@ -1,2 +1,0 @@
-export { LibrarySaveButton } from "./LibrarySaveButton";
-export { SaveStateChip } from "./SaveStateChip";

@@ -1,1 +1,0 @@
-export { ToolsRow } from "./ToolsRow";

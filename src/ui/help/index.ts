@@ -1,1 +1,0 @@
-export { HelpHost } from "./HelpPanel";

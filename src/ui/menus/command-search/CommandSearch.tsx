@@ -1,0 +1,13 @@
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { later } from "../../shell/frame/later";
+import type { CommandSearchProps } from "./CommandSearchDialog";
+
+const CommandSearchDialog = later<CommandSearchProps>(async () => {
+  return (await import("./CommandSearchDialog")).CommandSearchDialog;
+});
+
+/** Shows the command search while it is asked for. */
+export function CommandSearch(props: CommandSearchProps) {
+  const isOpen = useViewerStore(({ dialog }) => dialog === "commands");
+  return isOpen ? <CommandSearchDialog {...props} /> : null;
+}

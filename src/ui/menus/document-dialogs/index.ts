@@ -1,2 +1,0 @@
-export { DestinationsDialog } from "./DestinationsDialog";
-export { DocumentPropertiesDialog } from "./DocumentPropertiesDialog";

@@ -1,1 +1,0 @@
-export { openPageActionsDialog } from "./pageActionsState";

@@ -1,4 +1,0 @@
-export { CustomCell } from "./CustomCell";
-export { CustomColumnHeading } from "./CustomColumnHeading";
-export { CustomColumnsMenu } from "./CustomColumnsMenu";
-export { SavedFiltersMenu } from "./SavedFiltersMenu";

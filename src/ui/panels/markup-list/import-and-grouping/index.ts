@@ -1,2 +1,0 @@
-export { CsvAskBar } from "./CsvAskBar";
-export { type CsvQuestion, importCsvFile } from "./csvImport";

@@ -1,3 +1,0 @@
-export { CountRegionsPopup } from "./CountRegionsPopup";
-export { SpacesPopup } from "./SpacesPopup";
-export { ZoneTotals } from "./ZoneTotals";

@@ -1,1 +1,0 @@
-export { MarkupPopup } from "./MarkupPopup";

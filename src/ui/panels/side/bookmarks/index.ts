@@ -1,1 +1,0 @@
-export { BookmarksPanel } from "./BookmarksPanel";

@@ -1,1 +1,0 @@
-export { LayersPanel } from "./LayersPanel";

@@ -1,2 +1,0 @@
-export { GeoReadout } from "./GeoReadout";
-export { ObjectDataPanel } from "./ObjectDataPanel";

@@ -1,1 +1,0 @@
-export { PagesPanel } from "./PagesPanel";

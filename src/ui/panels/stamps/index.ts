@@ -1,2 +1,0 @@
-export { DynamicStampList } from "./DynamicStampList";
-export { ImageStampForm } from "./ImageStampForm";

@@ -1,2 +1,0 @@
-export { EngineNotice } from "./EngineNotice";
-export { StylePanelBody } from "./StylePanelBody";

@@ -1,1 +1,0 @@
-export { ThemeColours } from "./ThemeColours";

@@ -1,3 +1,0 @@
-export * from "@app/state/interface-options";
-export { useAccessibilityPrefs } from "@app/state/interface-options/useAccessibilityPrefs";
-export { InterfaceOptions } from "./InterfaceOptions";

@@ -1,2 +1,0 @@
-// What the command search lists stands in ./searchIndex, which brings no views.
-export { SettingsDialog } from "./SettingsDialog";

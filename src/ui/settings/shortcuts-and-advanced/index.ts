@@ -1,2 +1,0 @@
-export { AdvancedSettings } from "./AdvancedSettings";
-export { ShortcutEditor } from "./ShortcutEditor";

@@ -1,1 +1,0 @@
-export { installViewInput } from "./installViewInput";

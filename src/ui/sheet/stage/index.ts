@@ -1,2 +1,0 @@
-export { placeBesideAnchor } from "./placeBesideAnchor";
-export { Stage } from "./Stage";

@@ -1,1 +1,0 @@
-export { CardHead, FactRow } from "./Card";

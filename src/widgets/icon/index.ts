@@ -1,2 +1,0 @@
-export type { IconName } from "@app/model/tool-registry/icons";
-export { Icon } from "./Icon";

@@ -1,1 +1,0 @@
-export { Empty, Notice, type NoticeAction, type NoticeTone, Progress } from "./notices";

@@ -1,1 +1,0 @@
-export { PanelHead, Section } from "./Panel";

@@ -1,1 +1,0 @@
-export { type ShortcutHints, shortcutHints, useShortcutHints } from "./useShortcutHints";

@@ -1,1 +1,0 @@
-export { Avatar, KeyCaps, Pill, StatusDot } from "./status";

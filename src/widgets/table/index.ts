@@ -1,2 +1,0 @@
-export { type ListColumn, ListRow, ListTable } from "./ListTable";
-export { SortHeading } from "./SortHeading";
