@@ -110,6 +110,7 @@ function variantOf({ folder, isDamaging }: Range, number: number): Variant {
 }
 
 async function tryAll(range: Range): Promise<void> {
+  Object.assign(console, { log() {}, warn() {} }); // the libraries tell at length what is wrong with a file
   process.on("unhandledRejection", () => {}); // the renderer forgets some, which in a browser end nothing
   const tell = (message: Message) => parentPort!.postMessage(message);
   for (let number = range.next; number < range.end; number++) {

@@ -5,7 +5,7 @@ import { newLabelCache } from "@quorvel/annotations/measuring/labels/placement/c
 import type { LabelRequest } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
 import { labelLineWork } from "@quorvel/annotations/measuring/labels/placement/obstacles";
 import { placeMeasureLabels } from "@quorvel/annotations/measuring/labels/placement/placeMeasureLabels";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { type Result, timeOf } from "./timing";
@@ -51,7 +51,7 @@ function markup(index: number): Annotation {
   const x = 100 * (index % COLUMNS);
   const y = 60 * Math.floor(index / COLUMNS);
   const common = { page: 0, strokeWidth: 0.5 };
-  const measure = (kind: string) => ({ kind, settings, label: `${index % 97}.${index % 10} m` });
+  const measure = (kind: MarkupMeasure["kind"]) => ({ kind, settings, label: `${index % 97}.${index % 10} m` });
   const endings = { startEnding: "OpenArrow", endEnding: "OpenArrow" } as const;
   switch (index % 3) {
     case 0: {

@@ -27,6 +27,11 @@ function print(results) {
   }
 }
 
+/** Some take a minute. */
+function tellOf(name) {
+  console.error(`${name.replace(/(\.browser)?\.bench$/, "")} ...`);
+}
+
 async function runInNode() {
   const input = Object.fromEntries(inNode.map((name) => [name.replace(".ts", ""), join(FOLDER, name)]));
   await build({
@@ -37,6 +42,7 @@ async function runInNode() {
     build: { ssr: true, outDir: OUTPUT, emptyOutDir: true, minify: false, rolldownOptions: { input } },
   });
   for (const name of Object.keys(input)) {
+    tellOf(name);
     const { run } = await import(pathToFileURL(join(OUTPUT, `${name}.js`)).href);
     print(await run(argument));
   }
@@ -57,6 +63,7 @@ async function runInBrowser() {
   const browser = await chromium.launch({ executablePath: chromiumPath() });
   try {
     for (const name of inBrowser) {
+      tellOf(name.replace(".ts", ""));
       const page = await browser.newPage();
       await page.goto(`${server.resolvedUrls.local[0]}bench/empty.html`);
       await offerPageMemory(browser, page);

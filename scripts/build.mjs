@@ -11,6 +11,7 @@ const SOURCES = [
   "desktop",
   "public",
   "samples",
+  "scripts/build.mjs",
   "scripts/pageAssets.mjs",
   "index.html",
   "vite.config.ts",
@@ -23,6 +24,18 @@ export async function buildIfChanged() {
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === sources) return;
   console.error("Building the application …");
   rmSync(STAMP, { force: true }); // a build that breaks off leaves less than it found
+  const { NODE_ENV } = process.env;
+  process.env.NODE_ENV = "production"; // tests say "test", and the page would be one for its developers
+  try {
+    await buildAll();
+  } finally {
+    if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = NODE_ENV;
+  }
+  writeFileSync(STAMP, sources);
+}
+
+async function buildAll() {
   const { build } = await import("vite");
   const host = join(ROOT, "desktop", "vite.config.ts");
   await Promise.all([
@@ -31,7 +44,6 @@ export async function buildIfChanged() {
     build({ configFile: host, mode: "bridge" }),
     build({ configFile: host, mode: "sheet-reader" }),
   ]);
-  writeFileSync(STAMP, sources);
 }
 
 /** Stands for every source file with its size and time. Tests aren't built. */

@@ -2,7 +2,7 @@ import { askForDrawings } from "@app/desktop/firstDrawings";
 import { nameForKey } from "@app/drawings/drafts/keyNames";
 import { draftNames } from "@app/drawings/drafts/localDrafts";
 import { hasLostDrawings } from "@app/drawings/lostNames";
-import { browserStorage } from "@app/state/browserStorage";
+import { browserStorage } from "@app/model/keptSetting";
 import { fetchFile } from "@app/state/fetchedFile";
 import { checkKeptSheet, keepSheet, showKeptSheet } from "@app/state/keptSheet";
 import { servedDrawing } from "@app/ui/shell/start/servedDrawing";

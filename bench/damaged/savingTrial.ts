@@ -1,6 +1,6 @@
 /** Opens a file, draws on it, saves it twice and reads it again, as the application does. */
 import "./newerNode";
-import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
+import { type ReadableBytes, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { appendPlan } from "@app/adapter/documents/saving/appending";
 import { saveReport } from "@app/adapter/documents/saving/wholeFiles";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
@@ -18,9 +18,6 @@ const PASSWORD_MS = 4000;
 const MARKUP_SIZE = 47;
 /** The step in which the renderer sees a file for the first time. */
 export const FIRST_LOOK = "show";
-
-// The libraries tell at length what is wrong with a file.
-Object.assign(console, { log() {}, warn() {} });
 
 /** The one that runs in Node. */
 const renderer = import("pdfjs-dist/legacy/build/pdf.mjs") as unknown as Promise<RendererLibrary>;
@@ -53,26 +50,13 @@ export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Pr
   const { page } = before.at(-1)!;
 
   tell("read");
-  const read = await readPdfAnnotations(readable.bytes);
-  const markups = read.xfdf ? readXfdf(read.xfdf).annotations : [];
-  const drawing = makeDrawing({ ...readable, name, pageIds: newPageIds(page + 1) });
-  drawing.store.add(markups, { origin: "import", keepDates: true });
-  const asRead = new Set(drawing.store.all());
-  const objects = new Map(read.appearances.map(({ id, pdfId }) => [id, pdfId]));
-  const options: SavePicture["options"] = {
-    fonts: null,
-    heldIds: drawing.heldIds,
-    untouched: (markup) => asRead.has(markup),
-    keepOwn: (markup) => asRead.has(markup) && objects.has(markup.id),
-    objectOf: (id) => objects.get(id),
-  };
+  const read = await readDrawing(readable, name, page + 1);
+  const { drawing } = read;
 
   for (const [index, id] of ["first", "second"].entries()) {
-    const place = 11 + index * 61;
-    const box = { x1: place, y1: place, x2: place + MARKUP_SIZE, y2: place + MARKUP_SIZE };
-    drawing.store.add([createAnnotation("square", { id, page, box, rotation: 0 })]);
+    drawSquare(drawing, id, page, index);
     tell(`save ${id}`);
-    const saved = await save(drawing, options);
+    const saved = await save(read);
     tell(`open the ${id} save`);
     const again = await opening(saved, name);
     if (!again) throw new Error(`the ${id} save can't be opened`);
@@ -88,8 +72,41 @@ export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Pr
   return "saved";
 }
 
+/** A drawing with the markups that its file has, and how they are written again. */
+export interface ReadDrawing {
+  readonly drawing: Drawing;
+  readonly options: SavePicture["options"];
+}
+
+export async function readDrawing(
+  readable: Pick<ReadableBytes, "bytes" | "disk" | "lock">,
+  name: string,
+  pageCount: number,
+): Promise<ReadDrawing> {
+  const read = await readPdfAnnotations(readable.bytes);
+  const markups = read.xfdf ? readXfdf(read.xfdf).annotations : [];
+  const drawing = makeDrawing({ ...readable, name, pageIds: newPageIds(pageCount) });
+  drawing.store.add(markups, { origin: "import", keepDates: true });
+  const asRead = new Set(drawing.store.all());
+  const objects = new Map(read.appearances.map(({ id, pdfId }) => [id, pdfId]));
+  const options: SavePicture["options"] = {
+    fonts: null,
+    heldIds: drawing.heldIds,
+    untouched: (markup) => asRead.has(markup),
+    keepOwn: (markup) => asRead.has(markup) && objects.has(markup.id),
+    objectOf: (id) => objects.get(id),
+  };
+  return { drawing, options };
+}
+
+export function drawSquare({ store }: Drawing, id: string, page: number, index: number): void {
+  const place = 11 + index * 61;
+  const box = { x1: place, y1: place, x2: place + MARKUP_SIZE, y2: place + MARKUP_SIZE };
+  store.add([createAnnotation("square", { id, page, box, rotation: 0 })]);
+}
+
 /** Null for a file that is refused in a sentence or asks for a password. */
-async function opening(bytes: Uint8Array, name: string) {
+export async function opening(bytes: Uint8Array, name: string) {
   const aborter = new AbortController();
   const asks = new Promise<null>((resolve) => {
     setTimeout(resolve, PASSWORD_MS, null);
@@ -105,7 +122,7 @@ async function opening(bytes: Uint8Array, name: string) {
 }
 
 /** What a save leaves on the disk. */
-async function save(drawing: Drawing, options: SavePicture["options"]): Promise<Uint8Array> {
+export async function save({ drawing, options }: ReadDrawing): Promise<Uint8Array> {
   const bytes = drawing.bytes!;
   const markups: readonly Annotation[] = drawing.store.all();
   const picture: SavePicture = { drawing, token: null, bytes, markups, options, changes: 0 };
@@ -132,14 +149,17 @@ function expectAll(
   for (const [index, { page, annotations, operations }] of before.entries()) {
     const now = (same.length === before.length ? same : after)[index];
     const left = [...now.annotations];
+    // A mended file may show a newer state, in which they stand elsewhere.
+    const isSame = (one: string, other: string) =>
+      drawnOn < 0 ? one.split(" ")[0] === other.split(" ")[0] : one === other;
     const lost = annotations.filter((annotation) => {
-      const at = left.indexOf(annotation);
+      const at = left.findIndex((other) => isSame(other, annotation));
       if (at >= 0) left.splice(at, 1);
       return at < 0;
     });
     const sheet = `${where}: page ${page + 1}`;
     if (lost.length > 0) throw new Error(`${sheet} lacks ${lost.length} annotations: ${lost.slice(0, 3)}`);
-    // A mended file may show a newer state, and a font that can be read now takes other steps.
+    // A font that can be read now takes other steps.
     const least = drawnOn < 0 ? Math.min(1, operations) : 0.9 * operations;
     if (now.operations < least) throw new Error(`${sheet} shows ${now.operations} of ${operations} operations`);
     const drawn = left.filter((annotation) => annotation.startsWith("Square")).length;

@@ -15,6 +15,13 @@ const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join(", ") || "nothing more"})`, () => {
   beforeAll(() => buildIfChanged(), 120_000);
 
+  test("the page that tests build is the one that people start", async () => {
+    const assets = join(import.meta.dirname, "..", "..", "dist", "page", "assets");
+    const name = (await readdir(assets)).find((file) => /^application-.*\.js$/.test(file))!;
+    // Made for its developers it would be twice as slow, and leave this out.
+    expect(await readFile(join(assets, name), "utf8")).toContain("serviceWorker.register");
+  });
+
   test("opens the sample plan, sharp at the window's pixel ratio", async () => {
     const app = await openApp({ files: [SAMPLE, "--force-device-scale-factor=2"], width: 1600, height: 1000 });
     // The lower half shows nothing but the sheet and what lies around it.

@@ -1,24 +1,19 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import { setAuthorName } from "@app/commands/markup-and-view/markups";
-import {
-  DEFAULT_SESSION_SERVER,
-  type HubProfile,
-  type HubSettings,
-  PROFILE_KEY,
-  SETTINGS_KEY,
-} from "@app/model/hub/hubState";
-import { storeText } from "@app/state/browserStorage";
+import { DEFAULT_SESSION_SERVER, type HubSettings, keptHubSettings } from "@app/model/hub/hubState";
+import { type HubProfile, keptProfile } from "@app/model/hub/person";
 
 /** Who the person is, here and for the session server. A name is that of their markups, too. */
 export function setProfile(profile: HubProfile): void {
   hubStore.set({ profile });
-  storeText(PROFILE_KEY, JSON.stringify(profile));
+  keptProfile.set(profile);
   if (profile.name) setAuthorName(profile.name);
 }
 
-/** An empty address is the one of the beginning again. */
+/** An empty address is the one of the beginning again. One that the site named stays the site's: it may name another. */
 export function setSessionServer(address: string): void {
-  changeSettings({ sessionServer: address.trim() || DEFAULT_SESSION_SERVER });
+  const sessionServer = address.trim() || DEFAULT_SESSION_SERVER;
+  if (sessionServer !== hubStore.get().settings.sessionServer) changeSettings({ sessionServer });
 }
 
 /** Offers test services for the accounts that the site hasn't set up. */
@@ -26,8 +21,8 @@ export function setTestServices(isOn: boolean): void {
   changeSettings({ testServices: isOn });
 }
 
+/** Only what was chosen is stored. */
 function changeSettings(changed: Partial<HubSettings>): void {
-  const settings = { ...hubStore.get().settings, ...changed };
-  hubStore.set({ settings });
-  storeText(SETTINGS_KEY, JSON.stringify(settings));
+  hubStore.set(({ settings }) => ({ settings: { ...settings, ...changed } }));
+  keptHubSettings.set({ ...keptHubSettings.get(), ...changed });
 }

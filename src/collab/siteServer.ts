@@ -1,6 +1,6 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { SETTINGS_KEY } from "@app/model/hub/hubState";
-import { storedText } from "@app/state/browserStorage";
+import { DEFAULT_SESSION_SERVER } from "@app/model/hub/hubState";
+import { reachesServers } from "@app/state/reachesServers";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -21,10 +21,25 @@ export async function fetchSiteSettings(signal?: AbortSignal): Promise<Readonly<
  */
 export async function sessionServerOfSite(signal?: AbortSignal): Promise<string> {
   const { sessionServer } = hubStore.get().settings;
-  const stored = parseJson(storedText(SETTINGS_KEY));
-  if (isPlainObject(stored) && typeof stored.sessionServer === "string") return sessionServer;
+  if (sessionServer !== DEFAULT_SESSION_SERVER) return sessionServer;
   const settings = await fetchSiteSettings(signal);
   const { session } = settings;
   const server = isPlainObject(session) ? session.server : null;
   return typeof server === "string" && /^https?:\/\/[^/]/i.test(server) ? server : sessionServer;
+}
+
+let adopting: Promise<void> | null = null;
+
+/** From now on everything asks the server that the site names, unless the person chose one. */
+export function adoptSiteServer(): Promise<void> {
+  adopting ??= reachesServers() ? adopt() : Promise.resolve();
+  return adopting;
+}
+
+async function adopt(): Promise<void> {
+  const sessionServer = await sessionServerOfSite();
+  hubStore.set(({ settings }) => {
+    const isChosen = settings.sessionServer !== DEFAULT_SESSION_SERVER; // meanwhile
+    return isChosen ? {} : { settings: { ...settings, sessionServer } };
+  });
 }

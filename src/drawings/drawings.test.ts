@@ -6,7 +6,6 @@ import { inTurn } from "@app/state/drawing/turns";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { groupBy } from "@quorvel/core/groupBy";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DraftStorage, draftStorage } from "./drafts/draftStorage";
 import { readKeptWork } from "./drafts/draftTexts";
@@ -102,7 +101,11 @@ async function reopened(path: string, file: string, drafts: DraftStorage, held: 
   const drawing = makeDrawing({ name: nameOf(path), bytes: encode(plain(file)), pageIds: newPageIds(pages.length) });
   drawing.store.put(markups.filter(isKnown).map(markupOf), { origin: "import" });
   if (nameOf(path) !== "big") {
-    const key = await draftKeyForOpening(drawing.name, encode(file), drafts, () => held);
+    const key = await draftKeyForOpening(drawing.name, encode(file), {
+      token: path,
+      storage: drafts,
+      heldKeys: () => held,
+    });
     held.add(key);
     const work = readKeptWork(await drafts.read(key));
     const way = pageWay(drawing.pageIds, drawing.pageIds);
@@ -249,7 +252,7 @@ async function run(seed: number, steps: number): Promise<void> {
     its.wasRead = true;
     its.isUnsure = pages.length < its.pages.length;
     its.seen = now;
-    if (drawing.ownMarkups !== "read" || drawing.name === "copy" || unsure.has(nameOf(path))) return;
+    if (drawing.ownMarkups !== "read" || unsure.has(nameOf(path))) return;
     if (!its1) {
       throw fault(`${path} opens with ${text(found)}\n  not ${fits.map(({ seen }) => text(seen)).join(" or ")}`);
     }
@@ -282,21 +285,12 @@ async function run(seed: number, steps: number): Promise<void> {
     for (const key of await copy.keys("")) {
       if (JSON.stringify(await copy.read(key)).includes("secret")) throw fault("a secret lies in the drafts");
     }
-    const open = drawings().filter((drawing) => known.has(drawing));
-    for (const [name, same] of groupBy(open, ({ name }) => name)) {
-      // Equal copies may get each other's drafts, so they are looked at together. Drafts that no file needs, because it is
-      // being saved or was replaced, go to the other one.
-      const isNeeded = ({ drafts, token }: Drawing) => drafts.length === 1 && !changed.has(token!);
-      if (same.length > 1 && !same.every(isNeeded)) continue;
-      const held = new Set<string>();
-      const got: Seen[] = [];
-      for (const { token } of same) got.push(await reopened(token!, disk.files.get(token!)!, copy, held));
-      const areBack = (which: readonly Drawing[], from: readonly Seen[]): boolean =>
-        which.length === 0 ||
-        from.some((seen, n) => isBack(which[0], seen) && areBack(which.slice(1), from.toSpliced(n, 1)));
-      if (areBack(same, got)) continue;
-      const wanted = same.map((drawing) => text(know(drawing).seen));
-      throw fault(`${name} lost\n  want ${wanted.join("\n       ")}\n  got  ${got.map(text).join("\n       ")}`);
+    for (const drawing of drawings().filter((open) => known.has(open))) {
+      const { name, token, drafts } = drawing;
+      if (drafts.length > 1 && name === "copy") continue; // it is being saved, perhaps elsewhere
+      const got = await reopened(token!, disk.files.get(token!)!, copy, new Set());
+      if (isBack(drawing, got)) continue;
+      throw fault(`${token} lost\n  want ${text(know(drawing).seen)}\n  got  ${text(got)}`);
     }
     count("power cuts");
   };

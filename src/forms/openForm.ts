@@ -1,6 +1,7 @@
 import "./fields.css";
-import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { latestStep, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";
+import type { DocumentStep } from "@app/drawings/undo-timeline/undoTimeline";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -12,6 +13,7 @@ import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFi
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { FormsLayer } from "@quorvel/forms/fields/layer/formsLayer";
 import { type FieldValue, type FormField, isSameValue } from "@quorvel/forms/fields/model/formField";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
@@ -73,6 +75,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   shown = now;
   restore(now);
   const stopListening = form.events.on("field-changed", (name) => noteTyped(now, name));
+  const stopSteps = form.events.on("filled-in", ({ name, before }) => noteFilledIn(form, name, before));
   const removeLayer = viewer.addLayer(layer);
   const followTool = () => layer.setIdle(!FILLING_TOOLS.includes(appStore.get().tool));
   const stopTool = appStore.subscribe(followTool);
@@ -82,6 +85,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   formsStore.set({ model: form, version: 0, current: null });
   return () => {
     stopListening();
+    stopSteps();
     stopPages();
     stopTool();
     stopSignatures();
@@ -119,6 +123,29 @@ function noteTyped(now: ShownForm, name: string): void {
   drawing.forms = new Map([...typed, [name, { value, display: form.displayValue(name) ?? "" }]]);
   noteChange(drawing);
   publish(now);
+}
+
+/** The latest step of the timeline, while the person is still in the field whose letters it takes back. */
+let filling: { readonly name: string; readonly step: DocumentStep | null; value: FieldValue } | null = null;
+
+/** All that is typed into a field until it is left can be taken back in one step. */
+function noteFilledIn(form: FormModel, name: string, before: FieldValue): void {
+  const value = form.field(name)?.value ?? null;
+  if (filling?.name === name && filling.step === latestStep()) {
+    filling.value = value;
+    return;
+  }
+  const filled = { name, value, step: null as DocumentStep | null };
+  const former = new Map([[name, before]]);
+  const newer = () => new Map([[name, filled.value]]);
+  const undo = () => exchangeValues(newer(), former);
+  recordCustomSteps([{ what: "Fill in the form", undo, redo: () => exchangeValues(former, newer()) }]);
+  filled.step = latestStep();
+  filling = filled;
+  const left = () => {
+    if (filling === filled) filling = null;
+  };
+  document.activeElement?.addEventListener("focusout", left, { once: true });
 }
 
 function warnOfForm({ form, drawing }: ShownForm): void {

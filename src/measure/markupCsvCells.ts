@@ -14,7 +14,10 @@ import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
 import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
 
 export type CsvMarkup = FormulaRow &
-  Pick<MarkupRow, "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine">;
+  Pick<
+    MarkupRow,
+    "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine" | "layer" | "color" | "author"
+  >;
 
 export interface MarkupCsvPatch {
   subject?: string;
@@ -30,13 +33,20 @@ export interface MarkupChanges {
   /** By column id; null clears the cell. */
   readonly values: ReadonlyMap<string, ColumnValue | null>;
   readonly badCells: number;
+  /** Columns in which somebody typed, and which aren't read back. */
+  readonly unread: readonly string[];
 }
 
-/** The cells of one record that are read back. */
+/** Headings of the list's own; of the last three people are told when they typed there in vain. */
+type BuiltIn = "Id" | "Page" | "Subject" | "Comment" | "Status" | "Layer" | "Colour" | "Author";
+
+/** The cells of one record that are looked at. */
 export interface MarkupCsvCells {
   /** Undefined where the file has no such column. */
-  readonly builtIn: (heading: "Id" | "Page" | "Subject" | "Comment" | "Status") => string | undefined;
+  readonly builtIn: (heading: BuiltIn) => string | undefined;
   readonly own: readonly (readonly [column: CustomColumn, cell: string])[];
+  /** Those that have the name of a column of the list's own, beside which they stand in the file. */
+  readonly unread: readonly (readonly [column: CustomColumn, cell: string])[];
   /** The file comes from where "1,234" may be little more than one. */
   readonly hasDecimalCommas: boolean;
 }
@@ -56,6 +66,11 @@ export function cellReader(
     const column = columnNamed(name);
     if (column && !places.has(column)) places.set(column, place);
   }
+  const namesakes = columns.flatMap((column): [CustomColumn, number][] => {
+    const place = names.lastIndexOf(trimmedText(column.name));
+    const isNamesake = column.type !== "formula" && MARKUP_CSV_HEADINGS.has(column.name);
+    return isNamesake && place > names.indexOf(trimmedText(column.name)) ? [[column, place]] : [];
+  });
   // Some spreadsheets leave out the empty cells at the end of a record.
   const cellAt = (record: readonly string[], place: number) => record[place] ?? "";
   return (record) => ({
@@ -63,6 +78,7 @@ export function cellReader(
       const place = names.indexOf(heading);
       return place < 0 ? undefined : cellAt(record, place);
     },
+    unread: namesakes.map(([column, place]) => [column, cellAt(record, place)]),
     own: [...places].map(([column, place]) => [column, cellAt(record, place)]),
     hasDecimalCommas,
   });
@@ -84,7 +100,8 @@ export function findByCell<Item>(
 /** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
 type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
 
-export function changesOf(markup: CsvMarkup, { builtIn, own, hasDecimalCommas }: MarkupCsvCells): MarkupChanges {
+export function changesOf(markup: CsvMarkup, cells: MarkupCsvCells): MarkupChanges {
+  const { builtIn, own, hasDecimalCommas } = cells;
   const patch: MarkupCsvPatch = {};
   const values = new Map<string, ColumnValue | null>();
   let badCells = 0;
@@ -107,7 +124,21 @@ export function changesOf(markup: CsvMarkup, { builtIn, own, hasDecimalCommas }:
     const reading = readValue(column, cell, markup);
     take(isUnclear && reading !== "same" ? "unreadable" : reading, (value) => values.set(column.id, value));
   }
-  return { patch, values, badCells };
+  return { patch, values, badCells, unread: unreadColumns(markup, cells) };
+}
+
+/** Where somebody typed in vain. */
+function unreadColumns(markup: CsvMarkup, { unread, builtIn }: MarkupCsvCells): string[] {
+  const { layer, color, author } = markup;
+  const ofList = [
+    ["Layer", layer],
+    ["Colour", color],
+    ["Author", author],
+  ] as const;
+  return [
+    ...ofList.flatMap(([heading, text]) => (readText(builtIn(heading), text, trimmedText) === "same" ? [] : heading)),
+    ...unread.flatMap(([column, cell]) => (readValue(column, cell, markup) === "same" ? [] : column.name)),
+  ];
 }
 
 function readText(cell: string | undefined, present: string, clean = plainCellText): Reading<string> {

@@ -153,6 +153,15 @@ describe("edited files", () => {
     });
   });
 
+  test("say where somebody typed in vain", () => {
+    const own: CustomColumn[] = [...columns, { id: "unit", name: "Unit", type: "text" }];
+    const read = (csv: string) => plan(csv, [{ ...markup, columns: { unit: "pc" } }], { own }).message;
+    expect(read("Id,Unit,Layer,Unit\na,m,Markups,pc")).toBe("The CSV changes nothing.");
+    expect(read("Id,Unit,Layer,Unit\na,m,Walls,box")).toBe(
+      'The CSV changes nothing. What was changed under "Layer", "Unit" isn\'t read back.',
+    );
+  });
+
   test("say what they did", () => {
     const csv = "Id,Subject,Page,Status\na,New,1,\nz,New,1,\nlocked,New,1,None\ny,New,9,";
     const markups = [markup, { ...markup, id: "locked", locked: true }];

@@ -35,6 +35,8 @@ export interface MarkupCsvPlan {
   /** Markups that the file would change, but that are locked or another person's. */
   readonly skipped: number;
   readonly badCells: number;
+  /** Columns in which somebody typed, and which aren't read back. */
+  readonly unread: readonly string[];
   readonly newRows: readonly CsvNote[];
   /** The new rows if they are asked for. */
   readonly added: readonly CsvNote[];
@@ -59,6 +61,7 @@ export function importMarkupCsvById(
   const changes = new Map<CsvMarkup, MarkupChanges>();
   const skipped = new Set<CsvMarkup>();
   const unmatched: MarkupCsvCells[] = [];
+  const unread = new Set<string>();
   let badCells = 0;
   for (const cells of records.map(cellsOf)) {
     const markup = markupWithId(cells.builtIn("Id") ?? "");
@@ -68,6 +71,7 @@ export function importMarkupCsvById(
     }
     const change = changesOf(markup, cells);
     badCells += change.badCells;
+    for (const name of change.unread) unread.add(name);
     if (Object.keys(change.patch).length + change.values.size === 0) continue;
     if (isFixed(markup)) skipped.add(markup);
     else changes.set(markup, withChanges(changes.get(markup), change));
@@ -85,6 +89,7 @@ export function importMarkupCsvById(
     unmatched: unmatched.length,
     skipped: skipped.size,
     badCells: badCells + notes.badCells,
+    unread: [...unread],
     newRows: notes.rows,
     added: addNew ? notes.rows : [],
     newRefused: unmatched.length - notes.rows.length,
@@ -93,9 +98,10 @@ export function importMarkupCsvById(
 }
 
 /** A later record of the same markup holds over an earlier one. */
-function withChanges(earlier: MarkupChanges | undefined, { patch, values, badCells }: MarkupChanges): MarkupChanges {
-  if (!earlier) return { patch, values, badCells };
-  return { patch: { ...earlier.patch, ...patch }, values: new Map([...earlier.values, ...values]), badCells };
+function withChanges(earlier: MarkupChanges | undefined, later: MarkupChanges): MarkupChanges {
+  if (!earlier) return later;
+  const { patch, values } = later;
+  return { ...later, patch: { ...earlier.patch, ...patch }, values: new Map([...earlier.values, ...values]) };
 }
 
 function readNotes(records: readonly MarkupCsvCells[], pageCount: number): { rows: CsvNote[]; badCells: number } {
@@ -132,7 +138,7 @@ function readNotes(records: readonly MarkupCsvCells[], pageCount: number): { row
 
 /** What came of a plan; `addedNotes` is the number of notes that were really made. */
 export function markupCsvMessage(
-  { changed, added, unmatched, skipped, badCells, newRefused }: Omit<MarkupCsvPlan, "message">,
+  { changed, added, unmatched, skipped, badCells, unread, newRefused }: Omit<MarkupCsvPlan, "message">,
   addNew: boolean,
   addedNotes = added.length,
 ): string {
@@ -158,6 +164,10 @@ export function markupCsvMessage(
   if (badCells > 0) {
     const cells = counted(badCells, "cell", "cells");
     sentences.push(`${cells} could not be read and ${badCells === 1 ? "was" : "were"} left.`);
+  }
+  if (unread.length > 0) {
+    const names = unread.map((name) => `"${name}"`).join(", ");
+    sentences.push(`What was changed under ${names} isn't read back.`);
   }
   return sentences.join(" ");
 }

@@ -100,8 +100,10 @@ test("typed sizes change what was drawn, and nothing leaves the page", () => {
   const { start, end } = store().get(line) as unknown as Record<"start" | "end", { x: number; y: number }>;
   expect(end.x).toBeCloseTo(start.x);
   expect(end.y).toBeGreaterThan(start.y);
+  expect(appStore.get().toast?.text ?? "").not.toContain("edge");
   setLineLength(line, 1000);
   expect(store().get(line)).toMatchObject({ end: { y: 400 } });
+  expect(appStore.get().toast?.text).toContain("ends at the sheet's edge, so it is smaller than what you typed");
 
   const circle = draw("ellipseArea", [300, 100], [340, 120], [400, 160]);
   expect(setCircleRadius(circle, 1)).toBe(true);

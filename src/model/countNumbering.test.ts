@@ -12,6 +12,7 @@ import {
   recordPlaced,
   renumberAfterInsert,
   renumberAfterRemoval,
+  restartedCounter,
   takeNumber,
 } from "./countNumbering";
 
@@ -66,6 +67,25 @@ test("counts by page or through the drawing, and afresh in another one", () => {
   expect(valuesOf(counter)).toBe("a1 b2 c3");
   expect(peekNumberText(numbering(), counter, "plan.pdf", 0)).toBe("4");
   expect(peekNumberText(numbering(), counter, "other.pdf", 0)).toBe("1");
+});
+
+test("numbers that stand on the drawing are passed over, unless the person began anew", () => {
+  const settings = numbering({ prefix: "S-", digits: 2 });
+  const standing = new Set(["S-01 null", "S-02 null", "S-04 null", "S-01 3"]);
+  const standsThere = (text: string, page: number | null) => standing.has(`${text} ${page}`);
+  const used = countedOn(settings, [0, 0]);
+  const texts: string[] = [];
+  let counter: NumberingCounter = used;
+  for (let count = 0; count < 3; count++) {
+    const taken = takeNumber(settings, counter, "other.pdf", 0, standsThere);
+    texts.push(taken.text);
+    counter = taken.counter;
+  }
+  expect(texts).toEqual(["S-03", "S-05", "S-06"]);
+  const restarted = readCounter(restartedCounter(settings, "other.pdf"));
+  expect(peekNumberText(settings, restarted, "other.pdf", 0, standsThere)).toBe("S-01");
+  const byPage = { ...settings, reset: "Page" as const };
+  expect([0, 3].map((page) => peekNumberText(byPage, null, "", page, standsThere))).toEqual(["S-01", "S-02"]);
 });
 
 test("goes with its pages when others come before them", () => {

@@ -31,7 +31,12 @@ export interface NumberingCounter {
   /** The next value of each page, by its index. */
   readonly pages: { readonly [page: string]: number };
   readonly placed?: readonly PlacedMarker[];
+  /** The person wanted it to begin anew, whatever stands on the drawing. */
+  readonly isRestarted?: true;
 }
+
+/** Whether a text stands on the drawing already, or on one page of it. */
+export type StandsThere = (text: string, page: PageIndex | null) => boolean;
 
 export interface PlacedMarker {
   /** The numbered markup's group, its root first. */
@@ -102,6 +107,7 @@ export function readCounter(value: unknown): NumberingCounter | null {
     next: readValue(value.next) ?? defaultNumbering.start,
     pages: readPages(value.pages),
     ...(placed.length > 0 && { placed }),
+    ...(value.isRestarted === true && { isRestarted: true }),
   };
 }
 
@@ -186,15 +192,16 @@ function roman(value: number): string {
   return value < 1 || value > 3999 ? String(value) : romanNumber(value);
 }
 
-/** The number of the marker that is placed now, and the counter for the one after it. */
+/** The number of the marker that is placed now, and the counter for the one after it. Numbers that stand there are passed over. */
 export function takeNumber(
   settings: NumberingSettings,
   counter: NumberingCounter | null | undefined,
   doc: string,
   page: PageIndex,
+  standsThere: StandsThere = () => false,
 ): { text: string; value: number; counter: NumberingCounter } {
   const current = counterFor(settings, counter, doc);
-  const value = nextValue(settings, current, page);
+  const value = freeValue(settings, current, page, standsThere);
   return {
     text: countNumberText(settings, value),
     value,
@@ -207,8 +214,14 @@ export function peekNumberText(
   counter: NumberingCounter | null | undefined,
   doc: string,
   page: PageIndex,
+  standsThere: StandsThere = () => false,
 ): string {
-  return countNumberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
+  return countNumberText(settings, freeValue(settings, counterFor(settings, counter, doc), page, standsThere));
+}
+
+/** A counter that begins anew for the drawing of this name. */
+export function restartedCounter({ start }: NumberingSettings, doc: string): NumberingCounter {
+  return { doc: doc.slice(0, MAX_DOC_LENGTH), next: start, pages: {}, isRestarted: true };
 }
 
 /** Whether it counts in the drawing of this name. */
@@ -228,6 +241,22 @@ function counterFor(
 
 function nextValue({ reset, start }: NumberingSettings, { next, pages }: NumberingCounter, page: PageIndex): number {
   return reset === "Page" ? (pages[page] ?? start) : next;
+}
+
+/** The tool may have counted elsewhere meanwhile, or a colleague here. */
+function freeValue(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  page: PageIndex,
+  standsThere: StandsThere,
+): number {
+  let value = nextValue(settings, counter, page);
+  if (counter.isRestarted || settings.style === "None") return value;
+  const place = settings.reset === "Page" ? page : null;
+  for (let passed = 0; passed < MAX_RUN && standsThere(countNumberText(settings, value), place); passed++) {
+    value = bounded(value + settings.increment);
+  }
+  return value;
 }
 
 function withNext(

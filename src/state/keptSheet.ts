@@ -1,10 +1,10 @@
+import { keptText } from "@app/model/keptSetting";
 import type { OpenedFile } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
-import { storedText } from "./browserStorage";
 
 /** A sheet that the page shows before the application does: the picture on its paper, in the box of the sheets' window. */
 export interface SheetElements {
@@ -27,7 +27,7 @@ interface SheetLook {
  * Where the application will show its first sheet. Six numbers in pixels: the page's width and height, and how far the
  * sheets' window is from its left, top, right and bottom edge.
  */
-export const PLACE_KEY = "quorvel.sheetPlace";
+export const keptSheetPlace = keptText("quorvel.sheetPlace", (text) => text);
 
 /** The application needs a while for itself before it has time to keep anything. */
 const KEEPING_AFTER_MS = 3000;
@@ -113,7 +113,7 @@ function dataAddress(blob: Blob): Promise<string> {
 /** Whatever the place and the colours of the sheet hang on. */
 function pageNow({ theme }: QuorvelDesktop["settings"]): string {
   const isDark = matchMedia("(prefers-color-scheme: dark)").matches;
-  return JSON.stringify([innerWidth, innerHeight, devicePixelRatio, isDark, theme, storedText(PLACE_KEY)]);
+  return JSON.stringify([innerWidth, innerHeight, devicePixelRatio, isDark, theme, keptSheetPlace.get()]);
 }
 
 function parseLook(text: string): SheetLook | null {

@@ -1,9 +1,9 @@
+import { keptText } from "@app/model/keptSetting";
 import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { isFixed } from "../model/markupRow";
 import { rowsById } from "../model/rowsById";
 import { appStore } from "./app-store/appStore";
 import { showToast } from "./app-store/toasts";
-import { storedText, storeText } from "./browserStorage";
 import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
 import { showRightPanel } from "./sidePanels";
@@ -45,12 +45,12 @@ export function focusNoteInPanel(id: string | null): void {
 }
 
 /** Set for those who know how to comment on a markup. */
-const KNOWN_KEY = "quorvel-markup.comments-known";
+const keptKnown = keptText("quorvel-markup.comments-known", (text) => text);
 let isCommentOffered = false;
 
 /** While a tool is in hand, nothing beside a new shape says how to comment on it. Newcomers are told at their first one. */
 export function offerComment(id: string): void {
-  if (isCommentOffered || appStore.get().panels.right === "notes" || storedText(KNOWN_KEY)) return;
+  if (isCommentOffered || appStore.get().panels.right === "notes" || keptKnown.get()) return;
   isCommentOffered = true;
   const run = () => {
     select(id);
@@ -64,7 +64,7 @@ export function offerComment(id: string): void {
  * shows already.
  */
 export function commentOnSelection(): void {
-  storeText(KNOWN_KEY, "yes");
+  keptKnown.set("yes");
   const { selection, markups, panels } = appStore.get();
   const byId = rowsById(markups);
   const rows = selection.flatMap((id) => byId.get(id) ?? []);

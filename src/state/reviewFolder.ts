@@ -10,6 +10,8 @@ export interface ReviewFolder {
 /** Filled by the shared review. */
 export const reviewHooks: {
   folder?: () => ReviewFolder | null;
+  /** Whether the markups of everybody who works on the drawing are in it. */
+  isShared?: (drawing: Drawing) => boolean;
   /** What a save of the drawing is to hold beside its markups, from what it would hold without a review. */
   besideToSave?: (drawing: Drawing, beside: readonly XmlElement[]) => readonly XmlElement[];
 } = {};

@@ -28,28 +28,44 @@ export function startTextEdit(id: string, fresh: boolean, hold?: () => () => voi
   stopTypeAhead = typeAheadOn(id, ".text-box-editor .surface");
 }
 
-/** Comments and notes that are being typed beside the sheet. */
-const typedElsewhere = new Set<() => void>();
+interface FieldElsewhere {
+  readonly keep: () => void;
+  readonly isTakenBySaves: boolean;
+}
+
+/** Those beside the sheet in which somebody types. */
+const typedElsewhere = new Set<FieldElsewhere>();
 
 /**
- * Whoever shows a field whose text isn't stored at each key stores it when this is called: the drawing is about to be
- * saved or left. Returns the function that removes it.
+ * Whoever shows a field whose text isn't stored at each key stores it when this is called: the drawing is about to be left.
+ * The same before a save, unless saves take what is typed by themselves, as they do with a `Typing`. Returns the function that
+ * removes it.
  */
-export function keepWhenTypingEnds(keep: () => void): () => void {
-  typedElsewhere.add(keep);
+export function keepWhenTypingEnds(keep: () => void, isTakenBySaves = false): () => void {
+  const field = { keep, isTakenBySaves };
+  typedElsewhere.add(field);
   return () => {
-    typedElsewhere.delete(keep);
+    typedElsewhere.delete(field);
   };
 }
 
-/** The same for a field that stores what was typed once it is left. After a save the person may type on in it. */
-export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown): void {
-  const keep = useEffectEvent(() => void store());
-  useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep()) : undefined), [isTyping]);
+/** To be called before a save: what no save takes by itself is stored, and the person types on. */
+export function keepTyped(): void {
+  for (const { keep, isTakenBySaves } of [...typedElsewhere]) if (!isTakenBySaves) keep();
 }
 
+/** The same for a field that stores what was typed once it is left. After a save the person may type on in it. */
+export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown, isTakenBySaves = false): void {
+  const keep = useEffectEvent(() => void store());
+  useEffect(
+    () => (isTyping ? keepWhenTypingEnds(() => keep(), isTakenBySaves) : undefined),
+    [isTyping, isTakenBySaves],
+  );
+}
+
+/** The drawing is about to be left, or the person is done with the text. */
 export function endTextEdit(): void {
-  for (const keep of [...typedElsewhere]) keep();
+  for (const { keep } of [...typedElsewhere]) keep();
   stopTypeAhead?.();
   stopTypeAhead = null;
   const release = releaseHold;

@@ -1,14 +1,15 @@
 import { readToolSetList, type ToolChestLists } from "@app/adapter/tools/toolSets";
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { browserStorage, keptText } from "@app/model/keptSetting";
 import { loadSavedTools, SAVED_TOOLS_KEY } from "@app/model/saved-tools/savedToolStorage";
 import { writeToolSetFile } from "@app/model/saved-tools/toolSetFile";
 import { appStore } from "@app/state/app-store/appStore";
-import { browserStorage, storedText } from "@app/state/browserStorage";
 import { crossStep } from "./model/chestHistory";
 import { chestStore, setChestSets } from "./model/toolChest";
 
 export const WINDOWS_CHANNEL = "quorvel-markup.toolsets";
 const QUIET_MS = 200;
+const keptTools = keptText(SAVED_TOOLS_KEY, (text) => text);
 
 /** What a window did to its tools, as it tells the others. */
 export interface ChestChange {
@@ -67,14 +68,14 @@ function isSame(a: ToolChestLists, b: ToolChestLists): boolean {
 function takeStoredTools(): void {
   const read = loadSavedTools(browserStorage());
   if (!read.ok || appStore.get().savedToolsError) return;
-  chestStore.set({ sets: readToolSetList(browserStorage()) });
+  chestStore.set({ sets: readToolSetList() });
   appStore.set({ savedTools: read.tools });
 }
 
 /** Where two wrote at once, the storage has what the last one knew. */
 function storeWhatIsMissing(): void {
   const { savedTools, savedToolsError } = appStore.get();
-  if (savedToolsError || storedText(SAVED_TOOLS_KEY) === writeToolSetFile(savedTools)) return;
+  if (savedToolsError || keptTools.get() === writeToolSetFile(savedTools)) return;
   setSavedTools(savedTools);
   setChestSets(chestStore.get().sets);
 }

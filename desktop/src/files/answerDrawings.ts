@@ -5,10 +5,7 @@ import { findSetMember } from "./beside-drawing/setMembers";
 /** Answers what the page asks of drawings and their files. */
 export function answerDrawings({ host, page, window, drawings }: Shell): void {
   const { recent } = drawings;
-  host.pickFilesIn(() => {
-    const [shown] = drawings.pathsOf([window.state.active]);
-    return drawings.folderNear(shown && drawings.registry.register(shown));
-  });
+  host.pickFilesIn(() => drawings.folderOfShown());
   page.on("desktop:open-dialog", () => void drawings.chooseAndOpen());
   page.on("desktop:open-picked", async (file) => {
     const path = await host.pickedPath(file);
@@ -21,6 +18,7 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
     const path = setMember === null ? picked : await findSetMember(picked, setMember);
     return isAcceptablePickedPath(path, host.platform) ? drawings.notePicked(path) : null;
   });
+  page.answer("desktop:has-file", (token) => drawings.hasFile(token));
   page.answer("desktop:recent", () => recent.list());
   page.on("desktop:open-recent", (key) => {
     const path = recent.pathOf(key);

@@ -35,8 +35,11 @@ test("appends to the file that the update was made for", async () => {
   expect(await appendUpdate(plan, OLD.length, UPDATE)).toMatchObject({ ok: true, size });
   expect(await readFile(plan)).toHaveLength(size);
   const error = "The file changed on disk since it was opened, so it was not saved into.";
-  expect(await appendUpdate(plan, OLD.length, UPDATE)).toEqual({ ok: false, error, mismatch: true });
+  expect(await appendUpdate(plan, OLD.length, UPDATE)).toEqual({ ok: false, error, mismatch: "changed" });
   expect(await readFile(plan)).toHaveLength(size);
+  const cutOff = `${OLD}startxref 9`;
+  await writeFile(plan, cutOff);
+  expect(await appendUpdate(plan, cutOff.length, UPDATE)).toMatchObject({ ok: false, mismatch: "no-pdf-end" });
 });
 
 test("is no success when another file took the place of this one meanwhile", async () => {
@@ -44,7 +47,7 @@ test("is no success when another file took the place of this one meanwhile", asy
   long.set(UPDATE, long.length - UPDATE.length);
   await writeFile(`${plan}.new`, "someone else's");
   const [answer] = await Promise.all([appendUpdate(plan, OLD.length, long), rename(`${plan}.new`, plan)]);
-  expect(answer).toMatchObject({ ok: false, mismatch: true });
+  expect(answer).toMatchObject({ ok: false, mismatch: "changed" });
   expect(await readFile(plan, "utf8")).toBe("someone else's");
 });
 
@@ -54,7 +57,7 @@ test("takes the place of an end that broke off, and of no other", async () => {
   expect(await appendUpdate(plan, OLD.length, UPDATE, broken.length)).toMatchObject({ ok: true });
   const whole = await readFile(plan, "latin1");
   expect(whole).toBe(OLD + Buffer.from(UPDATE).toString("latin1"));
-  expect(await appendUpdate(plan, OLD.length, UPDATE, whole.length)).toMatchObject({ ok: false, mismatch: true });
+  expect(await appendUpdate(plan, OLD.length, UPDATE, whole.length)).toMatchObject({ ok: false, mismatch: "changed" });
   expect(await readFile(plan, "latin1")).toBe(whole);
 });
 

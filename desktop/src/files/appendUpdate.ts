@@ -1,5 +1,6 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
-import type { AppendResult, FailedWrite } from "@quorvel/core/bridge/files";
+import type { AppendResult } from "@quorvel/core/bridge/files";
+import { diskReason } from "./access/diskReason";
 
 const MIN_UPDATE_BYTES = 20;
 export const MAX_UPDATE_BYTES = 268_435_456;
@@ -19,7 +20,7 @@ function endsAsPdf(bytes: Uint8Array, tailLength: number): boolean {
 
 /** As the page is answered, but for the state that the file is in then. */
 export type Appended = Omit<Extract<AppendResult, { ok: true }>, "state"> | Refusal;
-type Refusal = FailedWrite & { mismatch?: true };
+type Refusal = Extract<AppendResult, { ok: false }>;
 
 /**
  * Appends an update to a PDF in place, so that a big file needn't be written again. Nothing is written unless the file
@@ -61,7 +62,7 @@ async function refusalOf(file: FileHandle, size: number, fileSize: number): Prom
   // The size comes last, so that nobody who saves at the same time is written over.
   if ((await file.stat()).size !== fileSize || size > fileSize || losesRevision) return changedOnDisk();
   if (endsWell) return null;
-  return { ...failure("The file does not end as a PDF does, so it was not saved into."), mismatch: true };
+  return { ...failure("The file does not end as a PDF does, so it was not saved into."), mismatch: "no-pdf-end" };
 }
 
 async function endsAsPdfAt(file: FileHandle, end: number): Promise<boolean> {
@@ -95,17 +96,18 @@ async function append(file: FileHandle, size: number, bytes: Uint8Array): Promis
 }
 
 function changedOnDisk(): Refusal {
-  return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: true };
+  return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: "changed" };
 }
 
 function failure(error: string) {
   return { ok: false, error } as const;
 }
 
-function appendErrorMessage({ code, message }: NodeJS.ErrnoException): string {
+function appendErrorMessage(error: NodeJS.ErrnoException): string {
+  const { code } = error;
   const failed = "The drawing could not be saved";
   if (["EBUSY", "ETXTBSY", "EPERM", "EACCES", "EROFS"].includes(code ?? "")) {
     return `${failed}. It may be open in another program, or read-only.`;
   }
-  return `${failed}: ${code === "ENOSPC" ? "the disk is full." : message}`;
+  return `${failed}: ${code === "ENOSPC" ? "the disk is full." : diskReason(error)}`;
 }

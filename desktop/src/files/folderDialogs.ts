@@ -7,13 +7,14 @@ export async function chooseOutputFolder({ host, window, drawings }: Shell, titl
   if (!window.current) return null;
   const files = typeof title === "string" && title.length <= MAX_TITLE ? title : "the files";
   await window.bringToFront();
-  const folder = await drawings.folderNear();
+  const folder = await drawings.folderOfShown();
   return host.dialogs.chooseFolder({ title: `Save ${files} in a folder`, folder, mayCreate: true });
 }
 
 /** Lets the person choose the folder through which several people work on one drawing. */
-export async function chooseSharedFolder({ host, window }: Shell): Promise<string | null> {
+export async function chooseSharedFolder({ host, window, drawings }: Shell): Promise<string | null> {
   if (!window.current) return null;
   await window.bringToFront();
-  return host.dialogs.chooseFolder({ title: "Pick the shared folder that holds the drawing", folder: host.documents });
+  const folder = await drawings.folderOfShown();
+  return host.dialogs.chooseFolder({ title: "Pick the shared folder that holds the drawing", folder });
 }

@@ -62,7 +62,7 @@ test("a save replaces the file that the page saw, and no other", async () => {
   const isThere = () => app.host.ask("desktop:append-update", [token, 3, new Uint8Array(), (latest as SavedAs).state]);
   expect(await isThere()).toMatchObject({ ok: true, size: 3 });
   await rm(path);
-  expect(await isThere()).toMatchObject({ ok: false, mismatch: true, found: undefined });
+  expect(await isThere()).toMatchObject({ ok: false, mismatch: "gone", found: undefined });
   expect(await save(token, bytes, state)).toMatchObject({ ok: false, goneFrom: basename(app.folder) });
   expect(await save(token, bytes, null)).toMatchObject({ ok: true });
 });
@@ -154,7 +154,7 @@ test("of quick appends to one file none writes over another", async () => {
   const { token, state } = await open(app, "plan.pdf");
   const append = (seen: FileState) => app.host.ask("desktop:append-update", [token, seen.size, UPDATE, seen]);
   const answers = (await Promise.all([append(state), append(state)])) as { state: FileState; found?: FileState }[];
-  expect(answers).toMatchObject([{ ok: true }, { ok: false, mismatch: true }]);
+  expect(answers).toMatchObject([{ ok: true }, { ok: false, mismatch: "changed" }]);
   expect(answers[1]!.found).toEqual(answers[0]!.state);
   expect(await append(answers[0]!.state)).toMatchObject({ ok: true });
   expect(await readFile(path, "latin1")).toBe(`%PDF ${END}${Buffer.from(UPDATE).toString().repeat(2)}`);
@@ -179,7 +179,7 @@ test("a big drawing is read by parts and added to, until somebody else changes i
   const append = () => app.host.ask("desktop:append-update", [token, size, UPDATE, state]);
   await utimes(path, 1, 1); // as some shares do
   expect([await read(0), await append(), await read(size)]).toMatchObject(["%PDF", { ok: true }, "more"]);
-  expect(await append()).toMatchObject({ ok: false, mismatch: true, found: { size: size + UPDATE.length } });
+  expect(await append()).toMatchObject({ ok: false, mismatch: "changed", found: { size: size + UPDATE.length } });
   expect(await read(0)).toBe("%PDF"); // what was added behind it spoils nothing
   await writeFile(path, "another drawing");
   expect(await read(0)).toBeNull();

@@ -17,7 +17,8 @@ import type { DesktopHost } from "../platform/desktopHost";
 import { PRODUCT } from "../product";
 import type { DevelopmentSwitches } from "../startup/developmentSwitches";
 import type { MainWindow } from "../window/mainWindow";
-import { atomicWriteReleasing, clearAbandoned, type MayReplace, saveErrorMessage } from "./access/atomicWrite";
+import { atomicWriteReleasing, clearAbandoned, type MayReplace, SaveError } from "./access/atomicWrite";
+import { DISK_IS_GONE, diskReason } from "./access/diskReason";
 import { FileRegistry } from "./access/fileRegistry";
 import { FileTurns } from "./access/fileTurns";
 import { asOnlyWriter } from "./access/onlyWriter";
@@ -29,13 +30,13 @@ import { appendUpdate } from "./appendUpdate";
 import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
 import { FirstAnswers } from "./firstAnswers";
 import { KeptSheets } from "./keptSheets";
+import { LastingTokens } from "./lastingTokens";
 import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
 /** A share that hangs never answers. */
 const PATIENCE_MS = 2000;
-const DISK_IS_GONE = "its disk or network drive isn't connected.";
 
 /** What a Save dialog is for. */
 export interface SaveDialogOptions {
@@ -71,6 +72,7 @@ export class DrawingFiles {
   readonly keptSheets: KeptSheets;
   readonly #firstAnswers: FirstAnswers;
   readonly #known = new KnownFiles();
+  readonly #tokens: LastingTokens;
   readonly #host: DesktopHost;
   readonly #page: PageLink;
   readonly #window: MainWindow;
@@ -89,7 +91,8 @@ export class DrawingFiles {
     this.#page = page;
     this.#window = window;
     this.#switches = switches;
-    this.registry = new FileRegistry(host.platform);
+    this.#tokens = new LastingTokens(join(host.userData, "file-tokens.json"));
+    this.registry = new FileRegistry(host.platform, this.#tokens.tokenFor);
     this.ranges = new RangeReader({ delay: switches.readDelay, platform: host.platform });
     this.recent = new RecentDrawingList(host);
     this.keptSheets = new KeptSheets(host.userData, this.recent);
@@ -183,7 +186,7 @@ export class DrawingFiles {
   async append(token: unknown, expectedSize: unknown, update: unknown, seen: unknown): Promise<AppendResult> {
     const path = this.registry.resolve(token);
     if (!path) return NO_FILE;
-    if (this.#switches.appendIsOff) return { ok: false, error: "append is off", mismatch: true };
+    if (this.#switches.appendIsOff) return { ok: false, error: "append is off", mismatch: "switched-off" };
     const before = parseFileState(seen);
     const write = async (): Promise<AppendResult> => {
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
@@ -256,7 +259,7 @@ export class DrawingFiles {
     await this.ranges.close(path, needed);
     if (needed.length === 0) return;
     const isOver = await isWrittenOver(path).catch((error) => {
-      throw new Error(saveErrorMessage(path, error));
+      throw new SaveError(path, error);
     });
     if (!isOver) return;
     await this.ranges.keepCopies(path, this.#host.userData).catch(() => {
@@ -279,6 +282,17 @@ export class DrawingFiles {
     return readByParts.filter((file) => file.token === token).map(({ digest }) => digest);
   }
 
+  /** Whether the file that has this token, perhaps since an earlier run, lies where it did. */
+  async hasFile(token: unknown): Promise<boolean> {
+    const path = this.#tokens.pathOf(token);
+    if (path === null) return false;
+    const isThere = stat(path).then(
+      () => true,
+      ({ code }) => code !== "ENOENT",
+    );
+    return Promise.race([isThere, wait(PATIENCE_MS, true)]);
+  }
+
   /** The page's name for a file that the person picked there. */
   notePicked(path: string): FileToken {
     this.#latest = path;
@@ -292,6 +306,12 @@ export class DrawingFiles {
   async folderNear(token: unknown = null): Promise<string> {
     const path = this.registry.resolve(token) ?? this.#latest;
     return (path && (await this.#reachedFolder(path))) || this.#host.documents;
+  }
+
+  /** Where a dialog opens that has to do with the drawing in front. */
+  folderOfShown(): Promise<string> {
+    const [shown] = this.pathsOf([this.#window.state.active]);
+    return this.folderNear(shown && this.registry.register(shown));
   }
 
   /** The folder of a file, if it is there and answers. */
@@ -332,16 +352,19 @@ export class DrawingFiles {
     const { ranged, readDelay } = this.#switches;
     const name = displayName(path);
     const size = await statPdf(path);
+    const token = this.registry.register(path);
     void clearAbandoned(path);
     if (shouldOpenRanged(size, ranged)) {
       const state = await this.#known.noteOnDisk(path, size);
-      return { token: this.registry.register(path), name, bytes: new Uint8Array(), ranged: { size }, state };
+      await this.#tokens.stored;
+      return { token, name, bytes: new Uint8Array(), ranged: { size }, state };
     }
     if (readDelay) await wait(readDelay(size));
     const bytes = await readPdf(path);
     const state = await this.#known.noteWhole(path, bytes);
     const firstAnswers = this.#firstAnswers.take(path, bytes);
-    return { token: this.registry.register(path), name, bytes, state, firstAnswers };
+    await this.#tokens.stored; // drafts are kept under it from the first stroke on
+    return { token, name, bytes, state, firstAnswers };
   }
 
   /** Null when the file that is there may not be replaced. */
@@ -365,21 +388,23 @@ export class DrawingFiles {
 
   async #mismatch(path: string): Promise<AppendResult> {
     if (await this.#known.isDiskGone(path)) {
-      return { ok: false, error: saveErrorMessage(path, new Error(DISK_IS_GONE)) };
+      return { ok: false, error: new SaveError(path, new Error(DISK_IS_GONE)).message };
     }
     const found = await stateOnDisk(path).catch(() => undefined); // it is gone: the whole file is written anew
-    return { ...changed(path, found), mismatch: true };
+    return { ...changed(path, found), mismatch: found ? "changed" : "gone" };
   }
 
-  #tellOpenFailed(path: string, { code, message }: NodeJS.ErrnoException): void {
+  #tellOpenFailed(path: string, error: NodeJS.ErrnoException): void {
     const name = displayName(path);
-    if (code === "ENOENT") {
+    if (error.code === "ENOENT") {
       this.recent.forget(path);
       const advice = this.lost.includes(path) ? " Open it under this name to get back what you hadn't saved." : "";
       this.#window.showError(`${name} could not be found. It may have been moved or deleted.${advice}`, path);
-    } else this.#window.showError(`${name} could not be opened.`, message || path);
+    } else this.#window.showError(`${name} could not be opened.`, asSentence(diskReason(error)) || path);
   }
 }
+
+const asSentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 async function isLonger(path: string, { size }: FileState): Promise<boolean> {
   return statPdf(path).then(

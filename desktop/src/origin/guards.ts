@@ -60,15 +60,24 @@ function readAtOnce(file: string): Buffer | null {
 
 /**
  * Gives the page the few permissions that it needs, and has the person place its downloads. The host itself keeps the
- * page from every address but its own. `page` is the one in the application's window.
+ * page from every address but its own. `page` is the one in the application's window. Its first download goes
+ * `besideDrawing`, each other where the one before it went.
  */
-export function lockDownSession(host: DesktopHost, page: Pick<PageLink, "contents" | "send">): void {
+export function lockDownSession(
+  host: DesktopHost,
+  page: Pick<PageLink, "contents" | "send">,
+  besideDrawing: () => Promise<string>,
+): void {
   host.allowPermissions(({ contents, ...question }) =>
     allowPermission({ ...question, ownWindow: contents !== null && contents === page.contents }),
   );
-  let folder = host.documents;
+  let folder: string | null = null;
   host.placeDownloads(async (name) => {
-    const path = await host.dialogs.saveFile({ title: "Save", path: join(folder, name), filters: [] });
+    const path = await host.dialogs.saveFile({
+      title: "Save",
+      path: join(folder ?? (await besideDrawing()), name),
+      filters: [],
+    });
     if (path) folder = dirname(path);
     // The page has told already that it saved the file.
     else page.send("desktop:not-saved", name);

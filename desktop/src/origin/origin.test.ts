@@ -86,9 +86,10 @@ test("a page stays at home, and each link out is handed on once", async () => {
 test("downloads go where the last one went, and the page hears of one that nobody wanted", async () => {
   const host = new FakeHost("/data");
   const { contents } = await host.createWindow({ title: "" } as never);
-  lockDownSession(host, { contents, send: (...message) => contents.send(...message) });
+  lockDownSession(host, { contents, send: (...message) => contents.send(...message) }, async () => "/plans");
   host.dialogs.answers.push("/site/summary.pdf", null);
   expect(await host.placeDownload("summary.pdf")).toBe("/site/summary.pdf");
+  expect(host.dialogs.shown.at(-1)).toMatchObject({ path: join("/plans", "summary.pdf") });
   expect(await host.placeDownload("list.csv")).toBeNull();
   expect(host.dialogs.shown.at(-1)).toMatchObject({ path: join("/site", "list.csv") });
   expect(contents.received).toEqual([["desktop:not-saved", "list.csv"]]);

@@ -2,9 +2,9 @@ import type { SignRequest, SignResult } from "@quorvel/core/bridge/signing";
 import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { AuthorityServer, PASSWORD } from "@quorvel/forms/digital/test-files/authorityServer";
+import { checkAsDrawn } from "@quorvel/forms/digital/test-files/checkAsDrawn";
 import { hasOpenssl } from "@quorvel/forms/digital/test-files/openssl";
 import { contract } from "@quorvel/forms/digital/test-files/signedFiles";
-import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
 
@@ -39,7 +39,7 @@ test.runIf(hasOpenssl)("the shell asks a test authority on this computer only wh
   expect(signed.validation).toEqual({ where: "store", missing: [] });
   const trust = new TrustStore();
   trust.add(parseCertificate(authority.root));
-  const { signatures } = await checkSignatures(signed.bytes, { trust });
+  const { signatures } = await checkAsDrawn(signed.bytes, { trust });
   expect(signatures).toMatchObject([{ badge: "valid", isTimeTrusted: true, ltv: true, revocation: { state: "good" } }]);
   expect(authority.verdict(signed.bytes)).toBe("");
 });

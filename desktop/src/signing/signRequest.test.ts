@@ -15,7 +15,7 @@ const request = {
   documentName: null,
   extra: 1,
 };
-const appearance = { page: 0, rect: [1, 2, 3, 4], time: "now", seal: true };
+const appearance = { page: 0, rect: [1, 2, 3, 4], turn: 90, time: "now", seal: true };
 const colour = [0, 0, 1];
 const ink = (points: number) => ({
   ...appearance,
@@ -41,7 +41,8 @@ test("a request is built anew from what was checked", () => {
   expect(parseSignRequest({ ...request, encrypted: true, before })).toMatchObject({ encrypted: true, before });
   expect(parseSignRequest({ ...request, encrypted: false, before })).not.toHaveProperty("before");
   const shown = parseSignRequest({ ...request, appearance: { ...appearance, lines: Array(6).fill("a".repeat(200)) } });
-  expect(shown?.appearance).toEqual({ page: 0, rect: [1, 2, 3, 4], lines: Array(6).fill("a".repeat(200)), seal: true });
+  const lines = Array(6).fill("a".repeat(200));
+  expect(shown?.appearance).toEqual({ page: 0, rect: [1, 2, 3, 4], turn: 90, lines, seal: true });
   for (const whole of [ink(50_000), stamp(8), image(5_242_880)]) {
     expect(parseSignRequest({ ...request, appearance: whole })?.appearance?.graphic?.kind).toBe(whole.graphic.kind);
   }
@@ -60,6 +61,7 @@ test.each([
   { reason: "a".repeat(501) },
   { appearance: { ...appearance, page: 1.5 } },
   { appearance: { ...appearance, rect: [1, 2, 3] } },
+  { appearance: { ...appearance, turn: 45 } },
   { appearance: { ...appearance, lines: Array(7).fill("") } },
   { appearance: { ...appearance, lines: null } },
   { appearance: ink(50_001) },

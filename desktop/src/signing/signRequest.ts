@@ -100,13 +100,15 @@ function identity(value: unknown): SigningIdentity {
 
 function appearance(value: unknown): SignatureAppearance {
   need(isPlainObject(value));
-  const { graphic: picture, lines, seal, time } = value;
+  const { graphic: picture, lines, seal, time, turn } = value;
+  need(turn === undefined || turn === 0 || turn === 90 || turn === 180 || turn === 270);
   const page = number(value.page);
   need(Number.isInteger(page) && page >= 0);
   const hasGraphic = picture !== undefined && picture !== null;
   return {
     page,
     rect: list(value.rect, 4, 4).map(number) as [number, number, number, number],
+    ...(turn !== undefined && { turn }),
     ...(hasGraphic && { graphic: graphic(picture) }),
     ...(lines !== undefined && { lines: list(lines, 0, LIMITS.lines).map((line) => text(line, LIMITS.line)) }),
     ...(seal === true && { seal }),

@@ -5,10 +5,10 @@ import { decryptWithSeed } from "@quorvel/forms/digital/encryption/encrypted-fil
 import { readRecipients } from "@quorvel/forms/digital/encryption/encrypted-files/recipients";
 import { encryptForRecipients } from "@quorvel/forms/digital/encryption/recipient-encryption/encryptForRecipients";
 import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
-import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
+import { checkAsDrawn } from "@quorvel/forms/digital/test-files/checkAsDrawn";
 import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
-import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeHost } from "../platform/fakeHost";
 import { startTestShell, type TestShell } from "../startup/testShell";
@@ -47,10 +47,10 @@ const request = (changes: Partial<SignRequest> = {}): SignRequest => ({
 });
 const sign = (...args: unknown[]) => host.ask("desktop:sign-pdf", args) as Promise<SignResult>;
 
-async function badgeOf(file: Uint8Array, unlock?: (bytes: Uint8Array) => Uint8Array | null) {
+async function badgeOf(file: Uint8Array, lock?: DocumentSecurity) {
   const trust = new TrustStore();
   trust.add(parseCertificate(certificate));
-  return (await checkSignatures(file, { trust, ...(unlock && { unlock }) })).signatures.map(({ badge }) => badge);
+  return (await checkAsDrawn(file, { trust, lock })).signatures.map(({ badge }) => badge);
 }
 
 test("a kept ID signs for the page, and its key stays here", async () => {
@@ -94,7 +94,7 @@ test("a file encrypted for a kept ID is opened, signed and encrypted again by th
   host.send("desktop:lock-reply", [callId, locked, null]);
   const signed = await signing;
   if (!signed.ok) expect.fail(signed.error);
-  expect(await badgeOf(signed.bytes, (bytes) => decryptWithHandler(bytes, lock))).toEqual(["valid"]);
+  expect(await badgeOf(signed.bytes, lock)).toEqual(["valid"]);
 });
 
 test("the page's reason for not encrypting a signed file is told", async () => {

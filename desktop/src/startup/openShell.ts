@@ -40,7 +40,7 @@ export async function openShell(host: DesktopHost, options: StartOptions): Promi
   host.events.on("contents-created", (contents) => guardContents(host, contents));
   const holdProgram = serveWebRoot(host, options.webRoot);
   if (!host.packaged) page.events.once("ready", () => void holdProgram());
-  lockDownSession(host, page);
+  lockDownSession(host, page, () => drawings.folderOfShown());
   page.answerStart(() => ({
     info: {
       platform: host.platform,

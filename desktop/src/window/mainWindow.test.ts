@@ -49,6 +49,17 @@ test("unsaved markups keep the window open until they are saved or given up", as
   expect(asked()).toBe(6);
 });
 
+test("a window that closes asks its page first whether somebody is typing there", async () => {
+  const { host, window, page } = await startTestShell();
+  host.send("desktop:ready", []);
+  host.send("desktop:state", [{ active: "plan.pdf", dirty: false, unsaved: [] }]);
+  const closing = window.close();
+  await vi.waitFor(() => expect(page.received.at(-1)?.[0]).toBe("desktop:report"));
+  host.send("desktop:state", [{ active: "plan.pdf", dirty: true, unsaved: ["plan.pdf"] }]);
+  await closing;
+  expect([window.isOpen, host.dialogs.shown.length]).toEqual([true, 1]);
+});
+
 test("the window opens next time where it was", async () => {
   const { host, window } = await startTestShell();
   window.bounds = { x: 10, y: 20, width: 900, height: 600 };

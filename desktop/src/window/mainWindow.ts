@@ -14,6 +14,7 @@ import { MIN_SIZE, type WindowPlace, windowStateFile } from "./preferences/windo
 const MAX_NAME = 260;
 const MAX_UNSAVED = 50;
 const MOST_DISCARDING_MS = 2000;
+const MOST_REPORTING_MS = 1000;
 const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
 /** The page's report of its drawings. */
@@ -188,6 +189,7 @@ export class MainWindow {
 
   async #mayClose(window: DesktopWindow): Promise<boolean> {
     await this.#keepPlace(window);
+    if (this.#state.unsaved.length === 0) await this.#awaitReport();
     if (this.#isClosing || this.#state.unsaved.length === 0) return true;
     const button = await this.#askAboutUnsaved(this.#state.unsaved);
     if (button === 0) void this.#saveAndClose(window);
@@ -195,6 +197,14 @@ export class MainWindow {
     // A page that doesn't answer keeps no window open: its drafts are back at the next start.
     await Promise.race([this.#request("desktop:discard-all"), wait(MOST_DISCARDING_MS)]);
     return true;
+  }
+
+  /** Somebody may be typing what only the page knows of. One that doesn't answer is taken at its last word. */
+  async #awaitReport(): Promise<void> {
+    if (!this.#page.isReady || this.#isClosing) return;
+    const reported = new Promise((resolve) => this.events.once("reported", resolve));
+    this.#page.send("desktop:report");
+    await Promise.race([reported, wait(MOST_REPORTING_MS)]);
   }
 
   #askAboutUnsaved(names: readonly string[]): Promise<number> {

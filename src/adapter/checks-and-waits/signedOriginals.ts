@@ -1,5 +1,7 @@
-import type { Drawing } from "@app/state/drawing/drawing";
+import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
+import type { SaveReport } from "@app/state/engine-access/operations/saving";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { doFileWork } from "./file-work/fileWork";
 
 /** Big files take a moment to look through, and they are asked for at every save. */
@@ -11,16 +13,20 @@ export function isSignedFileBytes(bytes: Uint8Array): boolean {
   return answer;
 }
 
-/**
- * The signed file that every save of a drawing has to begin with, unlocked; null when there is none. A redaction takes it
- * away, since it would keep what was blacked out.
- */
-export function signedOriginal({ disk }: Pick<Drawing, "disk">): Uint8Array | null {
-  return disk && isSignedFileBytes(disk.plain) ? disk.plain : null;
+/** The file that every save of a signed drawing has to begin with. A redaction takes it away: it would keep what was blacked out. */
+export function signedOriginal({ disk }: Pick<Drawing, "disk">): FileOnDisk | null {
+  return disk && isSignedFileBytes(disk.plain) ? disk : null;
 }
 
-/** The bytes as a revision after the signed ones; null when there is nothing to add, or nothing signed. */
-export async function signedRevision(original: Uint8Array | null, bytes: Uint8Array): Promise<Uint8Array | null> {
-  if (!original || original === bytes || !isSignedFileBytes(original)) return null;
-  return (await doFileWork({ kind: "revise", original, edited: bytes, encrypted: null }, null)).bytes;
+/** Plain bytes as a revision after the signed ones. */
+export async function signedRevision(
+  { bytes: stored, plain }: FileOnDisk,
+  edited: Uint8Array,
+  lock: DocumentSecurity | null,
+): Promise<SaveReport> {
+  const encrypted = lock && stored !== plain ? stored : null;
+  const { bytes, signatures } = await doFileWork({ kind: "revise", original: plain, edited, encrypted }, lock);
+  if (!bytes) throw new Error("Nothing was written");
+  const broken = signatures.filter(({ status }) => status === "disallowed" || status === "warning");
+  return { bytes, breaks: broken.map(({ field }) => field) };
 }

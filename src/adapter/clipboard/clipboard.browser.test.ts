@@ -115,7 +115,7 @@ describe("on a drawing", () => {
     const { store, selection } = adapter.requireMarkupEngine();
     const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;
     const line = { start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" } as const;
-    const measure = { kind: "distance", label: "", settings };
+    const measure = { kind: "distance" as const, label: "", settings };
     store.add(createAnnotation("line", { id: "a", page: 0, ...line, leader: null, caption: null, measure }));
     const offerAt = (ratio: number) => {
       adapter.setPageScale(1, customScale(1, "mm", ratio, "mm"));

@@ -1,3 +1,4 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
 import { pictureTypes } from "./pastedPictures";
 
 /** Tells that the last thing copied were markups; they themselves stay in the page. */
@@ -43,8 +44,7 @@ export function pictureInHtml(html: string): Blob | null {
   const [, type, base64] = DATA_ADDRESS.exec(pictures[0].getAttribute("src") ?? "") ?? [];
   if (!type) return null;
   try {
-    const binary = atob(base64.replace(/\s/g, ""));
-    return new Blob([Uint8Array.from(binary, (letter) => letter.charCodeAt(0))], { type: type.toLowerCase() });
+    return new Blob([base64ToBytes(base64)], { type: type.toLowerCase() });
   } catch {
     return null;
   }

@@ -1,14 +1,11 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClipboardOperations, PastePosition } from "@app/state/engine-access/operations/clipboard";
-import { measureStore } from "@app/state/panel-stores/measureStore";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { Adapter } from "../engine/adapter";
-import { toEngineScale } from "../engine/engineScale";
-import { isMeasuredMarkup, isSameScale } from "../measuring/page-scales/rescaling";
 import { cleanPastedText, MARKUPS_TYPE, pictureIn } from "./clipboardData";
 import { pictureTypes } from "./pastedPictures";
 import { pastePosition, placePicture, placeText } from "./placePasted";
@@ -52,18 +49,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
   function pasteMarkups(): void {
     const count = callEngine("Pasting", () => adapter.paste());
     if (count === 0) showToast("Nothing to paste. Copy markups, text or an image first.");
-    if (count) askAboutScale();
-  }
-
-  /** Copied measurements keep their scale. Where another one holds, the person is asked. */
-  function askAboutScale(): void {
-    const { page, scales } = appStore.get();
-    const scale = scales[page];
-    if (!scale) return;
-    const isOther = (markup: Annotation) =>
-      isMeasuredMarkup(markup) && !isSameScale(markup.measure.settings.scale, toEngineScale(scale));
-    const count = selected().some(isOther) ? adapter.rescaleMeasurements(page, scale, false) : 0;
-    if (count > 0) measureStore.set({ rescaleOffer: { page, scale, count } });
+    if (count) adapter.askAboutScale(selected()); // copied measurements keep their scale
   }
 
   function pasteData(data: DataTransfer, position: Place): void {
@@ -78,8 +64,9 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
 
   /** For browsers that deliver no paste event. */
   async function pasteByReading(position: Place): Promise<void> {
+    const drawing = frontDrawing();
     const found = await readClipboard();
-    if (!isReady()) return;
+    if (!isReady() || frontDrawing() !== drawing) return; // what was asked to be pasted there belongs nowhere else
     if (found instanceof Blob) void callEngine("Pasting", () => adapter.placeImageAsStamp(found, position));
     else if (found) callEngine("Pasting", () => adapter.pasteText(found, position));
     else pasteMarkups();
@@ -144,7 +131,8 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
         pasteMarkups();
         return;
       }
-      fallback = setTimeout(() => void pasteByReading(null), PASTE_EVENT_MS);
+      const drawing = frontDrawing();
+      fallback = setTimeout(() => frontDrawing() === drawing && void pasteByReading(null), PASTE_EVENT_MS);
     },
 
     pasteFromClipboard(position = null) {

@@ -1,5 +1,6 @@
 import type { Refusal } from "@app/model/refusal";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pictureType, pngSize } from "@quorvel/core/pictures/pictureHeader";
@@ -17,7 +18,6 @@ export const pictureTypes: readonly string[] = ["image/png", "image/jpeg", "imag
 const UNREADABLE: Refusal = { ok: false, reason: "That image could not be read." };
 const TOO_LARGE: Refusal = { ok: false, reason: "That image is too large to paste." };
 const JPEG_QUALITY = 0.92;
-const BASE64_CHUNK = 32_768;
 
 export type PastedPicture = { readonly ok: true; readonly picture: MarkupPicture } | Refusal;
 
@@ -81,15 +81,7 @@ async function encodedAnew(blob: Blob, mimeType: MarkupPicture["mimeType"]): Pro
 }
 
 function pictureOf(bytes: Uint8Array, mimeType: MarkupPicture["mimeType"], { width, height }: Size): MarkupPicture {
-  return { mimeType, dataBase64: base64Of(bytes), pixelWidth: width, pixelHeight: height };
-}
-
-function base64Of(bytes: Uint8Array): string {
-  let binary = "";
-  for (let at = 0; at < bytes.length; at += BASE64_CHUNK) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + BASE64_CHUNK));
-  }
-  return btoa(binary);
+  return { mimeType, dataBase64: bytesToBase64(bytes), pixelWidth: width, pixelHeight: height };
 }
 
 /** The size that a picture's file gives in its first bytes; null for a file of no known kind. */

@@ -3,15 +3,16 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { PastePosition } from "@app/state/engine-access/operations/clipboard";
 import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, type MarkupBorder, SOLID_BORDER } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { TRANSPARENT } from "@quorvel/core/geometry/colour";
-import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
-import { pageToView, viewToPage } from "@quorvel/core/geometry/page";
-import { keepRectInside, rectCentre, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
@@ -43,40 +44,19 @@ export function pastePosition({ state }: Adapter, pointer: Point | null): PasteP
   return { page, point: rectCentre(doc.backend.geometry(page).cropBox), atPointer: false };
 }
 
-interface Placed {
-  readonly box: Rect;
-  readonly rotation: PageRotation;
+/** A box of this size at the position, as the reader sees it: inside the sheet, or from its upper left corner. */
+function boxAt(sheet: ReaderSpace, { point, atPointer }: PastePosition, { width, height }: Size): Rect {
+  const at = transformPoint(sheet.fromPage, point);
+  const x1 = clamp(atPointer ? at.x : at.x - width / 2, 0, Math.max(0, sheet.width - width));
+  const y2 = clamp(atPointer ? at.y : at.y + height / 2, Math.min(height, sheet.height), sheet.height);
+  return { x1, y1: y2 - height, x2: x1 + width, y2 };
 }
 
-/** A box of this size at the position: upright for the reader, and on the page. */
-function placedBox({ state }: Adapter, { page, point, atPointer }: PastePosition, { width, height }: Size): Placed {
-  const crop = state.doc?.backend.geometry(page).cropBox;
-  const view = state.viewer?.pageView(page);
-  if (!view || !crop) {
-    const middle = atPointer ? { x: point.x + width / 2, y: point.y - height / 2 } : point;
-    return { box: rectAbout(middle, width, height), rotation: 0 };
-  }
-  const corner = pageToView(view, point);
-  const [shownWidth, shownHeight] = [width * view.zoom, height * view.zoom];
-  const x = atPointer ? corner.x : corner.x - shownWidth / 2;
-  const y = atPointer ? corner.y : corner.y - shownHeight / 2;
-  const onPage = rectFromTwoPoints(
-    viewToPage(view, { x, y }),
-    viewToPage(view, { x: x + shownWidth, y: y + shownHeight }),
-  );
-  return { box: rectAbout(rectCentre(keepRectInside(onPage, crop)), width, height), rotation: view.rotation };
-}
-
-/** How much of a page fits into the view, upright for the reader and in page units. */
-function seenSize({ state: { viewer } }: Adapter, page: PageIndex): Size {
-  const zoom = viewer?.pageView(page)?.zoom;
-  if (!viewer || !zoom) return { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
+/** How much of a sheet fits into the view, in points of paper. */
+function seenSize({ state: { viewer } }: Adapter): Size {
+  if (!viewer) return { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY };
   const { width, height } = viewer.element.getBoundingClientRect();
-  return { width: width / zoom, height: height / zoom };
-}
-
-function isTurned(adapter: Adapter, page: number): boolean {
-  return (adapter.state.viewer?.pageView(page)?.rotation ?? 0) % 180 !== 0;
+  return { width: width / viewer.zoom, height: height / viewer.zoom };
 }
 
 function add({ store, selection, history }: MarkupEngine, markup: Annotation): void {
@@ -99,12 +79,13 @@ export function placeText(adapter: Adapter, text: string, position: PastePositio
   const open = adapter.needDoc();
   const style = toolStyleFor(appStore.get().toolStyles, "freeText");
   const { font: decorations, align, verticalAlign } = engineTextStyle(style);
-  const { cropBox } = open.backend.geometry(position.page);
+  const sheet = adapter.readerSpace(position.page + 1);
+  if (!sheet) return;
   const strokeWidth = textBorderWidth(style);
   const markup = createAnnotation("freetext", {
     ...common(adapter),
     page: position.page,
-    box: cropBox,
+    box: { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height },
     rotation: 0,
     colour: colourFromHex(borderColourOf(style)),
     fillColour: style.fill ? colourFromHex(style.fill) : TRANSPARENT,
@@ -127,10 +108,10 @@ export function placeText(adapter: Adapter, text: string, position: PastePositio
     contents: text,
     intent: "FreeText",
   });
-  const side = isTurned(adapter, position.page) ? rectHeight(cropBox) : rectWidth(cropBox);
-  const { box, capped } = boxForText(markup, text, Math.max(LEAST_TEXT_WIDTH, PART_OF_PAGE * side));
-  const placed = placedBox(adapter, position, { width: rectWidth(box), height: rectHeight(box) });
-  add(adapter.mk(open), updateAnnotation(markup, { ...placed, ...(capped && { autoSize: "fixed-width" }) }));
+  const { box, capped } = boxForText(markup, text, Math.max(LEAST_TEXT_WIDTH, PART_OF_PAGE * sheet.width));
+  const placed = boxAt(sheet, position, { width: rectWidth(box), height: rectHeight(box) });
+  const fitted = updateAnnotation(markup, { box: placed, ...(capped && { autoSize: "fixed-width" }) });
+  add(adapter.mk(open), markupOnSheet(fitted, sheet));
 }
 
 function textBorderOf({ cloudBorder, lineStyle = "solid", width }: ToolStyle): MarkupBorder {
@@ -146,24 +127,24 @@ export async function placePicture(adapter: Adapter, blob: Blob, position: Paste
     return;
   }
   const { pixelWidth, pixelHeight } = read.picture;
-  const { cropBox } = open.backend.geometry(position.page);
-  const [wide, high] = [rectWidth(cropBox), rectHeight(cropBox)];
-  const [width, height] = isTurned(adapter, position.page) ? [high, wide] : [wide, high];
-  const seen = seenSize(adapter, position.page);
+  const sheet = adapter.readerSpace(position.page + 1);
+  if (!sheet) return;
+  const seen = seenSize(adapter);
   const most = {
-    width: Math.min(PICTURE_PART * width, PICTURE_PART_OF_VIEW * seen.width),
-    height: Math.min(PICTURE_PART * height, PICTURE_PART_OF_VIEW * seen.height),
+    width: Math.min(PICTURE_PART * sheet.width, PICTURE_PART_OF_VIEW * seen.width),
+    height: Math.min(PICTURE_PART * sheet.height, PICTURE_PART_OF_VIEW * seen.height),
   };
   const factor = Math.min(1, most.width / pixelWidth, most.height / pixelHeight);
   const size = { width: pixelWidth * factor, height: pixelHeight * factor };
   const stamp = createAnnotation("stamp", {
     ...common(adapter),
-    ...placedBox(adapter, { ...position, atPointer: false }, size),
+    box: boxAt(sheet, { ...position, atPointer: false }, size),
+    rotation: 0,
     page: position.page,
     name: "Image",
     subject: "Image",
     toolName: "stamp",
     image: read.picture,
   });
-  add(adapter.mk(open), stamp);
+  add(adapter.mk(open), markupOnSheet(stamp, sheet));
 }

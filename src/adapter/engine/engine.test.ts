@@ -13,7 +13,7 @@ import { startingState } from "./startingState";
 
 let adapter: Adapter;
 beforeEach(() => {
-  adapter = { state: startingState() } as Adapter;
+  adapter = { state: startingState(), readerSpace: () => null } as unknown as Adapter;
   Object.assign(adapter, engineOperations(adapter));
 });
 

@@ -1,9 +1,11 @@
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
 import type { BackgroundWork, EngineOperations, MarkupComment } from "@app/state/engine-access/operations/engine";
+import { markupAsSeen } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { copyableMarkupsXfdf } from "@quorvel/tools/editing/markupOperations";
 import { groupHead, groupMembers, isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { markedUpright } from "../tools/eraser-and-placing/rescaleMarkups";
 import type { Adapter } from "./adapter";
 import { MARKUP_PARTS, requireEngine } from "./engineParts";
 import type { InnerEngineOperations } from "./innerOperations";
@@ -72,7 +74,10 @@ export function engineOperations(adapter: Adapter): EngineOperations & InnerEngi
       const markup = adapter.requireMarkupEngine().store.get(id);
       if (!markup) return null;
       const group = members(id);
-      return copyableMarkupsXfdf((group.length > 0 ? group : [markup]).map((member) => withoutKeys(member, keys)));
+      const sheet = adapter.readerSpace(markup.page + 1);
+      const stored = group.length > 0 ? group : [markup];
+      const shape = sheet ? stored.map((member) => markupAsSeen(member, sheet)) : stored;
+      return copyableMarkupsXfdf(shape.map((member) => markedUpright(withoutKeys(member, keys))));
     },
     statusDataKeys() {
       const { status, history, statuses } = MARKUP_DATA_KEYS;

@@ -135,13 +135,16 @@ export interface InnerPageScaleOperations {
   settingsFor(markup: Annotation): MeasureSettings | null;
   /** By the own scale of the saved tool in hand. */
   chestSettings(): MeasureSettings | null;
+  /** Asks whether measurements follow their page, where one of these has brought another scale along. */
+  askAboutScale(markups: readonly Annotation[]): void;
 }
 
 export interface InnerMatchlineOperations {
   /** Goes to the other sheet when a marker was selected. */
   matchlineMarkerPicked(selectedIds: readonly string[]): void;
   /** For a new length that ends at a matchline: how it could go on. */
-  matchlineOffer(markup: Annotation): ContinueOffer | null;
+  /** Lines are kept from left to right: `isReversed` tells that this one was drawn the other way. */
+  matchlineOffer(markup: Annotation, isReversed: boolean): ContinueOffer | null;
   runTagFor(page: PageIndex): RunRef;
   /** Writes each part's share of its run into the labels. */
   scheduleRunLabels(rows: readonly MarkupRow[]): void;
@@ -164,6 +167,8 @@ export interface CreationOperations {
   editSelectedText(): boolean;
   /** Keeps a text that is being typed. */
   endTextEdit(): void;
+  /** A save is about to take the markups: they have all that was typed and drawn so far, and the person goes on. */
+  keepInput(): void;
 }
 
 export interface InnerOperations

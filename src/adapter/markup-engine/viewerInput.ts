@@ -2,7 +2,6 @@ import { appStore } from "@app/state/app-store/appStore";
 import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import type { Point } from "@quorvel/core/geometry/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
@@ -21,13 +20,11 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
     if (!isKept) engine()?.tools.handlePointer(pointer);
   };
 
-  const showCursor = latestInFrame((cursor: Point) => appStore.set({ cursor }));
   events.on("pointer", (pointer) => {
     if (pointer.phase === "down") endsTyping = textEditState().id !== null;
     if (engine()?.tools.stylusMode && pointer.pointerKind === "touch") handToTools(pointer);
     else if (!engine()?.takeoff.pointer(pointer) && !viewInputHooks.pointer?.(pointer)) handToTools(pointer);
     if (pointer.phase === "up" || pointer.phase === "cancel") endsTyping = false;
-    if (pointer.phase === "move" && pointer.pdf) showCursor(pointer.pdf);
   });
   events.on("double-click", (pointer) => {
     const mk = engine();
@@ -47,6 +44,7 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
   viewer.element.addEventListener("keydown", (event) => isKeyUsed && event.preventDefault());
 
   events.on("zoom-changed", ({ zoom }) => appStore.set({ zoom }));
+  events.on("rotation-changed", ({ rotation }) => appStore.set({ viewTurn: rotation }));
   events.on("page-changed", ({ page }) => {
     appStore.set({ page: page + 1 });
     if (!engine()) return;
@@ -57,19 +55,4 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
 
 function isPlainEnter({ key, phase, repeat, inEditable, ctrl, alt, meta, shift }: ViewerKey): boolean {
   return key === "Enter" && phase === "down" && !(repeat || inEditable || ctrl || alt || meta || shift);
-}
-
-/** Calls with the latest value alone, once a frame. */
-function latestInFrame<Value>(use: (value: Value) => void): (value: Value) => void {
-  let pending: { value: Value } | null = null;
-  return (value) => {
-    if (!pending) {
-      requestAnimationFrame(() => {
-        const latest = pending;
-        pending = null;
-        if (latest) use(latest.value);
-      });
-    }
-    pending = { value };
-  };
 }

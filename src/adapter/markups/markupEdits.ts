@@ -3,6 +3,7 @@ import { restatusStamp } from "@app/model/stamps/stampText";
 import { appStore } from "@app/state/app-store/appStore";
 import type { EditOperations, MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import { markupAsSeen } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -20,7 +21,9 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store/annotatio
 import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { TRANSPARENT } from "@quorvel/core/geometry/colour";
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageGeometry, Point } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, transformVector } from "@quorvel/core/geometry/matrix";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
   canEditMarkup,
@@ -30,6 +33,7 @@ import {
   mayEditByAuthor,
   ungroupMarkups,
 } from "@quorvel/tools/selection/markupSelection";
+import { geometryUnder } from "../documents/lifecycle/sheets";
 import { reformatted } from "../documents/readers/readerOperations";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
@@ -38,8 +42,8 @@ import { refitFreeText } from "./creation/freeTextBoxes";
 import { fitted, preparedMarkups } from "./exchange/incomingMarkups";
 import { carriesLabel } from "./rows/rowOfMarkup";
 
-/** How far beside the originals copies lie, in page units. */
-const COPY_OFFSET = 12;
+/** How far beside the originals people see their copies, in points of paper. */
+const COPY_OFFSET: Point = { x: 12, y: -12 };
 
 /** What commands change in the markups of the drawing in front. */
 export function editOperations(adapter: Adapter): EditOperations {
@@ -70,13 +74,19 @@ export function editOperations(adapter: Adapter): EditOperations {
           for (const id of meantIds(store, ids, edit)) {
             const markup = store.get(id);
             if (!markup) continue;
-            const page = adapter.pageBoxes(markup.page + 1)?.crop ?? null;
-            const changed = edited(markup, { edit, plain, date, page, recorded: state.recordedHistory });
+            const sheet = geometryUnder(adapter, markup);
+            const changed = edited(markup, { edit, plain, date, sheet, recorded: state.recordedHistory });
             if (changed !== markup) store.update(id, () => changed);
           }
         },
         { source: edit.status === undefined ? "style" : "status" },
       );
+    },
+
+    markupWithEdit(markup, edit) {
+      const plain = plainChanges(edit);
+      const sheet = geometryUnder(adapter, markup);
+      return edited(markup, { edit, plain, date: Date.now(), sheet, recorded: new Set() });
     },
 
     addReply(id, text, author, rich) {
@@ -116,7 +126,9 @@ export function editOperations(adapter: Adapter): EditOperations {
         !markup.flags.locked && markup.type !== "unknown" && !isCommentReply(markup);
       const ids = mk.selection.annotations.filter(isTaken).map(({ id }) => id);
       if (ids.length === 0) return;
-      const copies = asStep(mk, () => duplicateMarkups(mk.store, ids, COPY_OFFSET, -COPY_OFFSET));
+      const offsetOn = (page: PageIndex) =>
+        transformVector(adapter.readerSpace(page + 1)?.toPage ?? IDENTITY_MATRIX, COPY_OFFSET);
+      const copies = asStep(mk, () => duplicateMarkups(mk.store, ids, offsetOn));
       adapter.carryLayer(adapter.needDoc(), ids, copies);
       mk.selection.set(copies.map(({ id }) => id));
     },
@@ -135,16 +147,20 @@ export function editOperations(adapter: Adapter): EditOperations {
     copySelected() {
       const markups = engineFor("editing").selection.annotations.filter(isCopyable);
       if (markups.length === 0) return 0;
-      state.clipboard = markups;
+      state.clipboard = markups.map((markup) => {
+        const sheet = adapter.readerSpace(markup.page + 1);
+        return sheet ? markupAsSeen(markup, sheet) : markup;
+      });
       return markups.length;
     },
     paste() {
       const mk = engineFor("editing");
       const open = adapter.needDoc();
       const { clipboard } = state;
-      if (!clipboard) return 0;
-      const page = appStore.get().page - 1;
-      const target = { page, geometry: open.backend.geometry(page) };
+      const { page } = appStore.get();
+      const sheet = adapter.readerSpace(page);
+      if (!clipboard || !sheet) return 0;
+      const target = { page: page - 1, sheet };
       const pasted = asStep(mk, () => pasteCopied(mk.store, clipboard, target));
       const originals = clipboard.map(({ id }) => id);
       adapter.carryLayer(open, originals, pasted);
@@ -231,19 +247,19 @@ interface EditInHand {
   /** What it changes in each of the markups alike. */
   readonly plain: MarkupPatch;
   readonly date: number | undefined;
-  readonly page: Rect | null;
+  readonly sheet: PageGeometry | null;
   /** Gets the new entries of status histories. */
   readonly recorded: Set<string>;
 }
 
-function edited(markup: Annotation, { edit, plain, date, page, recorded }: EditInHand): Annotation {
+function edited(markup: Annotation, { edit, plain, date, sheet, recorded }: EditInHand): Annotation {
   const newData = { ...reviewData(markup, edit, recorded), ...labelData(markup, edit) };
   const changesData = Object.entries(newData).some(([key, value]) => markup.data[key] !== value);
   const data = changesData ? { ...markup.data, ...newData } : markup.data;
   const patch: MarkupPatch = {
     ...(changesData && { data }),
     ...plain,
-    ...textChanges(markup, edit),
+    ...penAndTextChanges(markup, edit, sheet?.userUnit),
     ...lineChanges(markup, edit),
     ...stampChanges(markup, edit, data),
     ...(edit.locked !== undefined &&
@@ -252,13 +268,12 @@ function edited(markup: Annotation, { edit, plain, date, page, recorded }: EditI
   const isDated = date !== undefined && Object.keys(patch).length > 0;
   const changed = updateAnnotation(markup, isDated ? { ...patch, modifiedAt: date } : patch);
   if (markup.type !== "freetext" || changed.type !== "freetext") return changed;
-  return updateAnnotation(changed, refitFreeText(markup, changed, page));
+  return updateAnnotation(changed, refitFreeText(markup, changed, sheet?.cropBox ?? null));
 }
 
-function plainChanges({ color, width, opacity, fill, subject, author }: MarkupEdit): MarkupPatch {
+function plainChanges({ color, opacity, fill, subject, author }: MarkupEdit): MarkupPatch {
   return {
     ...(color !== undefined && { colour: colourFromHex(color) }),
-    ...(width !== undefined && { strokeWidth: width }),
     ...(opacity !== undefined && { opacity }),
     ...(fill !== undefined && { fillColour: fill ? colourFromHex(fill) : TRANSPARENT }),
     ...(subject !== undefined && { subject }),
@@ -266,17 +281,20 @@ function plainChanges({ color, width, opacity, fill, subject, author }: MarkupEd
   };
 }
 
-function textChanges(markup: Annotation, { color, fontSize, contents, richContents }: MarkupEdit): MarkupPatch {
+/** Sizes are told in points of paper. */
+function penAndTextChanges(markup: Annotation, edit: MarkupEdit, userUnit = 1): MarkupPatch {
+  const { color, width, fontSize, contents, richContents } = edit;
   const font =
     markup.type === "freetext" && (color !== undefined || fontSize !== undefined)
       ? {
           ...markup.font,
           ...(color !== undefined && { colour: colourFromHex(color) }),
-          ...(fontSize !== undefined && { size: fontSize }),
+          ...(fontSize !== undefined && { size: fontSize / userUnit }),
         }
       : null;
   const takesText = !carriesLabel(markup);
   return {
+    ...(width !== undefined && { strokeWidth: width / userUnit }),
     ...(font && { font }),
     ...(takesText && contents !== undefined && { contents }),
     ...(takesText && richContents !== undefined && { richContents }),

@@ -42,3 +42,16 @@ test("a layer that is switched off hides its markups and their copies, also afte
   await vi.waitFor(() => expect(shown().layers).toEqual([true, true]));
   await screen.end();
 });
+
+test("whoever draws on a hidden layer is told", async () => {
+  const screen = await TestScreen.start();
+  await screen.open(layeredPlan());
+  const [layer] = appStore.get().layers;
+  const layers = [{ ...layer, visible: false }];
+  appStore.set({ layers });
+  screen.adapter.setLayers(layers);
+  screen.choose("rectangle");
+  screen.drag([100, 100], [150, 150], [200, 200]);
+  expect(appStore.get().toast?.text).toBe('The layer "Markups" is hidden, and what you draw on it, too.');
+  await screen.end();
+});

@@ -3,6 +3,7 @@ import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRe
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectCorners } from "@quorvel/core/geometry/rect";
 import { type MeasureSettings, makeScale, type Scale } from "@quorvel/measure/scales/scale";
 import { defaultPrecision } from "@quorvel/measure/units/precision";
@@ -23,7 +24,7 @@ export function lengthAt(id: string, scale: Scale, fields: Partial<LineMarkup> =
   const settings: MeasureSettings = { scale, precision: defaultPrecision };
   const plain = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
   const end = { x: (length * 72) / 25.4, y: 100 };
-  const measure = { kind: "distance", settings, label: "" };
+  const measure = { kind: "distance" as const, settings, label: "" };
   return createAnnotation("line", { ...plain, id, page: 0, start: { x: 0, y: 100 }, end, measure, ...fields });
 }
 
@@ -55,6 +56,7 @@ export function measuringDrawing(...markups: readonly Annotation[]) {
     refreshActiveMeasureTool: note("tool"),
     publish: note("publish"),
     pdfToClient: () => null,
+    readerSpace: (page: number) => readerSpace(geometry(page - 1)),
     goToPoint: (page: number) => void calls.push(`page ${page}`),
   });
   const labelOf = (id: string) => store.get(id)?.measure?.label;

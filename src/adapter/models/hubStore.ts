@@ -1,16 +1,12 @@
 import { type HubState, initialHubState } from "@app/model/hub/hubState";
 import { type HubRoute, parseRoute, routeFragment } from "@app/model/hub/routes";
-import { AUTHOR_KEY } from "@app/state/app-store/appState";
-import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 
 const page = typeof window === "undefined" ? null : window;
 
 /** What the hub and the live sessions show. */
-export const hubStore = new Store<HubState>(
-  initialHubState(page?.location.hash ?? "", storedText(AUTHOR_KEY) ?? "", browserStorage()),
-);
+export const hubStore = new Store<HubState>(initialHubState(page?.location.hash ?? ""));
 
 export function useHubStore<Value>(selector: (state: HubState) => Value): Value {
   return useStore(hubStore, selector);

@@ -1,5 +1,4 @@
 import { parseRoute, routeFragment } from "@app/model/hub/routes";
-import { readStoredRecord } from "@app/model/storedJson";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { expect, test } from "vitest";
@@ -26,13 +25,6 @@ test("every screen of the hub has an address, and what has none shows the drawin
   for (const path of fragments) expect(routeFragment(parseRoute(`#/${path}`))).toBe(`#/${path}`);
   const views = ["", "#/nowhere", "#/%E0%A4%A", "#/account", "#/join/party/1", "#/join/session"].map(parseRoute);
   expect(views.map(({ view }) => view)).toEqual(["viewer", "viewer", "viewer", "accounts", "home", "home"]);
-});
-
-test("stored records lie over their defaults, member by member", () => {
-  const defaults = { name: "", count: 1 };
-  const read = (text: string | null) => readStoredRecord({ getItem: () => text }, "key", defaults);
-  expect(read('{"name":"Ann","count":"many","more":1}')).toEqual({ name: "Ann", count: 1 });
-  expect([read("{torn"), read("[]"), read(null)]).toEqual([defaults, defaults, defaults]);
 });
 
 test("the direction of a text markup is told once the page's text is known, or runs one way only", async () => {

@@ -7,7 +7,7 @@ import { rectWidth } from "@quorvel/core/geometry/rect";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestScreen } from "../engine/testScreen";
-import { rescaleMarkups } from "./eraser-and-placing/rescaleMarkups";
+import { markedUpright, rescaleMarkups } from "./eraser-and-placing/rescaleMarkups";
 import { drawStampThumbnail, drawToolThumbnail } from "./thumbnails-and-tags/toolThumbnails";
 
 let screen: TestScreen;
@@ -64,6 +64,21 @@ test("a saved shape is placed at each click, as large as its page wants it", () 
   expect(all().map(({ rect }) => Math.round(rect.x1 + rect.x2) / 2)).toEqual([200, 400]);
   expect(all()[0]).toMatchObject({ data: { layer: "Doors" }, box: { x1: expect.closeTo(160, 0) } });
   expect(rescaleMarkups(all(), 1.0000005)).toBe(all());
+});
+
+test("tools that were saved from turned sheets before are placed upright, too", () => {
+  const text = createAnnotation("freetext", {
+    ...{ id: "text", page: 0, box: { x1: 0, y1: 0, x2: 40, y2: 10 }, rotation: 90, contents: "VAV", kind: "plain" },
+    ...{ callout: null, align: "left", verticalAlign: "top", autoSize: "none" },
+    font: { family: "Helvetica", size: 8, colour: BLACK },
+  });
+  const place = (...markups: Annotation[]) => {
+    const [id] = screen.adapter.pasteMarkupsFromPdf(writeXfdf(markups), 0, { x: 300, y: 300 });
+    return screen.adapter.annotationStore()!.get(id);
+  };
+  expect(place(text)).toMatchObject({ rotation: 0 });
+  // Now they are kept as people see them: this one was written upwards.
+  expect(place(markedUpright(text))).toMatchObject({ rotation: 90, data: {} });
 });
 
 test("tags and symbols belong to the markup that they stand on", () => {

@@ -1,4 +1,5 @@
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { fakeStorage } from "@app/model/testStorage";
 import { expect, test } from "vitest";
 import {
   addToolSet,
@@ -11,6 +12,7 @@ import {
   readToolSetList,
   renameToolSet,
   savedToolMode,
+  TOOL_SETS_KEY,
   type ToolSet,
   toggleSavedToolMode,
   toolScaleOf,
@@ -71,23 +73,18 @@ test("only tools with a shape place it, and those that count don't at first", ()
 });
 
 test("the stored list comes back clean, with the sets that only tools name", () => {
-  let text = "";
-  const storage = {
-    getItem: () => text,
-    setItem: (_: string, value: string) => {
-      text = value;
-    },
-  };
-  writeToolSetList(storage, [{ ...sets[0], hidden: true, baselineScale: "1:50", doScale: false }]);
-  expect(readToolSetList(storage)).toEqual([{ ...sets[0], hidden: true, baselineScale: "1:50", doScale: false }]);
-  text = JSON.stringify([{ name: "Review", collapsed: 1, doScale: "yes" }, { name: "review" }, { name: " " }, 3]);
-  const merged = toolSetList(readToolSetList(storage), [tool("a", "REVIEW"), tool("b", "Pipes")]);
+  const kept = fakeStorage();
+  writeToolSetList([{ ...sets[0], hidden: true, baselineScale: "1:50", doScale: false }]);
+  expect(readToolSetList()).toEqual([{ ...sets[0], hidden: true, baselineScale: "1:50", doScale: false }]);
+  const stored = [{ name: "Review", collapsed: 1, doScale: "yes" }, { name: "review" }, { name: " " }, 3];
+  kept.set(TOOL_SETS_KEY, JSON.stringify(stored));
+  const merged = toolSetList(readToolSetList(), [tool("a", "REVIEW"), tool("b", "Pipes")]);
   expect(merged).toEqual([
     { name: "Review", collapsed: false },
     { name: "Pipes", collapsed: false },
   ]);
-  text = "{";
-  expect(named(toolSetList(readToolSetList(storage), []))).toEqual(["My tools"]);
+  kept.set(TOOL_SETS_KEY, "{");
+  expect(named(toolSetList(readToolSetList(), []))).toEqual(["My tools"]);
 });
 
 test("a tool's own scale holds before that of its set", () => {

@@ -1,9 +1,9 @@
+import { keptSetting } from "@app/model/keptSetting";
 import type { MarkupRow } from "@app/model/markupRow";
 import { parseToolScaleText } from "@app/model/measuring/toolScaleText";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool";
 import { type BaselineScale, cleanScaleText, parseScaleRatio } from "@app/model/saved-tools/toolScales";
-import { readStoredJson, storeJson } from "@app/model/storedJson";
 import { lineEndings } from "@app/model/tool-registry/styleChoices";
 import type { MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -31,12 +31,9 @@ const ONLY_SET: ToolSet = Object.freeze({ name: "My tools", collapsed: false });
 
 // The stored list
 
-export function writeToolSetList(storage: Pick<Storage, "setItem"> | null, sets: readonly ToolSet[]): void {
-  storeJson(storage, TOOL_SETS_KEY, sets);
-}
+export const { get: readToolSetList, set: writeToolSetList } = keptSetting(TOOL_SETS_KEY, readToolSets);
 
-export function readToolSetList(storage: Pick<Storage, "getItem"> | null): ToolSet[] {
-  const stored = readStoredJson(storage, TOOL_SETS_KEY);
+function readToolSets(stored: unknown): readonly ToolSet[] {
   return Array.isArray(stored) ? stored.slice(0, MAX_SETS).flatMap((entry) => readToolSet(entry) ?? []) : [];
 }
 

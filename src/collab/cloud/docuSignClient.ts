@@ -1,7 +1,7 @@
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import { pathSegment } from "../pathSegment";
 import type { Http } from "./connectors/http";
-import { ServiceApi, type ServiceRecord, textIn } from "./connectors/ServiceApi";
+import { memberText, ServiceApi, type ServiceRecord } from "./connectors/ServiceApi";
 import { docuSignAddress } from "./serviceAddresses";
 
 export interface DocuSignAccount {
@@ -38,10 +38,10 @@ export class DocuSignClient {
     const accounts = signIn.listIn(await signIn.record("/oauth/userinfo"), "accounts");
     const account = accounts.find(({ is_default }) => is_default === true) ?? accounts[0];
     if (!account) throw new Error("DocuSign: this sign-in has no eSignature account.");
-    const baseUri = textIn(account, "base_uri");
+    const baseUri = memberText(account, "base_uri");
     // The person's sign-in goes there.
     if (!baseUri.startsWith("https://")) throw new Error("DocuSign: the address of the account is not a safe one.");
-    return { accountId: textIn(account, "account_id"), baseUri, name: textIn(account, "account_name") };
+    return { accountId: memberText(account, "account_id"), baseUri, name: memberText(account, "account_name") };
   }
 
   async api(): Promise<string> {
@@ -70,7 +70,7 @@ export class DocuSignClient {
 
   async status(envelopeId: string): Promise<EnvelopeStatus> {
     const answer = await (await this.#envelopes()).record(`/envelopes/${pathSegment(envelopeId)}`);
-    return { status: needed(answer, "status"), changed: textIn(answer, "statusChangedDateTime") };
+    return { status: needed(answer, "status"), changed: memberText(answer, "statusChangedDateTime") };
   }
 
   async void(envelopeId: string, reason: string): Promise<void> {
@@ -91,7 +91,7 @@ export class DocuSignClient {
 }
 
 function needed(answer: ServiceRecord, key: string): string {
-  const text = textIn(answer, key);
+  const text = memberText(answer, key);
   if (!text) throw new Error("DocuSign gave an answer that can't be read. Try again.");
   return text;
 }

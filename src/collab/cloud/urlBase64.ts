@@ -1,4 +1,4 @@
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 
 /** The form of Base64 that can stand in an address, without padding. */
 export function urlBase64(bytes: Uint8Array): string {

@@ -1,5 +1,5 @@
 import type { Project, ProjectPermission } from "@app/model/hub/project";
-import { PERMISSIONS } from "@app/model/hub/project";
+import { PROJECT_PERMISSIONS } from "@app/model/hub/project";
 import { expect, test } from "vitest";
 import {
   blockMember,
@@ -36,12 +36,12 @@ function withBob(role: Parameters<typeof inviteMembers>[3] = "reviewer"): Projec
 }
 
 const allowed = (project: Project, email: string): ProjectPermission[] =>
-  PERMISSIONS.filter((permission) => can(project, email, permission));
+  PROJECT_PERMISSIONS.filter((permission) => can(project, email, permission));
 
 test("a new project is private and its owner's, however they write their address", () => {
   const project = site();
   expect(project).toMatchObject({ name: "Mill Lane", owner: ANN, access: "private", defaultAccess: "write" });
-  expect([allowed(project, "ANN@site.example "), allowed(project, BOB)]).toEqual([[...PERMISSIONS], []]);
+  expect([allowed(project, "ANN@site.example "), allowed(project, BOB)]).toEqual([[...PROJECT_PERMISSIONS], []]);
   expect(folderAccess(project, BOB, [])).toBe("hidden");
   const open = setProjectAccess(project, ANN, "open");
   expect([allowed(open, BOB), folderAccess(open, BOB, ["f"])]).toEqual([["saveCopy"], "read"]);

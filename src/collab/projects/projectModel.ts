@@ -2,7 +2,7 @@ import {
   type Checkout,
   FOLDER_ACCESS,
   type FolderAccess,
-  PERMISSIONS,
+  PROJECT_PERMISSIONS,
   type Project,
   type ProjectAccess,
   type ProjectMember,
@@ -37,7 +37,7 @@ export const PERMISSION_LABELS: Readonly<Record<ProjectPermission, string>> = {
 export const ROLES: Readonly<
   Record<ProjectRole, { readonly label: string; readonly permissions: readonly ProjectPermission[] }>
 > = {
-  admin: { label: "Admin", permissions: PERMISSIONS },
+  admin: { label: "Admin", permissions: PROJECT_PERMISSIONS },
   editor: {
     label: "Editor",
     permissions: [
@@ -257,8 +257,8 @@ export function setMemberPermissions(
 ): Project {
   requirePermission(project, actor, "managePermissions");
   const member = requireOther(project, email, OWNER_HAS_ALL);
-  const known = PERMISSIONS.filter((one) => (one === permission ? on : member.permissions.includes(one)));
-  const newer = member.permissions.filter((one) => !PERMISSIONS.includes(one)); // another version gave them
+  const known = PROJECT_PERMISSIONS.filter((one) => (one === permission ? on : member.permissions.includes(one)));
+  const newer = member.permissions.filter((one) => !PROJECT_PERMISSIONS.includes(one)); // another version gave them
   return withMember(project, { ...member, permissions: [...known, ...newer] });
 }
 

@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { reachesServers } from "@app/state/reachesServers";
 import { chestHooks } from "@app/toolchest/chestHooks";
 import { setProfile } from "../hubSettings";
+import { adoptSiteServer } from "../siteServer";
 import { serverBase } from "./serverRequests";
 import { authHeaders, currentSignIn, type SignIn } from "./signIns";
 import { fetchAuthConfig, parseSignInReturn, redeemSignIn, type SignInReturn } from "./signingIn";
@@ -47,8 +48,10 @@ export function offerSessionServer(): void {
 async function finishSignIn(found: SignInReturn): Promise<void> {
   history.replaceState(history.state, "", "#/settings"); // the code works once, and belongs into no list of addresses
   navigateHub({ view: "settings" });
+  const leftFor = takeLeftFor();
+  if (leftFor !== null) await adoptSiteServer(); // it may be the site's
   const { sessionServer } = hubStore.get().settings;
-  if (takeLeftFor() !== serverBase(sessionServer)) {
+  if (leftFor !== serverBase(sessionServer)) {
     return showToast("Nobody was signed in, since this window did not ask for it. Sign in from here.", "error");
   }
   if ("error" in found) return showToast(found.error, "error");

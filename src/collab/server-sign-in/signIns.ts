@@ -1,7 +1,6 @@
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptSetting } from "@app/model/keptSetting";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseEmail } from "../namesAndJoinCodes";
 import { serverBase } from "./serverRequests";
@@ -22,15 +21,12 @@ interface SignIns {
   readonly signIns: ReadonlyMap<string, SignIn>;
 }
 
-const KEY = "quorvel-hub.signin";
-
-const signInStore = new Store<SignIns>({ signIns: storedSignIns() });
-
-function storedSignIns(): ReadonlyMap<string, SignIn> {
-  const stored = parseJson(storedText(KEY));
+const kept = keptSetting("quorvel-hub.signin", (stored) => {
   const entries = isPlainObject(stored) ? Object.entries(stored) : [];
-  return new Map(entries.filter((entry): entry is [string, SignIn] => isSignIn(entry[1])));
-}
+  return Object.fromEntries(entries.filter((entry): entry is [string, SignIn] => isSignIn(entry[1])));
+});
+
+const signInStore = new Store<SignIns>({ signIns: new Map(Object.entries(kept.get())) });
 
 function isSignIn(value: unknown): value is SignIn {
   return (
@@ -45,7 +41,7 @@ export function keepSignIn(server: string, signIn: SignIn | null): void {
   const signIns = new Map(signInStore.get().signIns);
   if (signIn) signIns.set(serverBase(server), signIn);
   else signIns.delete(serverBase(server));
-  storeText(KEY, JSON.stringify(Object.fromEntries(signIns)));
+  kept.set(Object.fromEntries(signIns));
   signInStore.set({ signIns });
 }
 

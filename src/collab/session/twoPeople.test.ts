@@ -93,6 +93,38 @@ test("the markups of the file are everybody's, once", async () => {
   expect([ann.sheet, bob.sheet, late.sheet]).toEqual(["g", "g", "g"]);
 });
 
+test("whoever opens the drawing first doesn't become the owner of what the file brought along", async () => {
+  const file = () => [
+    { ...square("f", "note"), author: "Cy" },
+    { ...square("g", "other"), author: "Cy" },
+  ];
+  const bob = join(BOB, undefined, file());
+  await settle();
+  expect(onServer()).toBe("");
+  const ann = join(ANN, undefined, file());
+  await settle();
+  expect(onServer()).toBe("f g");
+  bob.draw("f", "not mine");
+  bob.erase("g");
+  await settle();
+  expect([ann.sheet, bob.sheet]).toEqual(["f:note g:other", "f:note g:other"]);
+  expect(bob.notices).toContain("Only the person who drew it can change that markup.");
+  expect(bob.drawing.store.get("f")?.author).toBe("Cy");
+});
+
+test("a markup that somebody sends under another name shows who sent it", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.drawing.store.put([{ ...square("a"), author: "Ann" }]);
+  ann.send();
+  ann.erase("a");
+  await settle();
+  bob.drawing.store.put([{ ...square("a", "back"), author: "Ann" }]);
+  bob.send();
+  await settle();
+  expect(ann.drawing.store.get("a")).toMatchObject({ contents: "back", author: BOB });
+});
+
 test("an hour without a connection, and a page that closes meanwhile, cost nothing", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];
   await settle();

@@ -61,11 +61,11 @@ export function mergeReviewerLayers<Entry extends SideEntry>(
   const markups: MergedEntry<Entry>[] = [];
   const conflicts: MarkupConflict[] = [];
   for (const id of [...byId.keys()].sort()) {
-    const [winner, ...others] = newestFirst(byId.get(id)!);
+    const [winner, ...others] = newestVersionsFirst(byId.get(id)!);
     if (!winner!.deleted) markups.push(winner!);
-    const seen = new Set([contentOf(winner!.payload)]);
+    const seen = new Set([payloadContent(winner!.payload)]);
     for (const version of others) {
-      const content = contentOf(version.payload);
+      const content = payloadContent(version.payload);
       if (version.deleted || seen.has(content)) continue;
       seen.add(content);
       const copied = freeId(`${id}~${authorSlug(version.author)}`, content, taken);
@@ -78,13 +78,13 @@ export function mergeReviewerLayers<Entry extends SideEntry>(
 }
 
 /** Among equal times the author that sorts first counts as newer. */
-export function newestFirst<Entry extends SideEntry>(versions: readonly Entry[]): Entry[] {
+export function newestVersionsFirst<Entry extends SideEntry>(versions: readonly Entry[]): Entry[] {
   const order = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
   return versions.toSorted((a, b) => b.modified - a.modified || order(a.author, b.author));
 }
 
 /** What the payload says, whatever its markup is called and whose file it stands in. */
-export function contentOf(payload: string): string {
+export function payloadContent(payload: string): string {
   return withAttributes(payload, { name: null, title: null, "qv-modified": null });
 }
 

@@ -1,4 +1,4 @@
-import { base64ToBytes } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import { TestProjects } from "./TestProjects";
 import { TestSessions } from "./TestSessions";
 

@@ -1,4 +1,5 @@
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
@@ -45,6 +46,7 @@ export async function runContentCommand(
   edit: (document: PDFDocument) => unknown,
   { page, reselect = null, map = null, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
+  const drawing = frontDrawing();
   const isDone = await runBusy(label, async () => {
     if (!map) assertContentUnlocked();
     const document = await openContentForEdit();
@@ -61,11 +63,11 @@ export async function runContentCommand(
     pageEditStore.set({ selected: null, path: null, editing: null, snip: null });
     await reopenWith(label, bytes, map);
     keepContentHandle(bytes, document);
+    if (page !== undefined) goTo(page);
     return true;
   });
   if (!isDone) return false;
-  if (page !== undefined) goTo(page);
-  if (reselect) await selectObjectAt(reselect.page, reselect.at);
+  if (reselect && frontDrawing() === drawing) await selectObjectAt(reselect.page, reselect.at);
   return true;
 }
 
@@ -74,7 +76,9 @@ const REACH = 1;
 
 /** Chooses the topmost text or picture at a point of a page. */
 export async function selectObjectAt(page: PageIndex, at: Point): Promise<void> {
+  const drawing = frontDrawing();
   await openContentHandle().catch(() => {}); // the list then tells why
+  if (frontDrawing() !== drawing) return;
   const object = pageObjectsFor(page)?.findLast(({ bounds: { x1, y1, x2, y2 } }) =>
     rectContainsPoint({ x1: x1 - REACH, y1: y1 - REACH, x2: x2 + REACH, y2: y2 + REACH }, at),
   );

@@ -2,7 +2,7 @@ import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import type { PdfLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { frontDrawing } from "@app/state/drawing/front";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -53,7 +53,9 @@ let listing: Listings | null = null;
 
 /** The drawing in front as it is now, for reading. Fails with "no drawing is open" when there is none. */
 export async function openContentHandle(): Promise<PDFDocument> {
+  const drawing = frontDrawing();
   await sess().settleBackgroundWork();
+  if (drawing) assertInFront(drawing);
   if (loaded && isCurrent(loaded)) return loaded.document;
   const bytes = await sess().readDocumentBytes();
   if (!bytes) throw new Error("no drawing is open");

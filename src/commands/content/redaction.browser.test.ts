@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
@@ -13,9 +14,12 @@ import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { runContentCommand } from "./contentCommands";
 import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedaction";
+import { findingSentence } from "./redaction-check/redactionFindings";
 import { lastCheckInputs, redactionCheckStore } from "./redaction-check/runRedactionCheck";
 import { applyRedactionMarks } from "./redaction-marks/applying";
 import { markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
+import { pageEditStore } from "./redaction-marks/pageEditStore";
+import { markSearchResults, runRedactionSearch, setRedactionSearch } from "./redactionSearch";
 import { watchMarkups } from "./tools/watchMarkups";
 
 const NAME: Rect = { x1: 95, y1: 195, x2: 180, y2: 215 };
@@ -52,6 +56,12 @@ async function everythingIn(bytes: Uint8Array): Promise<string> {
 /** The name as it may stand in a file. */
 const SECRET = /Sommerfeld|536f6d6d6572|0053006f006d006d/i;
 
+const TEXT_BOX = {
+  ...({ kind: "plain", callout: null, align: "left", verticalAlign: "top", autoSize: "none" } as const),
+  font: { family: "Helvetica", size: 12, colour: BLACK },
+};
+const DOT = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
 const checked = () => vi.waitFor(() => expect(redactionCheckStore.get().result).not.toBeNull());
 const idsOf = ({ store }: Drawing) => store.all().map(({ id }) => id);
 
@@ -79,6 +89,48 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
     expect(saved).toContain("Plot 100");
     expect(saved).toContain("Check the door");
   }
+  await end();
+});
+
+test("markups that show something under a mark go with it, and those that only lie round it stay", async () => {
+  const { adapter, drawing, end } = await openForCommands(plan());
+  const wide: Rect = { x1: 40, y1: 190, x2: 300, y2: 222 };
+  const text = { page: 0, box: wide, rotation: 0, contents: "Client: Mrs Sommerfeld", ...TEXT_BOX } as const;
+  const arrow = {
+    points: [
+      { x: 20, y: 100 },
+      { x: 40, y: 200 },
+    ],
+    ending: "OpenArrow",
+  } as const;
+  const picture = { mimeType: "image/png", dataBase64: DOT, pixelWidth: 1, pixelHeight: 1 } as const;
+  const across = [
+    { x: 20, y: 205 },
+    { x: 320, y: 205 },
+  ];
+  const shown = [
+    createAnnotation("freetext", { id: "text box", ...text }),
+    createAnnotation("freetext", { id: "callout", ...text, kind: "callout", callout: arrow }),
+    createAnnotation("stamp", { id: "picture", page: 0, box: wide, rotation: 0, name: "Photo", image: picture }),
+    createAnnotation("ink", { id: "handwriting", page: 0, strokes: [across], highlighter: false }),
+  ];
+  const round = [
+    createAnnotation("square", { id: "frame", page: 0, box: wide, rotation: 0 }),
+    createAnnotation("polyline", { id: "run", page: 0, points: across, startEnding: "None", endEnding: "None" }),
+    createAnnotation("freetext", {
+      id: "beside it",
+      ...text,
+      contents: "Pays later",
+      box: { x1: 178, y1: 190, x2: 380, y2: 222 },
+    }),
+  ];
+  drawing.store.add([...shown, ...round]);
+  drawing.store.remove("dropped");
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await applyRedactionMarks(null);
+  expect(idsOf(drawing)).toEqual(["beside", ...round.map(({ id }) => id)]);
+  await checked();
+  expect(await everythingIn(await adapter.savePdf())).not.toMatch(SECRET);
   await end();
 });
 
@@ -150,6 +202,69 @@ test("the check names what still holds the words", async () => {
   const { areas, areaTexts } = lastCheckInputs()!;
   const byParts = await checkRedaction(bytesAsBlob(drawing.bytes!), areas, areaTexts);
   expect([byParts.notSearched, kindsOf(byParts.findings)]).toEqual([BIG_DRAWING_NOTE, kindsOf(findings)]);
+  await end();
+});
+
+test("names in markups and form fields are found, and looked for wherever else they stand", async () => {
+  const form = (file: TestFile) => {
+    const look = "/DA (/F1 12 Tf 0 g) /AP << /N 21 0 R >>";
+    file.object(3, "<< /Type /Page /Parent 2 0 R /Resources 30 0 R /Contents 5 0 R /Annots [20 0 R 12 0 R] >>");
+    file.object(20, `<< /Subtype /Widget /FT /Tx /T (owner) /V (Ann Quill) /Rect [50 100 250 120] ${look} >>`);
+    file.stream(
+      21,
+      "/Type /XObject /Subtype /Form /BBox [0 0 200 20] /Resources 30 0 R",
+      "BT /F1 12 Tf 2 5 Td (Ann Quill) Tj ET",
+    );
+    file.object(30, "<< /Font << /F1 6 0 R >> >>");
+    file.object(31, "<< /Title (Permit of Ann Quill) >>");
+  };
+  const content = `${CONTENT} BT /F1 12 Tf 50 50 Td (For Ann Quill) Tj ET`;
+  const { drawing, end } = await openForCommands(plan(content, form, "/Own 31 0 R /AcroForm << /Fields [20 0 R] >>"));
+  const box: Rect = { x1: 50, y1: 250, x2: 250, y2: 280 };
+  const text = { page: 0, box, rotation: 0, contents: "Ask Quill", ...TEXT_BOX } as const;
+  drawing.store.add([createAnnotation("freetext", { id: "text box", ...text })]);
+  drawing.store.update("dropped", { contents: "Quill pays" });
+  setRedactionSearch({ terms: "Quill" });
+  await runRedactionSearch();
+  const { results } = pageEditStore.get().search;
+  expect(results.map(({ quads }) => quads?.length ?? 0)).toEqual([0, 1, 1, 1]); // on the page, and on top of it
+
+  setRedactionSearch({ picked: results.filter(({ quads }) => quads).map(({ key }) => key) });
+  await markSearchResults(false);
+  await applyRedactionMarks(null);
+  expect(idsOf(drawing)).toEqual([]);
+  expect(appStore.get().toast?.text).toMatch(/2 markups deleted, 1 form field deleted\.$/);
+  await checked();
+  expect(redactionCheckStore.get().result?.findings.map(findingSentence)).toEqual([
+    'Page 1 still shows "Ann Quill", which was filled into a redacted field',
+    'An object in the file (number 31) still contains "ann quill"',
+  ]);
+  await end();
+});
+
+test.each([
+  ["hundredths", "0.01", 60],
+  ["whole ems", "1", 0.6],
+])("the words of a font that counts in %s are looked for", async (_, unit, width) => {
+  const letters = [..."Somerfld"];
+  const codes = letters.map((letter) => letter.charCodeAt(0));
+  const drawnFont = (file: TestFile) => {
+    const widths = Array.from({ length: 128 }, () => width).join(" ");
+    const named = codes.map((code, at) => `${code} /${letters[at]}`).join(" ");
+    const glyphs = letters.map((letter) => `/${letter} 40 0 R`).join(" ");
+    const font = `/FontMatrix [${unit} 0 0 ${unit} 0 0] /FontBBox [0 0 ${width} ${width}] /FirstChar 0 /LastChar 127`;
+    const entries = `${font} /Widths [${widths}] /Encoding << /Differences [${named}] >> /CharProcs << ${glyphs} >>`;
+    file.object(6, `<< /Type /Font /Subtype /Type3 /Resources << >> ${entries} >>`);
+    file.stream(40, "", `${width} 0 0 0 ${width} ${width} d1 0 0 ${width / 2} ${width} re f`);
+    file.object(41, "<< /Title (House of Sommerfeld) >>");
+  };
+  const { end } = await openForCommands(
+    plan("BT /F1 12 Tf 16 200 Td [(rrrrrrrrrr) -1000 (Sommerfeld)] TJ ET", drawnFont, "/Own 41 0 R"),
+  );
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await applyRedactionMarks(null);
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ terms: 1, passed: false });
   await end();
 });
 

@@ -5,6 +5,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
 import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/pageEditStore";
+import { textsOnTop } from "./wordsOnTop";
 
 export const DETAIL_KINDS = DETAIL_PATTERNS;
 
@@ -39,6 +40,13 @@ export async function runRedactionSearch(): Promise<void> {
       const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
       results.push(...matches.map((match) => ({ ...match, page, key: `${page}:${match.start}:${match.end}` })));
     }
+    for (const [index, { page, text, places }] of (await textsOnTop()).entries()) {
+      const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
+      const found = matches.map((match) => ({ ...match, page, quads: places(match.start, match.end) }));
+      results.push(...found.map((match) => ({ ...match, key: `${page}:on top ${index}:${match.start}` })));
+    }
+    if (currentAdapter().engineHandles()?.text !== texts) return;
+    results.sort((a, b) => a.page - b.page);
     setRedactionSearch({ results, picked: results.map(({ key }) => key), ran: true });
   } catch (error) {
     const reason = messageOf(error);
@@ -66,13 +74,17 @@ export async function markSearchResults(redactsNow: boolean): Promise<void> {
     const { results, picked } = pageEditStore.get().search;
     const chosen = new Set(picked);
     const places: TextToRedact[] = [];
-    for (const { key, page, start, end, text } of results) {
+    for (const { key, page, start, end, text, quads } of results) {
       if (!chosen.has(key)) continue;
+      if (quads) {
+        places.push({ page, text, quads });
+        continue;
+      }
       const pageText = await texts.get(page);
       if (pageText.text.slice(start, end) !== text) throw new Error("the pages have changed since the search");
       places.push({ page, text, quads: rangeQuads(pageText, { page, start, end }) });
     }
-    if (adapter.engineHandles()?.text !== texts) throw new Error("another drawing was opened meanwhile");
+    if (adapter.engineHandles()?.text !== texts) throw new Error("the pages have changed since the search");
     const marked = markTexts(places, "search");
     pageEditStore.set(({ search }) => ({ search: dropMarkedResults(search) }));
     return marked;

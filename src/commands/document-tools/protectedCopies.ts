@@ -99,8 +99,7 @@ async function saveCopy(
     const refusal = await refusalOf(kind === "unprotected", consent);
     if (refusal) return refusal;
     const name = `${drawingBaseName(drawing.name)} (${kind}).pdf`;
-    const { bytes, left } = await copyOfOpenPdf();
-    if (frontDrawing() !== drawing) return "Another drawing was opened, so no copy was saved.";
+    const { bytes, left } = await copyOfOpenPdf({ drawing });
     const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
     const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
     return await keep(

@@ -7,6 +7,7 @@ import { goTo } from "@app/state/engine-access/engineCommands";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import type { FileLink } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { FileToken } from "@quorvel/core/bridge/files";
 import { pickFiles } from "./pickFiles";
 
 /** Links from one drawing to a page of another file. The one that waits to be followed is `fileLink` of viewerStore. */
@@ -20,9 +21,10 @@ export async function followFileLink(): Promise<void> {
   const link = viewerStore.get().fileLink;
   if (!link) return;
   const name = nameOf(link);
+  const token = frontDrawing()?.token;
   const file = recallFile(name) ?? (await fileInReviewFolder(name));
   if (file) await openLinked(link, file);
-  else if (await openBeside(name)) await goToLinkedPage(link);
+  else if (await openBeside(name, token)) await goToLinkedPage(link);
   else if (viewerStore.get().fileLink === link) viewerStore.set({ fileLink: { ...link, missing: true } });
 }
 
@@ -49,10 +51,9 @@ async function fileInReviewFolder(name: string): Promise<File | null> {
   return bytes ? new File([bytes as Uint8Array<ArrayBuffer>], name, { type: "application/pdf" }) : null;
 }
 
-/** Asks the desktop's shell for a file in the folder of the drawing in front. */
-async function openBeside(name: string): Promise<boolean> {
+/** Asks the desktop's shell for a file in the folder of the drawing that links to it. */
+async function openBeside(name: string, token: FileToken | null | undefined): Promise<boolean> {
   const siblings = window.quorvelDesktop?.siblings;
-  const token = frontDrawing()?.token;
   if (!siblings || !token) return false;
   const names = await siblings.list(token).catch(() => []);
   const found = names.find((candidate) => isSameName(candidate, name));

@@ -1,9 +1,8 @@
+import { keptAuthor } from "@app/model/hub/person";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
-import { AUTHOR_KEY } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { storeText } from "@app/state/browserStorage";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
@@ -93,5 +92,5 @@ export function deleteReplyCommand(id: string): void {
 export function setAuthorName(name: string): void {
   const author = name.trim() || DEFAULT_AUTHOR;
   appStore.set({ author });
-  storeText(AUTHOR_KEY, author);
+  keptAuthor.set(author);
 }

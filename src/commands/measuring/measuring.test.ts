@@ -127,6 +127,7 @@ test("typed places stay on the page", () => {
   expect(rayPointInRect(start, 1000, 0, page)).toEqual({ x: 100, y: 25 });
   expect(rayPointInRect(start, 10, 90, page)).toEqual({ x: 50, y: 35 });
   expect(rayPointInRect({ x: -1, y: 0 }, 10, 0, page)).toEqual({ x: -1, y: 0 });
+  expect(rayPointInRect({ x: -1e-12, y: 25 }, 10, 0, page)).toEqual({ x: 10, y: 25 });
   expect(squareInBounds({ x1: 80, y1: 20, x2: 100, y2: 30 }, 40, page)).toEqual({ x1: 80, y1: 15, x2: 100, y2: 35 });
   expect([angleBetween(start, start), angleBetween(start, { x: 50, y: 0 })]).toEqual([0, 270]);
 });

@@ -1,6 +1,8 @@
 import { precisionForScale, precisionForUnits } from "@app/model/measuring/rules/precisionChoices";
 import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { onFrontChange } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -44,6 +46,24 @@ export function choosePageScale(
     changePageScale(typeof pages === "number" ? [pages] : pages, scale, alsoChange),
   );
   if (precision !== measure.precision) setMeasure({ precision });
+}
+
+/** What was chosen for each drawing while it was in front. */
+const choices = new WeakMap<Drawing, MeasureChoice>();
+
+// A saved tool brings its own units along, wherever it is used.
+onFrontChange(({ drawing, before }) => {
+  const { measure, activeSavedTool } = appStore.get();
+  if (activeSavedTool !== null) return;
+  if (before) choices.set(before, measure);
+  const own = drawing && (choices.get(drawing) ?? withoutChoice(measure));
+  if (own && own !== measure) setMeasure(own);
+});
+
+/** A drawing that is new follows the units of its own scales. */
+function withoutChoice(measure: MeasureChoice): MeasureChoice {
+  if (!measure.unitsChosen) return measure;
+  return { units: "metric", precision: precisionForUnits(measure.precision, "metric"), unitsChosen: false };
 }
 
 function setMeasure(change: Partial<MeasureChoice>): void {

@@ -1,13 +1,17 @@
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
-import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
+import { clampPointToRect, rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
 
 /** Smaller parts of a direction come from rounding. */
 const TINY = 1e-12;
 
+/** What came from another sheet may lie outside by a rounding error. */
+const ON_EDGE = 1e-6;
+
 /** The end of a line of this length and direction, shortened where it would leave the rectangle. */
-export function rayPointInRect(start: Point, length: number, degrees: number, rect: Rect): Point {
-  if (!rectContainsPoint(rect, start)) return start;
+export function rayPointInRect(from: Point, length: number, degrees: number, rect: Rect): Point {
+  if (!rectContainsPoint(rect, from, ON_EDGE)) return from;
+  const start = clampPointToRect(from, rect);
   const radians = degToRad(degrees);
   const [dx, dy] = [Math.cos(radians), Math.sin(radians)].map((part) => (Math.abs(part) < TINY ? 0 : part));
   const reach = (from: number, part: number, min: number, max: number) =>

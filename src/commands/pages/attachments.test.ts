@@ -51,7 +51,7 @@ afterEach(() => {
 });
 
 test("files are attached, given out again while another command runs, and removed", async () => {
-  await show(testPdf({ 3: testPage() }));
+  const drawing = await show(testPdf({ 3: testPage() }));
   await vi.waitFor(() => expect(names()).toEqual([]));
   expect(await addAttachments([file("notes.txt"), file("film.mov", 26_214_401)])).toBe(true);
   expect(appStore.get().toast?.text).toBe("Attached 1 file. film.mov was left out: over 25.0 MB.");
@@ -59,7 +59,7 @@ test("files are attached, given out again while another command runs, and remove
 
   pagePanelStore.set({ busy: "Something else" });
   expect(await downloadAttachment("notes.txt", "notes.txt", null)).toBe(true);
-  expect(downloadBlob).toHaveBeenLastCalledWith(new Uint8Array(3), "notes.txt", "application/octet-stream");
+  expect(downloadBlob).toHaveBeenLastCalledWith(new Uint8Array(3), "notes.txt", "application/octet-stream", drawing);
   expect(await removeAttachment("notes.txt")).toBe(false);
   pagePanelStore.set({ busy: null });
 

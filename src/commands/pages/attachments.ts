@@ -44,20 +44,23 @@ export async function addAttachments(picked: readonly File[]): Promise<boolean> 
   const drawing = frontDrawing();
   const files = await presentFiles("Add attachments", picked);
   if (!files) return false;
-  return op("Add attachments", async () => {
-    assertInFront(drawing);
-    assertPagesUnlocked();
-    const bytes = await bytesForEdit();
-    const { addAttachmentsToFile, listAttachments } = await attachments();
-    const { embedded } = await listAttachments(bytes);
-    const { kept, note } = limitFilePick(files, ATTACH_PICK_LIMITS, embedded.length);
-    if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
-    const count = countText(kept.length, "file");
-    await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, await contentsOf(kept))).bytes);
-    const done = `Attached ${count}`;
-    if (note) showToast(`${done}. ${note}.`, "error");
-    else showToast(done);
-  });
+  return op(
+    "Add attachments",
+    async () => {
+      assertPagesUnlocked();
+      const bytes = await bytesForEdit();
+      const { addAttachmentsToFile, listAttachments } = await attachments();
+      const { embedded } = await listAttachments(bytes);
+      const { kept, note } = limitFilePick(files, ATTACH_PICK_LIMITS, embedded.length);
+      if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
+      const count = countText(kept.length, "file");
+      await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, await contentsOf(kept))).bytes);
+      const done = `Attached ${count}`;
+      if (note) showToast(`${done}. ${note}.`, "error");
+      else showToast(done);
+    },
+    { of: drawing },
+  );
 }
 
 export function removeAttachment(key: string): Promise<boolean> {
@@ -98,8 +101,9 @@ async function download(
   mime: string,
   read: (bytes: Uint8Array) => Promise<Uint8Array>,
 ): Promise<boolean> {
+  const drawing = frontDrawing();
   try {
-    return downloadBlob(await read(currentBytes() ?? (await wholeDrawingBytes())), fileName, mime);
+    return downloadBlob(await read(currentBytes() ?? (await wholeDrawingBytes())), fileName, mime, drawing);
   } catch (error) {
     reportEngineFailure("Download attachment", error);
     return false;
@@ -108,12 +112,14 @@ async function download(
 
 /** Lets the person click the place on a page where these files are pinned. */
 export async function startPin(files: readonly File[]): Promise<boolean> {
+  const drawing = frontDrawing();
   try {
     const { PAGE_ATTACH_LIMITS } = await attachments();
     const present = await Promise.all(files.map(presentFile));
     const { kept, note }: LimitedPick<File> = limitFilePick(present, PAGE_ATTACH_LIMITS);
     if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
     const pin = { names: kept.map(({ name }) => shortenName(name)), files: await contentsOf(kept) };
+    assertInFront(drawing);
     chooseTool("select");
     const box = { purpose: "pin", pages: [], page: null, rect: null, pin } as const;
     pagePanelStore.set({ box, dialog: null, menu: null });

@@ -3,8 +3,10 @@
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Rect } from "@quorvel/core/geometry/geometry";
+import { sameRectOn } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { LabelRange } from "@quorvel/editing/pages/sequence/labelTexts";
 import type { CropSpec } from "@quorvel/editing/pages/sequence/pageGeometry";
@@ -53,35 +55,41 @@ export function setLabels(ranges: readonly LabelRange[], what = "Change page lab
   });
 }
 
+interface BoxOnPage {
+  readonly page: PageNumber;
+  readonly rect: Rect;
+}
+
 /**
  * What is written at the same place of each page; empty where nothing is, or where it can't be read. It stops early when
  * nobody wants the texts any more.
  */
 export async function textsInBox(
   pages: readonly PageNumber[],
-  rect: Rect,
+  box: BoxOnPage,
   isWanted: () => boolean = () => true,
 ): Promise<string[]> {
   const texts: string[] = [];
   for (const page of pages) {
     if (!isWanted()) return texts;
     pagePanelStore.set({ progress: { done: texts.length, total: pages.length } });
-    texts.push(await textAt(page, rect));
+    texts.push(await textAt(page, box));
   }
   if (isWanted()) pagePanelStore.set({ progress: null });
   return texts;
 }
 
-async function textAt(page: PageNumber, rect: Rect): Promise<string> {
+async function textAt(page: PageNumber, { page: drawnOn, rect }: BoxOnPage): Promise<string> {
+  const [from, to] = [sess().readerSpace(drawnOn), sess().readerSpace(page)];
   try {
-    return await sess().textInRect(page, rect);
+    return from && to ? await sess().textInRect(page, sameRectOn(to, from, rect)) : "";
   } catch {
     return "";
   }
 }
 
 /** Puts the pages of an index before the first sheet. */
-export function insertSheetIndex(index: Uint8Array): Promise<boolean> {
+export function insertSheetIndex(index: Uint8Array, of = frontDrawing()): Promise<boolean> {
   return op(
     "Insert sheet index",
     async () => {
@@ -91,7 +99,7 @@ export function insertSheetIndex(index: Uint8Array): Promise<boolean> {
       await bringPages("Insert sheet index", plan, { name: "Sheet index", bytes: index });
       showToast(`Inserted ${countText(pages.length, "index page")} at the start`);
     },
-    { bringsAnnotations: true },
+    { bringsAnnotations: true, of },
   );
 }
 

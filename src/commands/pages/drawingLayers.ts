@@ -4,7 +4,7 @@ import { presentFiles } from "@app/drawings/exporting/presentFiles";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { bytesForEdit, sess } from "./command-frame/drawingBytes";
 import { op } from "./command-frame/op";
@@ -85,16 +85,17 @@ export interface LayerSource {
 
 export async function importAsLayer({ file: picked, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
   const drawing = frontDrawing();
+  const page = appStore.get().page - 1;
   const [file] = (await presentFiles("Import as layer", [picked])) ?? [];
   if (!file) return false;
-  return op("Import as layer", async () => {
-    assertInFront(drawing);
+  const importFile = async () => {
     const { importLayerIntoFile, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);
     const source = new Uint8Array(await file.arrayBuffer());
-    const place = { page: appStore.get().page - 1, sourcePage: sourcePage - 1 };
+    const place = { page, sourcePage: sourcePage - 1 };
     const { bytes } = await importLayerIntoFile(await bytesForEdit(), { ...placing, ...place, name, source });
     await reopenWith(name ? `Import ${name}`.slice(0, MAX_STEP_NAME) : "Import layer", bytes);
     showToast(`Imported ${shortenName(file.name)} as a layer`);
-  });
+  };
+  return op("Import as layer", importFile, { of: drawing });
 }

@@ -1,7 +1,7 @@
 import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
@@ -112,11 +112,12 @@ export class FileReading<Items> {
     }
   }
 
-  async #itemsOf({ bytes, file, pageIds }: Drawing): Promise<Items | null> {
+  async #itemsOf(drawing: Drawing): Promise<Items | null> {
+    const { bytes, file, pageIds } = drawing;
     const { read, readPart } = this.options;
     const part = !bytes && file && (await readPart?.(file, pageIds.length).catch(() => null));
     if (part) return part;
-    const whole = bytes ?? (await currentAdapter().readDocumentBytes());
+    const whole = bytes ?? (await engineFor(drawing).readDocumentBytes());
     return whole && read(whole);
   }
 }

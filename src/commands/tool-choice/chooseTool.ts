@@ -13,7 +13,6 @@ import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { RibbonTab, SnapModes } from "@app/state/app-store/appState";
 import { type AppPatch, appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { browserStorage } from "@app/state/browserStorage";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -135,7 +134,7 @@ export function setToolStyle(change: Partial<ToolStyle>): void {
   const changed = { ...style, ...change };
   const styles = withToolStyle(toolStyles, tool, changed);
   appStore.set({ style: changed, toolStyles: styles, activeSavedTool: null });
-  saveToolStyles(browserStorage(), styles);
+  saveToolStyles(styles);
   applyToolToEngine();
 }
 
@@ -146,7 +145,7 @@ export function setTextFont(family: string): void {
   if (styles === toolStyles) return;
   const isFollowing = textTools.includes(tool) && activeSavedTool === null;
   appStore.set({ toolStyles: styles, ...(isFollowing && { style: { ...style, fontFamily: family } }) });
-  saveToolStyles(browserStorage(), styles);
+  saveToolStyles(styles);
   applyToolToEngine();
 }
 

@@ -1,4 +1,5 @@
 import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { browserStorage } from "@app/model/keptSetting";
 import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool";
 import { saveSavedTools } from "@app/model/saved-tools/savedToolStorage";
 import {
@@ -11,7 +12,6 @@ import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { browserStorage } from "@app/state/browserStorage";
 import { messageOf } from "@quorvel/core/messageOf";
 
 /** These keep the units that they were saved with. */
@@ -44,7 +44,7 @@ export function exportSavedTools(set?: string): void {
   const { savedTools } = appStore.get();
   const tools = set ? savedTools.filter((tool) => tool.set === set) : savedTools;
   const name = set ? `${set.replace(/[^\p{L}\p{N}_ .-]+/gu, "_")} tools.json` : "quorvel-tools.json";
-  downloadBlob(writeToolSetFile(tools), name, "application/json");
+  downloadBlob(writeToolSetFile(tools), name, "application/json", null);
 }
 
 export async function importToolsFile(file: Pick<File, "text">): Promise<void> {

@@ -1,6 +1,6 @@
+import { keptText } from "@app/model/keptSetting";
 import { isToolKind, type ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { RibbonTab } from "@app/state/app-store/appState";
-import { storedText, storeText } from "@app/state/browserStorage";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isRibbonTab, isToolOfTab, type LastTools, tabTools } from "./ribbonTabs";
@@ -14,9 +14,11 @@ export interface StartTab {
   readonly own: boolean;
 }
 
-const LAST_TOOLS_KEY = "quorvel-markup.ribbon-tools.v1";
-const START_TAB_KEY = "quorvel-markup.start-tab.v1";
 const VERSION = 1;
+const keptTools = keptText("quorvel-markup.ribbon-tools.v1", readLastTools, (tools) =>
+  JSON.stringify({ version: VERSION, tools }),
+);
+const keptTab = keptText("quorvel-markup.start-tab.v1", (text) => text);
 
 let lastTools: LastTools | null = null;
 let startTab: StartTab | null | undefined;
@@ -24,7 +26,7 @@ let startTabText: string | null = null;
 
 /** The last tool that was used on each tab. */
 export function lastToolsOfTabs(): LastTools {
-  lastTools ??= readLastTools(storedText(LAST_TOOLS_KEY));
+  lastTools ??= keptTools.get();
   return lastTools;
 }
 
@@ -32,7 +34,7 @@ export function rememberLastTool(tab: RibbonTab, tool: ToolKind): void {
   const known = lastToolsOfTabs();
   if (known[tab] === tool || !tabTools(tab).includes(tool)) return;
   lastTools = { ...known, [tab]: tool };
-  storeText(LAST_TOOLS_KEY, JSON.stringify({ version: VERSION, tools: lastTools }));
+  keptTools.set(lastTools);
 }
 
 export function readLastTools(text: string | null): LastTools {
@@ -47,7 +49,7 @@ export function readLastTools(text: string | null): LastTools {
 /** Null when the page starts as it does for the first time. */
 export function storedStartTab(): StartTab | null {
   if (startTab === undefined) {
-    startTabText = storedText(START_TAB_KEY);
+    startTabText = keptTab.get();
     startTab = readStartTab(startTabText);
   }
   return startTab;
@@ -60,7 +62,7 @@ export function rememberStartTab(tab: RibbonTab, tool: ToolKind, own: boolean): 
   if (text === startTabText) return;
   startTab = record;
   startTabText = text;
-  storeText(START_TAB_KEY, text);
+  keptTab.set(text);
 }
 
 export function readStartTab(text: string | null): StartTab | null {

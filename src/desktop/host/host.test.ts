@@ -54,6 +54,7 @@ function fakeDesktop() {
     onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
     onDiscardAll: () => {},
     onKeepAll: () => {},
+    onReport: () => {},
     ready: vi.fn(),
   };
   return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };
@@ -100,7 +101,7 @@ describe("saving", () => {
     ["appends", [], null, ["append a.pdf! more over a.pdf"], true, undefined],
     [
       "writes the whole file where nothing can be appended",
-      [{ ok: false, error: "append is off", mismatch: true }],
+      [{ ok: false, error: "append is off", mismatch: "switched-off" }],
       null,
       ["append a.pdf! more over a.pdf", "save a.pdf! whole over a.pdf"],
       true,
@@ -108,7 +109,7 @@ describe("saving", () => {
     ],
     [
       "asks before it replaces another file",
-      [{ ...changed, mismatch: true }],
+      [{ ...changed, mismatch: "changed" }],
       true,
       ["append a.pdf! more over a.pdf", "save a.pdf! whole over theirs"],
       true,
@@ -116,7 +117,7 @@ describe("saving", () => {
     ],
     [
       "leaves another file alone",
-      [{ ...changed, mismatch: true }],
+      [{ ...changed, mismatch: "changed" }],
       false,
       ["append a.pdf! more over a.pdf"],
       false,
@@ -194,7 +195,7 @@ describe("saving", () => {
     const save = async () => [await saveDrawing(shell.desktop), shell.written.splice(0)];
     const look = "append a.pdf!  over a.pdf";
     expect(await save()).toEqual([true, [look]]);
-    const gone = { ok: false, error: "a.pdf was moved or deleted.", mismatch: true } as const;
+    const gone = { ok: false, error: "a.pdf was moved or deleted.", mismatch: "gone" } as const;
     shell.answers.push(gone, { ...gone, goneFrom: "Projects" });
     expect(await save()).toEqual([false, [look, "save a.pdf! whole over a.pdf"]]); // the person would rather not
     expect(askInDialog.mock.lastCall?.[0].text).toContain('in the folder "Projects"');
@@ -215,15 +216,17 @@ describe("saving", () => {
     expect(await saveDrawing(shell.desktop)).toBe(true);
     expect(drawing.file?.size).toBe(4);
     // What is drawn from now on is kept for the file as it is now.
-    expect(drawing.drafts.map(({ key }) => key)).toEqual([draftKey("big.pdf", [bytes("b"), bytes("more")])]);
-    shell.answers.push({ ...changed, mismatch: true });
+    expect(drawing.drafts.map(({ key }) => key)).toEqual([
+      draftKey("big.pdf", [bytes("b"), bytes("more")], "big.pdf!"),
+    ]);
+    shell.answers.push({ ...changed, mismatch: "changed" });
     expect(await saveDrawing(shell.desktop)).toBe(false);
     expect([toast(), shell.written.length]).toEqual([error, 2]);
     setCurrentAdapter({
       ...engine,
       savePdfAppend: async () => ({ baseSize: 4, update: new Uint8Array(), breaks: [] }),
     });
-    shell.answers.push({ ok: false, error: "It is gone.", mismatch: true });
+    shell.answers.push({ ok: false, error: "It is gone.", mismatch: "gone" });
     expect([await saveDrawing(shell.desktop), toast(), shell.written.length]).toEqual([false, "It is gone.", 3]);
   });
 

@@ -6,13 +6,14 @@ import { activeDrawing } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
 import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { keepTyped } from "@app/state/textEditing";
 import type { MenuCommand } from "@quorvel/core/bridge/menuCommands";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { openShellDrawings } from "../firstDrawings";
 import { relieveMemoryWhenIdle } from "./notices/relieveMemory";
 import { showNotices } from "./notices/showNotices";
 import { openFromShell } from "./opening/openFromShell";
-import { followState } from "./opening/stateReports";
+import { followState, reportState } from "./opening/stateReports";
 import { exportXfdfToDisk, keepAllDrawings, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saving/saveDrawing";
 
 /** The menus of the page know the others. */
@@ -49,6 +50,10 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   desktop.onDiscardAll(dropAllDrafts);
   desktop.onKeepAll(keepAllDrawings);
+  desktop.onReport(() => {
+    keepTyped();
+    reportState(desktop);
+  });
   for (const start of SHELL_SERVICES) start(desktop);
   desktop.ready();
   await canOpen;

@@ -7,6 +7,11 @@ export interface DraftRecord {
   readonly name: string;
   /** All markups, and what the drawing holds beside them. Pages count as in the file that the draft lies over. */
   readonly xfdf: string;
+  /**
+   * When markups were last changed, by their ids, in ms since 1970: the XFDF tells whole seconds, and who works together needs to
+   * know which of two changes is newer.
+   */
+  readonly modified?: Readonly<Record<string, number>>;
   /** When it was written, in ms since 1970. */
   readonly at: number;
   /** The last change of the journal that it holds. */
@@ -54,6 +59,8 @@ export interface MarkupChange {
   readonly id: string;
   /** The markup by itself; null when it was deleted. */
   readonly xfdf: string | null;
+  /** When it was changed, as in drafts. */
+  readonly modified?: number | null;
 }
 
 /** Some of many markups that changed at once. Their texts would take too long: the next draft has them. */
@@ -91,6 +98,8 @@ export interface DurableStore {
   getDraft(key: string): Promise<DraftRecord | null>;
   /** Drops the journal too. */
   dropDraft(key: string): Promise<void>;
+  /** Drops the changes of the journal that have higher numbers. */
+  dropChangesAfter(key: string, seq: number): Promise<void>;
   /** Keys that start like this and have a draft or a journal. */
   keysWithDrafts(start: string): Promise<ReadonlySet<string>>;
 
@@ -100,15 +109,15 @@ export interface DurableStore {
   deleteFile(id: string): Promise<void>;
 }
 
-/** The last change of each markup after that number: its text or its record, or null when it was deleted. */
+/** The last change of each markup after that number, with its text or as its record; null when it was deleted. */
 export function replayJournal(
   records: readonly JournalRecord[],
   after: number,
-): ReadonlyMap<string, string | Annotation | null> {
-  const last = new Map<string, string | Annotation | null>();
+): ReadonlyMap<string, MarkupChange | Annotation | null> {
+  const last = new Map<string, MarkupChange | Annotation | null>();
   for (const record of records.toSorted((a, b) => a.seq - b.seq)) {
     if (record.seq <= after) continue;
-    if ("id" in record) last.set(record.id, record.xfdf);
+    if ("id" in record) last.set(record.id, record.xfdf === null ? null : record);
     else {
       for (const markup of record.markups) last.set(markup.id, markup);
       for (const id of record.removed) last.set(id, null);

@@ -1,5 +1,4 @@
-import { browserStorage } from "@app/state/browserStorage";
-import { messageOf } from "@quorvel/core/messageOf";
+import { browserStorage } from "@app/model/keptSetting";
 import type { DraftRecord, DurableStore, JournalRecord } from "./draftRecords";
 import { IndexedDbStore } from "./indexedDbStore";
 import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
@@ -15,6 +14,7 @@ export const NO_DATABASE: DurableStore = {
   putDraft: refuse,
   getDraft: async () => null,
   dropDraft: async () => {},
+  dropChangesAfter: async () => {},
   keysWithDrafts: async () => new Set(),
   putFile: refuse,
   getFile: async () => null,
@@ -22,8 +22,11 @@ export const NO_DATABASE: DurableStore = {
   deleteFile: async () => {},
 };
 
-/** How browsers tell that the disk takes no more. They say nothing of it when the local storage can't be written. */
-const DISK_FAILURE = /\b(IOError|disk)\b/i;
+/**
+ * The names of errors by which the database tells that the disk takes no more. Browsers say nothing of it when the local
+ * storage can't be written.
+ */
+const DISK_FAILURES: readonly string[] = ["QuotaExceededError", "UnknownError", "DataError"];
 
 export interface StoredDrafts {
   readonly draft: DraftRecord | null;
@@ -68,7 +71,8 @@ export class DraftStorage {
       listDraft(this.local, key);
       dropLeftChanges(this.local, key, record.seq);
     } catch (error) {
-      if (DISK_FAILURE.test(messageOf(error))) throw new Error("the disk is full, or can't be written to");
+      if (error instanceof DOMException && DISK_FAILURES.includes(error.name))
+        throw new Error("the disk is full, or can't be written to");
       const failure = writeLocalDraft(this.local, key, record);
       if (failure) throw new Error(failure);
     }
@@ -88,6 +92,12 @@ export class DraftStorage {
     this.#last.drop(key);
     dropLeftChanges(this.local, key);
     await (await this.durable).dropDraft(key);
+  }
+
+  /** Drops what was changed since this number was given out. */
+  async dropChangesAfter(key: string, seq: number): Promise<void> {
+    this.#last.drop(key);
+    await (await this.durable).dropChangesAfter(key, seq);
   }
 
   /** Keys that start like this and have drafts. */

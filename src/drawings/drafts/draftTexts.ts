@@ -5,7 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
-import { replayJournal } from "./draftRecords";
+import { type MarkupChange, replayJournal } from "./draftRecords";
 import type { StoredDrafts } from "./draftStorage";
 import type { PageWay } from "./pageWays";
 
@@ -69,15 +69,28 @@ export function isSameMarkup(a: Annotation, b: Annotation): boolean {
 }
 
 /** Null for one that can't be read: the others come back all the same. */
-function markupOf(kept: string | Annotation): Annotation | null {
+function markupOf(kept: MarkupChange | Annotation): Annotation | null {
   try {
-    if (typeof kept === "string") return readXfdf(kept).annotations[0] ?? null;
+    if ("xfdf" in kept) {
+      const [markup] = readXfdf(kept.xfdf ?? "").annotations;
+      return markup ? changedAt(markup, kept.modified) : null;
+    }
     markupText(kept); // fails for a record that another version of the application made
     return kept;
   } catch (error) {
     console.warn("A change that was kept could not be read:", error);
     return null;
   }
+}
+
+/** The times by which drafts tell changes of markups apart; null where whole seconds say it all. */
+export function changeTimes(markups: readonly Annotation[]): Readonly<Record<string, number>> | null {
+  const times = markups.flatMap(({ id, modifiedAt }) => (modifiedAt && modifiedAt % 1000 ? [[id, modifiedAt]] : []));
+  return times.length > 0 ? Object.fromEntries(times) : null;
+}
+
+function changedAt(markup: Annotation, time: number | null | undefined): Annotation {
+  return time ? { ...markup, modifiedAt: time } : markup;
 }
 
 /** What drafts tell of a drawing. Pages count as in the file that they lie over. */
@@ -102,7 +115,8 @@ export interface KeptWork {
 export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null {
   if (!draft && journal.length === 0) return null;
   const { annotations, other } = draft ? readXfdf(draft.xfdf) : { annotations: [], other: [] };
-  const markups = new Map(annotations.map((markup) => [markup.id, markup]));
+  const times = new Map(Object.entries(draft?.modified ?? {}));
+  const markups = new Map(annotations.map((markup) => [markup.id, changedAt(markup, times.get(markup.id))]));
   const gone = new Set(draft?.gone);
   const changes = replayJournal(journal, draft ? (draft.seq ?? draft.at) : 0);
   for (const [id, kept] of changes) {

@@ -105,16 +105,24 @@ test("a draft and the changes after it together tell what there was", () => {
   const xfdf = (...markups: ReturnType<typeof markup>[]) => writeXfdf(markups);
   vi.spyOn(console, "warn").mockImplementationOnce(() => {});
   const work = readKeptWork({
-    draft: { name: "plan.pdf", at: 7, seq: 10, gone: ["x"], xfdf: xfdf(markup("a", "1"), markup("b", "1")) },
+    draft: {
+      name: "plan.pdf",
+      at: 7,
+      seq: 10,
+      gone: ["x"],
+      modified: { a: 1700 },
+      xfdf: xfdf(markup("a", "1"), markup("b", "1")),
+    },
     journal: [
       { seq: 9, id: "a", xfdf: xfdf(markup("a", "before the draft")) },
-      { seq: 11, id: "x", xfdf: xfdf(markup("x", "undone")) },
+      { seq: 11, id: "x", xfdf: xfdf(markup("x", "undone")), modified: 2300 },
       { seq: 12, id: "torn", xfdf: "<xfdf" },
       { seq: 13, id: "b", xfdf: null },
     ],
   });
   expect(Array.from(work!.markups.values(), ({ id, contents }) => `${id}=${contents}`)).toEqual(["a=1", "x=undone"]);
   expect([...work!.gone]).toEqual(["b"]);
+  expect(Array.from(work!.markups.values(), ({ modifiedAt }) => modifiedAt)).toEqual([1700, 2300]);
   expect(work).toMatchObject({ at: 13, lastSeq: 13 });
   expect(readKeptWork({ draft: null, journal: [] })).toBeNull();
 });
@@ -146,9 +154,12 @@ test("scales and matchlines go with their pages", () => {
 test("a full disk is told, although the local storage would take the draft, which serves without a database", async () => {
   const durable = new MemoryDurableStore();
   const storage = new DraftStorage(durable, storageOf() as unknown as Storage);
-  const put = vi.spyOn(durable, "putDraft").mockRejectedValue(new Error("Failed to write blobs (IOError)"));
-  await expect(storage.keep("a", draft("a"))).rejects.toThrow("the disk is full, or can't be written to");
-  put.mockRejectedValue(new Error("The database is broken."));
+  const put = vi.spyOn(durable, "putDraft");
+  for (const name of ["QuotaExceededError", "DataError"]) {
+    put.mockRejectedValue(new DOMException("Encountered disk full while committing transaction.", name));
+    await expect(storage.keep("a", draft("a"))).rejects.toThrow("the disk is full, or can't be written to");
+  }
+  put.mockRejectedValue(new DOMException("The database connection is closing.", "InvalidStateError"));
   await storage.keep("a", draft("a"));
   expect((await storage.read("a")).draft?.name).toBe("a");
 

@@ -132,14 +132,24 @@ export class IndexedDbStore implements DurableStore {
   }
 
   dropDraft(key: string): Promise<void> {
-    this.#joinable = null;
-    for (const crossing of this.#crossing) {
-      crossing.entries = crossing.entries.filter((entry) => entry.key !== key); // nothing brings them back
-    }
+    this.#stopCrossing((entry) => entry.key === key);
     return this.#write(["drafts", "journal"], ({ drafts, journal }) => {
       drafts.delete(key);
       journal.delete(journalOf(key));
     });
+  }
+
+  dropChangesAfter(key: string, seq: number): Promise<void> {
+    this.#stopCrossing((entry) => entry.key === key && entry.record.seq > seq);
+    return this.#write(["journal"], ({ journal }) => {
+      journal.delete(IDBKeyRange.bound(journalKey(key, seq + 1), `${key}|${LAST}`));
+    });
+  }
+
+  /** Nothing brings back what is being dropped. */
+  #stopCrossing(isDropped: (entry: JournalEntry) => boolean): void {
+    this.#joinable = null;
+    for (const crossing of this.#crossing) crossing.entries = crossing.entries.filter((entry) => !isDropped(entry));
   }
 
   async keysWithDrafts(start: string): Promise<ReadonlySet<string>> {

@@ -1,4 +1,4 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { browserStorage } from "@app/model/keptSetting";
 import type { CopyGuard, Drawing } from "@app/state/drawing/drawing";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageActions } from "@app/state/engine-access/pageActions";

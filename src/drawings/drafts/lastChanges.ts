@@ -1,7 +1,7 @@
-import { readStoredJson } from "@app/model/storedJson";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { JournalRecord, MarkupChange } from "./draftRecords";
+import { readStoredJson } from "./localDrafts";
 
 /**
  * The end of journals. A page that ends hands its last changes to the browser's database, which drops some of them when it is

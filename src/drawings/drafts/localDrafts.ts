@@ -1,4 +1,4 @@
-import { readStoredJson } from "@app/model/storedJson";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { DraftRecord } from "./draftRecords";
 import { nameInKey } from "./keyNames";
@@ -11,6 +11,15 @@ const MAX_XFDF = 3_000_000;
 const FULL = "browser storage is full or blocked";
 
 type LocalStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+/** What stands under a key; null where that is nothing, and where it can't be read. */
+export function readStoredJson(storage: Pick<Storage, "getItem"> | null, key: string): unknown {
+  try {
+    return parseJson(storage?.getItem(key) ?? null);
+  } catch {
+    return null;
+  }
+}
 
 /** Null for a draft that is missing or can't be read. */
 export function readLocalDraft(storage: LocalStorage | null, key: string): DraftRecord | null {

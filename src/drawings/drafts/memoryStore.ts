@@ -31,6 +31,12 @@ export class MemoryDurableStore implements DurableStore {
     this.#journals.delete(key);
   }
 
+  async dropChangesAfter(key: string, last: number): Promise<void> {
+    const left = (this.#journals.get(key) ?? []).filter(({ seq }) => seq <= last);
+    if (left.length > 0) this.#journals.set(key, left);
+    else this.#journals.delete(key);
+  }
+
   async keysWithDrafts(start: string): Promise<ReadonlySet<string>> {
     return new Set([...this.#drafts.keys(), ...this.#journals.keys()].filter((key) => key.startsWith(start)));
   }

@@ -1,6 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
 import { isGuardedDownload, sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { FileState, FileToken } from "@quorvel/core/bridge/files";
 
@@ -15,13 +14,11 @@ const RELEASE_MS = 1000;
 
 export type DownloadData = Uint8Array | Blob | string | readonly (Uint8Array | Blob | string)[];
 
-/** Hands a file to the browser's downloads. False when the drawing's live session forbids it, which the person was told. */
-export function downloadBlob(
-  data: DownloadData,
-  fileName: string,
-  mimeType: string,
-  drawing: Drawing | null = frontDrawing(),
-): boolean {
+/**
+ * Hands a file to the browser's downloads. False when the live session of the drawing that it is from forbids it, which the
+ * person was told.
+ */
+export function downloadBlob(data: DownloadData, fileName: string, mimeType: string, drawing: Drawing | null): boolean {
   if (isGuardedDownload(mimeType) && sessionRefuses("saveCopy", drawing)) return false;
   const parts = (Array.isArray(data) ? data : [data]) as BlobPart[];
   const address = URL.createObjectURL(new Blob(parts, { type: mimeType }));
@@ -50,7 +47,7 @@ export async function keepFile(
   data: DownloadData,
   fileName: string,
   mimeType: string,
-  drawing: Drawing | null = frontDrawing(),
+  drawing: Drawing | null,
 ): Promise<KeptFile | null> {
   const desktop = globalThis.window?.quorvelDesktop;
   if (!desktop) return downloadBlob(data, fileName, mimeType, drawing) ? { name: fileName } : null;
@@ -63,8 +60,8 @@ export async function keepFile(
   return saved && { name: saved.name, token: saved.token, seen: saved.state };
 }
 
-export function keepCsv(text: string, fileName: string): Promise<KeptFile | null> {
-  return keepFile(`${BYTE_ORDER_MARK}${text}`, fileName, CSV_TYPE);
+export function keepCsv(text: string, fileName: string, drawing: Drawing | null): Promise<KeptFile | null> {
+  return keepFile(`${BYTE_ORDER_MARK}${text}`, fileName, CSV_TYPE, drawing);
 }
 
 /** What files of the drawing are named after. */

@@ -15,7 +15,7 @@ import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { downloadBlob } from "./downloads";
 import { downloadWithMarkups } from "./pdfCopies";
-import { loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
+import { loadXfdfFile, saveMarkups, saveMarkupsAsXfdf, saveToClose } from "./saveMarkups";
 import { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";
 
 const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>(async () => true));
@@ -116,6 +116,17 @@ test("what is drawn while the library takes the markups stays unsaved", async ()
   expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
 });
 
+test("a drawing that lives in an account is saved only there", async () => {
+  const drawing = await open();
+  const toPlace = vi.fn(async () => "Saved as Level 2.pdf.");
+  Object.assign(libraryHooks, { toLibrary: async () => null, savePlace: () => "Box", toPlace });
+  await saveMarkups();
+  expect([downloads.length, isUnsaved(drawing), toPlace.mock.calls.length]).toEqual([1, true, 0]);
+  expect(toast()).toBe("Markups saved as XFDF. Box doesn't have them yet: save the drawing there.");
+  await inTurn((turn) => saveToClose(turn));
+  expect([downloads.length, toPlace.mock.calls.length, toast()]).toEqual([1, 1, "Saved as Level 2.pdf."]);
+});
+
 test("a comment that is being typed is among the markups that the library and the download get", async () => {
   let stored = "";
   await open({ exportXfdf: () => stored });
@@ -133,7 +144,7 @@ test("a session that forbids copies still lets lists out", async () => {
   setSessionNotice((text) => showToast(text, "error"));
   setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
   const types = ["application/pdf", "application/vnd.adobe.xfdf", "application/zip", "text/csv;charset=utf-8"];
-  expect(types.map((type) => downloadBlob("x", "x", type))).toEqual([false, false, false, true]);
+  expect(types.map((type) => downloadBlob("x", "x", type, drawing))).toEqual([false, false, false, true]);
   await saveMarkups();
   expect([isUnsaved(drawing), toast()]).toEqual([true, "The session owner has not allowed you to save copies."]);
   setSessionPermissions(drawing, null);
@@ -191,7 +202,7 @@ test("a list waits for the markups that are still being read, and isn't made of 
   expect(downloads[0][1]).toContain("Fire door");
   await open({ settleBackgroundWork: async () => void (await open({}, "Other.pdf")) });
   await downloadMarkupsCsv();
-  expect([downloads.length, toast()]).toEqual([1, "Exporting markups failed: another drawing was opened meanwhile"]);
+  expect([downloads.length, toast()]).toEqual([1, "Exporting markups was stopped: Level 2.PDF is no longer in front."]);
 });
 
 test("nobody is told of a file that they chose no place for", async () => {
@@ -241,5 +252,5 @@ test("who loads markups learns which were lost, and when all of them were", asyn
   };
   await loadXfdfFile(slow);
   expect(importXfdf).toHaveBeenCalledOnce();
-  expect(toast()).toBe("Loading markups failed: another drawing was opened meanwhile");
+  expect(toast()).toBe("Loading markups was stopped: Level 2.PDF is no longer in front.");
 });

@@ -1,7 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
 import {
@@ -50,6 +50,7 @@ async function copyForDownload(): Promise<DownloadData | null> {
     const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
     return (await agreesToBreak(breaks, "Download")) ? parts : null;
   }
+  if (adapter.protection()) return adapter.lockBytes((await copyOfOpenPdf()).bytes); // nobody sets layers in a locked file
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
   if (breaks.length > 0) return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? bytes : null;
@@ -62,12 +63,21 @@ export interface PdfCopy {
   readonly left: number;
 }
 
-/** The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. */
-export async function copyOfOpenPdf({ keepsLayers = false, markups = true } = {}): Promise<PdfCopy> {
-  const adapter = currentAdapter();
+/**
+ * The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. Fails once
+ * another is in front.
+ */
+export async function copyOfOpenPdf({
+  keepsLayers = false,
+  markups = true,
+  forPrint = false,
+  drawing = frontDrawing(),
+} = {}): Promise<PdfCopy> {
+  const adapter = engineFor(drawing);
+  await adapter.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
   const layers = keepsLayers ? [] : layersOfPdf();
   const left = markups ? adapter.hiddenMarkupCount(allMarkupsHidden()) : 0;
-  const bytes = await adapter.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all" });
+  const bytes = await adapter.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all", forPrint });
   return { bytes: await withShownLayers(bytes, layers), left };
 }
 

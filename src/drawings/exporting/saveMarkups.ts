@@ -6,10 +6,10 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { callEngine, currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
-import { endTextEdit } from "@app/state/textEditing";
+import { keepTyped } from "@app/state/textEditing";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
@@ -22,7 +22,7 @@ const NOTHING_NEW = "There is nothing new to save.";
 
 /** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
 export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> {
-  endTextEdit(); // what is being typed belongs to the markups
+  keepTyped(); // it belongs to the markups
   if (saveAs && desktopHooks.saveAs) {
     await desktopHooks.saveAs();
     return;
@@ -92,7 +92,10 @@ async function saveToLibrary(
   const isDownloaded = !isEmpty && downloadXfdf(xfdf);
   try {
     const sentence = await toLibrary(within);
+    const account = accountInFront();
     if (sentence) showToast(`${sentence}${isDownloaded ? " The markups also downloaded as XFDF." : ""}`);
+    else if (isDownloaded && account)
+      showToast(`${SAVED_AS_XFDF} ${account} doesn't have them yet: save the drawing there.`);
     else if (isDownloaded && frontDrawing() === drawing) {
       const write: SaveWriter = async (picture) =>
         picture.changes === changes && hasFileOf(picture) ? { ok: true } : null;
@@ -101,6 +104,21 @@ async function saveToLibrary(
     } else if (isEmpty && appStore.get().toast?.kind !== "error") showToast(NOTHING_NEW); // a failure was told
   } catch (error) {
     reportEngineFailure("Saving to My documents", error);
+  }
+}
+
+/** The name of the account that the drawing in front came from. A download is no save of such a drawing: it lives there. */
+function accountInFront(): string | null {
+  return libraryHooks.fromLibrary?.() ? null : (libraryHooks.savePlace?.() ?? null);
+}
+
+/** Saves the drawing in front before it closes. */
+export async function saveToClose(within: Turn): Promise<void> {
+  if (!accountInFront()) return saveMarkups(false, within);
+  try {
+    showToast((await libraryHooks.toPlace?.(within)) ?? NOTHING_NEW);
+  } catch (error) {
+    reportEngineFailure("Saving the drawing", error);
   }
 }
 
@@ -134,9 +152,7 @@ export async function loadXfdfFile(file: File): Promise<void> {
     unread = ` ${sentences}`;
   };
   try {
-    const xfdf = await file.text();
-    assertInFront(drawing);
-    const count = await currentAdapter().importXfdf(xfdf, { undoable: true, tell });
+    const count = await engineFor(drawing).importXfdf(await file.text(), { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
     if (drawing) noteChange(drawing);
     const typed = typedValuesOf(drawing?.forms).size - typedBefore;

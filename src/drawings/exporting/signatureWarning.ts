@@ -3,13 +3,13 @@ import { askInDialog } from "@app/state/dialogQuestion";
 /** Asks before a file goes out in which the signatures of these fields don't hold. Without such fields it may go. */
 export async function agreesToBreak(
   fields: readonly string[],
-  action: "Save" | "Download",
+  action: "Save" | "Download" | "Sign",
   hiddenLayers = 0,
 ): Promise<boolean> {
   return fields.length === 0 || askAnyway(action, signatureBreakWarning(fields, hiddenLayers));
 }
 
-export function askAnyway(action: "Save" | "Download", text: string): Promise<boolean> {
+export function askAnyway(action: "Save" | "Download" | "Sign", text: string): Promise<boolean> {
   return askInDialog({ title: `${action} anyway?`, text, action: `${action} anyway`, danger: true });
 }
 

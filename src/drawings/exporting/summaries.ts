@@ -5,7 +5,8 @@ import { appStore } from "@app/state/app-store/appStore";
 import { revisionOfName } from "@app/state/app-store/drawingNames";
 import { hasPageLabels } from "@app/state/app-store/pageLabels";
 import { showToast } from "@app/state/app-store/toasts";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { drawingBaseName, keepCsv, keepFile, PDF_TYPE } from "./downloads";
 import { hiddenLeftOutText, recordsOnceRead } from "./hiddenMarkups";
@@ -24,6 +25,8 @@ export function downloadMeasurementSummary(): Promise<void> {
 }
 
 async function saveMeasurementSummary(): Promise<void> {
+  const drawing = frontDrawing();
+  const name = drawingBaseName();
   const { records, left } = await recordsOnceRead();
   const missing: string[] = [];
   const readOr = async <Rows>(what: string, none: Rows, read?: (markups: readonly MarkupRow[]) => Promise<Rows>) => {
@@ -38,8 +41,8 @@ async function saveMeasurementSummary(): Promise<void> {
   const spaces = await readOr<readonly MeasurementTotalRow[]>("spaces", [], summaryHooks.spaceTotals);
   const zones = await readOr("zones", "", summaryHooks.zonesCsv);
   const totals = quantityTotalsCsv([...measurementTotalsBySubject(records), ...spaces]);
-  if (!(await keepCsv(zones ? `${totals}\r\n${zones}` : totals, `${drawingBaseName()} measurement summary.csv`)))
-    return;
+  const csv = zones ? `${totals}\r\n${zones}` : totals;
+  if (!(await keepCsv(csv, `${name} measurement summary.csv`, drawing))) return;
   const leftOut = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
   if (missing.length > 0) {
     showToast(
@@ -54,23 +57,25 @@ export function downloadMarkupsCsv(): Promise<void> {
 }
 
 async function saveMarkupsCsv(): Promise<void> {
+  const drawing = frontDrawing();
   const { records, left } = await recordsOnceRead();
   const { columns, constants } = currentColumnDefs();
   const { doc } = appStore.get();
   const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
   const csv = markupListCsv(records, columns, constants, labels, revisionOfName(doc.name) ?? "");
-  const isKept = await keepCsv(csv, `${drawingBaseName()} markups.csv`);
+  const isKept = await keepCsv(csv, `${drawingBaseName()} markups.csv`, drawing);
   if (isKept && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
 }
 
 /** A report that lists the markups. */
 export async function downloadMarkupsSummary(): Promise<void> {
+  const drawing = frontDrawing();
   try {
     const { records, left } = await recordsOnceRead();
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
-    const bytes = await buildSummaryPdf(records, name);
-    if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE))) return;
+    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(records, name));
+    if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE, drawing))) return;
     showToast(`Markups summary saved as a PDF.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
   } catch (error) {
     reportEngineFailure("Making the markups summary", error);

@@ -71,7 +71,7 @@ export async function openFrom(
   let preview = file.size >= PREVIEW_MIN_BYTES ? await show() : null;
   if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
     const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
-    const draftKey = ends && (await draftKeyForOpening(name, ends));
+    const draftKey = ends && (await draftKeyForOpening(name, ends, { token }));
     let isShown = true;
     const openChanged = async (content: BlobLike | Uint8Array, key: string) => {
       isShown = false;
@@ -104,7 +104,7 @@ export async function openWhole(
   const adapter = currentAdapter();
   const draftKey = libraryFile
     ? await draftKeyForLibraryFile(libraryFile, name, bytes)
-    : ((await draftKeyOfFormerVersion(name, bytes)) ?? (await draftKeyForOpening(name, bytes)));
+    : ((await draftKeyOfFormerVersion(name, bytes, options.token)) ?? (await draftKeyForOpening(name, bytes, options)));
   const changed = await openWithChangedPages(bytes, draftKey, Boolean(options.token), (copy, key) =>
     adapter.open(copy, name, turn, { ...options, draftKey: key, adoptPreview: false }),
   );

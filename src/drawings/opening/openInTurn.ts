@@ -10,7 +10,7 @@ import type { OpenOptions } from "@app/state/engine-access/operations/lifecycle"
 import type { NewCopy } from "@app/state/engine-access/pageActions";
 import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { messageOf } from "@quorvel/core/messageOf";
-import { showActive } from "../tabs/showing";
+import { activeDrawing, showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
 
 /** What is known of a file beside its content, and how it is opened. */
@@ -72,8 +72,7 @@ export async function openInTurn(
         runWaiting();
         return drawing;
       } catch (error) {
-        // Whoever gave it up may have the drawing of before again. A preview may be there.
-        if (!(signal.aborted && isBeforeShown())) await adapter.leaveDrawing(turn);
+        if (!isBeforeShown()) await adapter.leaveDrawing(turn); // a preview may be there
         throw error;
       } finally {
         clearTimeout(timer);
@@ -81,7 +80,7 @@ export async function openInTurn(
         stopShowing();
       }
     } catch (error) {
-      if (!signal.aborted) showFailure(name, messageOf(error));
+      if (!signal.aborted) await tellFailure(name, messageOf(error), turn);
       return null;
     } finally {
       newDrawing.set({ isOpening: false });
@@ -105,6 +104,13 @@ function showOpening(name: string): () => void {
 
 function mayOpen(): boolean {
   return documentHooks.beforeOpen?.() ?? true;
+}
+
+/** The drawing that the person was at comes back, or has stayed. Where there was none, the page shows why. */
+async function tellFailure(name: string, error: string, turn: Turn): Promise<void> {
+  if (!activeDrawing()) return showFailure(name, error);
+  await showActive(turn);
+  showToast(error.includes(name) ? error : `${name}: ${error}`, "error");
 }
 
 function showFailure(name: string, error: string): void {

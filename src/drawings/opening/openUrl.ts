@@ -12,6 +12,7 @@ import { openInTurn, refuseToOpen } from "./openInTurn";
 const TAIL_BYTES = 65536;
 const UNREACHABLE =
   "The drawing could not be downloaded. The server may block other sites from reading it (CORS), or the address is wrong.";
+const NO_CONNECTION = "There is no connection to the network. Drawings of this computer open without one.";
 
 /** Opens a drawing of the web in a new tab; null when that failed, which the page shows. */
 export async function openPdfUrl(address: string): Promise<Drawing | null> {
@@ -71,7 +72,8 @@ async function openBig(address: string, name: string, turn: Turn, signal: AbortS
 }
 
 async function download(address: string, signal: AbortSignal): Promise<Blob> {
-  const response = await unlessGivenUp(fetch(address, { signal }), signal, UNREACHABLE);
+  const why = globalThis.navigator?.onLine === false ? NO_CONNECTION : UNREACHABLE;
+  const response = await unlessGivenUp(fetch(address, { signal }), signal, why);
   if (!response.ok) throw new Error(`The server answered ${response.status} ${response.statusText}.`);
   return unlessGivenUp(response.blob(), signal, UNREACHABLE);
 }

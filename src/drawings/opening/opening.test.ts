@@ -132,15 +132,22 @@ test("files that the shell hands over wait for each other", async () => {
   expect((await second)?.token).toBe("2");
 });
 
-test("an open that fails shows why, and Close brings the former drawing back", async () => {
-  await openBytes(new Uint8Array(1), "former.pdf");
-  setCurrentAdapter(fakeAdapter({ open: () => Promise.reject(new Error("torn.pdf could not be opened.")) }));
+test("an open that fails takes no drawing away, and says why", async () => {
+  const text = "torn.pdf could not be opened.";
+  const tornAfter = (step: () => Promise<unknown>) =>
+    setCurrentAdapter(fakeAdapter({ open: () => step().then(() => Promise.reject(new Error(text))) }));
+  tornAfter(async () => {});
   expect(await openPdfFile(pdf("torn.pdf"))).toBe(false);
-  expect([page(), names(), shown()]).toEqual([["error", "torn.pdf could not be opened."], ["former.pdf"], undefined]);
-  await closeOpenDrawing();
-  expect([names(), shown()]).toEqual([["former.pdf"], "former.pdf"]);
-  await closeOpenDrawing();
-  expect([names(), page()]).toEqual([[], ["empty", null]]);
+  expect(page()).toEqual(["error", text]);
+  setCurrentAdapter(plain);
+  await openBytes(new Uint8Array(1), "former.pdf");
+  // At once, and after so long that the former drawing has gone meanwhile.
+  for (const ms of [0, MOST_BEHIND_MS + 50]) {
+    appStore.set({ toast: null });
+    tornAfter(() => new Promise((done) => setTimeout(done, ms)));
+    expect(await openPdfFile(pdf("torn.pdf"))).toBe(false);
+    expect([toast(), names(), shown()]).toEqual([text, ["former.pdf"], "former.pdf"]);
+  }
 });
 
 test("what can't be a drawing takes none off the screen", async () => {
@@ -191,12 +198,12 @@ test("big files are previewed, the biggest are never read, and what fails is rea
   engine(false, () => Promise.reject(new Error("gone")));
   expect(await opened(pdf("a.pdf", 16 * MIB))).toBe("preview, whole for the preview");
   engine(true);
-  expect([await opened(pdf("a.pdf", 16 * MIB)), page()]).toEqual(["preview", ["error", needsPasswordText]]);
+  expect([await opened(pdf("a.pdf", 16 * MIB)), toast()]).toEqual(["preview", `a.pdf: ${needsPasswordText}`]);
   engine();
   const moved = Object.assign(pdf("a.pdf"), {
     slice: () => ({ arrayBuffer: () => Promise.reject(new Error("gone")) }),
   });
-  expect([await opened(moved as unknown as File), page()]).toEqual(["", ["error", "The file could not be read."]]);
+  expect([await opened(moved as unknown as File), toast()]).toEqual(["", "a.pdf: The file could not be read."]);
 });
 
 test.each([
@@ -239,10 +246,10 @@ test("a drawing of the web gets its name from the address, or a sentence that te
   expect((await openPdfUrl("http://plans.test/a.pdf"))?.bytes).toEqual(new TextEncoder().encode("%PDF"));
   answer(() => new Response("", { status: 404, statusText: "Not Found" }));
   await openPdfUrl("http://plans.test/b.pdf");
-  expect(page()).toEqual(["error", "The server answered 404 Not Found."]);
+  expect(toast()).toBe("b.pdf: The server answered 404 Not Found.");
   answer(() => {
     throw new TypeError("Failed to fetch");
   });
   await openPdfUrl("http://plans.test/b.pdf");
-  expect(page()[1]).toMatch(/^The drawing could not be downloaded\./);
+  expect(toast()).toMatch(/^b.pdf: The drawing could not be downloaded\./);
 });

@@ -79,7 +79,7 @@ export class ChangeJournal {
       const written = markups.flatMap((markup): JournalRecord[] => {
         const xfdf = this.texts.one(markup, way);
         this.#held.characters += markup.id.length + (xfdf?.length ?? 0) + CHANGE_CHARACTERS;
-        return xfdf ? [{ seq: nextSeq(), id: markup.id, xfdf }] : [];
+        return xfdf ? [{ seq: nextSeq(), id: markup.id, xfdf, modified: markup.modifiedAt }] : [];
       });
       const deleted = removed.map(({ id }): JournalRecord => ({ seq: nextSeq(), id, xfdf: null }));
       const records = [...written, ...deleted];

@@ -1,8 +1,10 @@
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { markupAsTyped, markupsAsTyped } from "@app/state/drawing/typing";
 import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { FileToken } from "@quorvel/core/bridge/files";
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -10,7 +12,7 @@ import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
 import { documentIdOf, type FileParts } from "../drafts/draftKeys";
 import { draftStorage } from "../drafts/draftStorage";
-import { DraftTexts } from "../drafts/draftTexts";
+import { changeTimes, DraftTexts } from "../drafts/draftTexts";
 import { letGoOfDraftKey } from "../drafts/openPages";
 import { movedBeside, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
@@ -24,6 +26,8 @@ import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from 
 
 /** The whole draft follows once the person rests for so long. */
 const QUIET_MS = 1500;
+/** So often the journal gets what somebody types. */
+const TYPED_MS = 300;
 /** Writing a big draft gives the page a turn this often. */
 const SLICE_MS = 8;
 
@@ -43,6 +47,9 @@ export class DraftKeeper {
   #isBeyondJournal = false;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** The markups that somebody typed about since the journal last got them. */
+  readonly #typedAbout = new Set<string>();
+  #typedTimer: ReturnType<typeof setTimeout> | undefined;
   /** Writes to the same places happen one after the other. */
   #writing: Promise<unknown> = Promise.resolve();
   #nextWhole: Promise<void> | null = null;
@@ -142,6 +149,27 @@ export class DraftKeeper {
     if (this.#journal.isFull || (this.#isBeyondJournal && !this.older.place)) void this.#autosave();
   }
 
+  /** To be told of each letter that is typed about a markup, before `noted`. The markup itself hasn't changed yet. */
+  typed(id: string): void {
+    this.#tally("journalled");
+    this.older.touched([{ id }]);
+    this.#typedAbout.add(id);
+    this.#typedTimer ??= setTimeout(() => this.#keepTyped(), TYPED_MS);
+  }
+
+  #keepTyped(): void {
+    clearTimeout(this.#typedTimer);
+    this.#typedTimer = undefined;
+    const { drawing } = this;
+    const markups = [...this.#typedAbout].flatMap((id) => {
+      const markup = drawing.store.get(id);
+      return (markup && markupAsTyped(drawing, markup)) ?? [];
+    });
+    this.#typedAbout.clear();
+    if (isInSession(drawing)) this.#isBeyondJournal = true;
+    else if (isUnsaved(drawing) && markups.length > 0) this.#journal.note(markups, []);
+  }
+
   /** Other changes than those of markups aren't in the journal. Which they are shows only when all were told. */
   #tally(what: "noted" | "journalled"): void {
     const { noted, journalled } = this.#changes;
@@ -174,6 +202,7 @@ export class DraftKeeper {
   leave(): void {
     clearTimeout(this.#timer);
     this.#besideLeft = besideOf(this.drawing);
+    this.#keepTyped();
     if (this.#told.state.kind === "pending") {
       this.#journal.hurry();
       // The library gets the drawing when it is in front again: until then it stays pending.
@@ -187,6 +216,7 @@ export class DraftKeeper {
 
   /** The page may be closing. */
   hide(): void {
+    this.#keepTyped();
     this.#journal.hurry();
     if (this.#told.state.kind === "pending") void this.#autosave();
   }
@@ -211,7 +241,10 @@ export class DraftKeeper {
   async #autosave(): Promise<void> {
     clearTimeout(this.#timer);
     if (saveTargetOf(this.drawing) !== "library") await this.#keep();
-    else if (!this.drawing.writing) await this.#keep(libraryHooks.saveBack);
+    else if (pageTextHooks.typedOn?.(this.drawing)) {
+      // A save would put the text on its page, and end the typing. It follows once the person is done.
+      await this.keepWhole().catch(() => {}); // tried again then
+    } else if (!this.drawing.writing) await this.#keep(libraryHooks.saveBack);
     else {
       // Page edits are only safe once the library has them.
       void this.drawing.writing.then(() => this.#schedule(0));
@@ -267,7 +300,8 @@ export class DraftKeeper {
     const { store, heldIds, pageIds, name } = drawing;
     // All of this is taken at one moment: the journal holds what comes after it.
     const { texts } = this.#journal;
-    const markups = store.all();
+    const markups = markupsAsTyped(drawing);
+    const times = changeTimes(markups);
     const gone = [...heldIds].filter((id) => !store.has(id));
     const beside = this.#besideLeft ?? besideOf(drawing);
     const typed = pageTextHooks.typedOn?.(drawing) ?? null;
@@ -292,6 +326,7 @@ export class DraftKeeper {
       const typedPage = typed ? way(typed.page) : -1;
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
+        ...(times && { modified: times }),
         ...(documentId && { documentId }),
         ...(libraryFile && { libraryFile }),
         ...(redacted && { unredacted: [...redacted.ids] }),
@@ -322,9 +357,9 @@ export class DraftKeeper {
    * Keeps drafts for a file that is about to be written, too. When it is done, that file and its draft together have
    * everything: `changes` is the drawing's count when the file's content was taken.
    */
-  async addPlace(name: string, file: FileParts, changes: number): Promise<DraftPlace | null> {
+  async addPlace(name: string, file: FileParts, changes: number, token: FileToken | null): Promise<DraftPlace | null> {
     const { drawing } = this;
-    const takeKey = await newDraftKey(name, file);
+    const takeKey = await newDraftKey(name, file, token);
     const place = { key: takeKey(), pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
     if (drawing.changes !== changes) await this.keepWhole().catch(() => {}); // no reason not to save: it is tried again
@@ -364,11 +399,13 @@ export class DraftKeeper {
   /** The person doesn't want what was drawn since the last save. Drafts that they were never shown stay. */
   async discard(): Promise<void> {
     clearTimeout(this.#timer);
+    clearTimeout(this.#typedTimer);
     const { drafts } = this.drawing;
     this.drawing.drafts = [];
     if (!this.pages.isPlaceOfCopy(this.older.place)) {
       await this.#drop(drafts.filter((place) => place !== this.older.place));
-      if (!this.older.place) this.#fileCopy.drop();
+      if (this.older.place) await this.#inOrder(() => this.older.dropNewer()).catch(() => {});
+      else this.#fileCopy.drop();
       await this.pages.done();
     }
     this.letGo(drafts);

@@ -27,7 +27,7 @@ test("however many windows have the same drawing, each keeps drafts of its own",
   const key = draftKey("plan.pdf", [file]);
   const others = await Promise.all([key, `${key}-2`, `${key}-3`, `${key}-4`, `${key}-5`].map(openWindow));
   const storage = new DraftStorage(new MemoryDurableStore());
-  expect(await draftKeyForOpening("plan.pdf", file, storage, () => new Set())).toBe(`${key}-6`);
+  expect(await draftKeyForOpening("plan.pdf", file, { storage, heldKeys: () => new Set() })).toBe(`${key}-6`);
   for (const other of others) other.terminate();
 });
 
@@ -36,7 +36,7 @@ test("two windows with the same drawing keep their drafts apart, and a closed on
   const key = draftKey("plan.pdf", [file]);
   const storage = new DraftStorage(new MemoryDurableStore());
   await storage.keep(key, { name: "plan.pdf", xfdf: "<xfdf/>", at: 1, seq: 1 });
-  const open = () => draftKeyForOpening("plan.pdf", file, storage, () => new Set());
+  const open = () => draftKeyForOpening("plan.pdf", file, { storage, heldKeys: () => new Set() });
 
   const other = await openWindow(key);
   const waits = vi.spyOn(AbortSignal, "timeout");

@@ -2,7 +2,17 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { documentIdOf, draftKey, type FileParts, keptFileId } from "../drafts/draftKeys";
+import type { FileToken } from "@quorvel/core/bridge/files";
+import {
+  documentIdOf,
+  draftKey,
+  type FileParts,
+  fileInKey,
+  type KeyedPlace,
+  keptFileId,
+  keyOfPlace,
+  placeInKey,
+} from "../drafts/draftKeys";
 import { type DraftStorage, draftStorage } from "../drafts/draftStorage";
 import { withoutWords } from "../drafts/draftTexts";
 import { openAsNew } from "../drafts/keptFiles";
@@ -19,6 +29,13 @@ export function hasFoundDrafts({ drafts }: Drawing): boolean {
   return drafts.some(({ key }) => foundKeys.has(key));
 }
 
+interface OpeningOptions {
+  /** Of the file; null where the shell doesn't know it. */
+  readonly token?: FileToken | null;
+  readonly storage?: DraftStorage;
+  readonly heldKeys?: () => ReadonlySet<string>;
+}
+
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, in
  * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
@@ -26,17 +43,17 @@ export function hasFoundDrafts({ drafts }: Drawing): boolean {
 export async function draftKeyForOpening(
   name: string,
   file: Uint8Array | FileParts,
-  storage: DraftStorage = draftStorage(),
-  heldKeys: () => ReadonlySet<string> = keysOfOpenDrawings,
+  { token = null, storage = draftStorage(), heldKeys = keysOfOpenDrawings }: OpeningOptions = {},
 ): Promise<string> {
   const start = draftKey(name, file instanceof Uint8Array ? [file] : file);
-  const withDrafts = await keysOf(start, storage);
+  const places = await placesOf(start, storage);
+  const withDrafts = places.map(({ key }) => key);
   const held = heldKeys();
-  const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
+  const waiting = (await claimable(places, token)).filter((key) => !held.has(key));
   const elsewhere = new Set<string>();
   for (;;) {
     const found = waiting[elsewhere.size];
-    const key = found ?? freeKey(start, withDrafts, new Set([...held, ...elsewhere]));
+    const key = found ?? freeKey(start, token, withDrafts, new Set([...held, ...elsewhere]));
     if (await takeDraftKey(key)) {
       if (found) foundKeys.add(key);
       return key;
@@ -45,23 +62,59 @@ export async function draftKeyForOpening(
   }
 }
 
+interface FoundPlace extends KeyedPlace {
+  readonly key: string;
+}
+
 /**
- * Where drafts wait that were made for this drawing before another program changed its file. Null when there are none, or
- * when some were made for the file as it is. Where pages had changed, too, that version opens in a tab of its own.
+ * The places whose drafts a file may get: first those that were made on it, then those that tell of no file. What was made on an
+ * equal copy comes only where that is no longer where it was, as it may have been moved here: then the person is asked.
  */
-export async function draftKeyOfFormerVersion(name: string, file: Uint8Array): Promise<string | null> {
+async function claimable(places: readonly FoundPlace[], token: FileToken | null): Promise<string[]> {
+  const sorted = places.toSorted((a, b) => a.number - b.number);
+  const own = sorted.filter((place) => place.token === token);
+  const ofNobody = token === null ? [] : sorted.filter((place) => place.token === null);
+  const moved: string[] = [];
+  for (const place of sorted) {
+    if (place.token === null || place.token === token || (await isThere(place.token))) continue;
+    doubtDrafts(place.key);
+    moved.push(place.key);
+  }
+  return [...[...own, ...ofNobody].map(({ key }) => key), ...moved];
+}
+
+async function isThere(token: FileToken): Promise<boolean> {
+  return (await globalThis.window?.quorvelDesktop?.hasFile(token)) ?? true;
+}
+
+/**
+ * Where drafts wait that were made for this drawing before another program changed its file: the shell knows the file by its
+ * place, and elsewhere a PDF mostly says which document it is. Null when there are none, or when some were made for the file as
+ * it is. Where pages had changed, too, that version opens in a tab of its own.
+ */
+export async function draftKeyOfFormerVersion(
+  name: string,
+  file: Uint8Array,
+  token: FileToken | null = null,
+): Promise<string | null> {
   const id = documentIdOf(file);
-  if (!id) return null;
+  if (id === null && token === null) return null;
   const storage = draftStorage();
   const stored = await storage.keys(`${nameForKey(name)}|`).catch(() => []);
   const held = keysOfOpenDrawings();
-  const waiting = [...stored].filter((key) => !held.has(key));
+  const places = [...stored].flatMap((key) => {
+    const place = placeInKey(key, fileInKey(key));
+    return place ? [{ key, ...place }] : [];
+  });
+  const waiting = (await claimable(places, token)).filter((key) => !held.has(key));
   const start = draftKey(name, [file]);
-  if (waiting.some((key) => !Number.isNaN(numberIn(key, start)))) return null;
+  if (waiting.some((key) => placeInKey(key, start))) return null;
   for (const key of waiting) {
     const { draft } = await storage.read(key).catch(() => ({ draft: null }));
-    if (draft?.documentId !== id || !(await takeDraftKey(key))) continue;
-    const { changedPages } = draft;
+    const isOfPlace = token !== null && placeInKey(key, fileInKey(key))?.token === token;
+    const isOfDocument = id !== null && draft?.documentId === id;
+    if (!(isOfPlace || isOfDocument) || !(await takeDraftKey(key))) continue;
+    const changedPages = draft?.changedPages;
     if (changedPages && changedPages.of !== keptFileId(file) && (await openAsNew(changedPages))) {
       await storage.drop(key);
       continue;
@@ -83,7 +136,7 @@ export async function draftKeyForLibraryFile(id: string, name: string, file: Uin
   const key =
     (await firstFree(own)) ??
     (await draftKeyOfFormerVersion(name, file)) ??
-    (await draftKeyForOpening(name, file, draftStorage(), heldKeys));
+    (await draftKeyForOpening(name, file, { heldKeys }));
   if (comeBackUnasked(id, false)) wantDrafts(key);
   return key;
 }
@@ -94,7 +147,7 @@ async function draftKeysOfLibrary(id: string, file: Uint8Array): Promise<Record<
   const content = draftKey("", [file]);
   const found = { own: [] as string[], ofOthers: [] as string[] };
   for (const key of await storage.keys("").catch(() => [])) {
-    if (Number.isNaN(numberIn(key, nameInKey(key) + content))) continue;
+    if (!placeInKey(key, nameInKey(key) + content)) continue;
     const { draft } = await storage.read(key).catch(() => ({ draft: null }));
     if (draft?.libraryFile) found[draft.libraryFile === id ? "own" : "ofOthers"].push(key);
   }
@@ -135,30 +188,33 @@ export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[
  * Names a place for the drafts of a file that is about to be written. The returned function has to be called when the
  * place is taken, and not before, so that no other drawing takes it too.
  */
-export async function newDraftKey(name: string, file: FileParts): Promise<() => string> {
+export async function newDraftKey(name: string, file: FileParts, token: FileToken | null): Promise<() => string> {
   const start = draftKey(name, file);
-  const withDrafts = await keysOf(start, draftStorage());
+  const withDrafts = (await placesOf(start, draftStorage())).map(({ key }) => key);
   return () => {
-    const key = freeKey(start, withDrafts, keysOfOpenDrawings());
+    const key = freeKey(start, token, withDrafts, keysOfOpenDrawings());
     void takeDraftKey(key);
     return key;
   };
 }
 
-/** Equal copies of one file have a number behind their key, from 2 on. */
-function numberIn(key: string, start: string): number {
-  return key === start ? 1 : Number(/^-(\d+)$/.exec(key.slice(start.length))?.[1] ?? Number.NaN);
-}
-
 /** Storage that can't be read tells of no drafts: then a new place is as good as any. */
-async function keysOf(start: string, storage: DraftStorage): Promise<string[]> {
+async function placesOf(start: string, storage: DraftStorage): Promise<FoundPlace[]> {
   const keys = await storage.keys(start).catch(() => []);
-  return [...keys].filter((key) => !Number.isNaN(numberIn(key, start)));
+  return [...keys].flatMap((key) => {
+    const place = placeInKey(key, start);
+    return place ? [{ key, ...place }] : [];
+  });
 }
 
-function freeKey(start: string, withDrafts: readonly string[], held: ReadonlySet<string>): string {
+function freeKey(
+  start: string,
+  token: FileToken | null,
+  withDrafts: readonly string[],
+  held: ReadonlySet<string>,
+): string {
   for (let number = 1; ; number++) {
-    const key = number === 1 ? start : `${start}-${number}`;
+    const key = keyOfPlace(start, { number, token });
     if (!held.has(key) && !withDrafts.includes(key)) return key;
   }
 }

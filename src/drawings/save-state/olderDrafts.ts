@@ -8,7 +8,7 @@ import { draftStorage, type StoredDrafts } from "../drafts/draftStorage";
 import { type KeptWork, readKeptWork } from "../drafts/draftTexts";
 import { pageWay } from "../drafts/pageWays";
 import { comeBackUnasked } from "../drafts/wantedDrafts";
-import { type ChangeJournal, goOnFromSeq } from "./changeJournal";
+import { type ChangeJournal, goOnFromSeq, nextSeq } from "./changeJournal";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
 import type { DrawingSaveState } from "./saveState";
@@ -34,6 +34,8 @@ export class OlderDrafts {
   /** What waits there, once the person was asked about it. */
   #offer: { readonly work: KeptWork; readonly stored: StoredDrafts } | null = null;
   #hindrance: string | null = null;
+  /** The journal's changes with higher numbers were made since the opening. */
+  #openedAt = nextSeq();
   /** Markups that the person changed since the opening. These drafts leave them alone. */
   readonly #touched = new Set<string>();
 
@@ -80,7 +82,10 @@ export class OlderDrafts {
       return false;
     }
     if (this.#place !== place) return false;
-    if (goOnFromSeq(work?.lastSeq ?? 0)) this.keeping.journal.noteAgain(this.#touched);
+    if (goOnFromSeq(work?.lastSeq ?? 0)) {
+      this.#openedAt = nextSeq();
+      this.keeping.journal.noteAgain(this.#touched);
+    }
     const isKnownFile = this.drawing.token !== null || globalThis.window?.quorvelDesktop !== undefined;
     const isUnasked = comeBackUnasked(place.key, isKnownFile);
     if (!work || !this.#isNews(work, place)) {
@@ -94,6 +99,7 @@ export class OlderDrafts {
       this.#offer = { work, stored };
       this.#hindrance = "an older draft has to be restored or discarded first";
       this.keeping.tell({ draft: { name: this.drawing.name, at: work.at } });
+      if (isKnownFile) this.#tellOffer(work.at);
       return false;
     }
     if (await this.#take(work, place)) {
@@ -102,6 +108,19 @@ export class OlderDrafts {
       );
     }
     return true;
+  }
+
+  /** On their own computer people were told that it comes back. */
+  #tellOffer(at: number): void {
+    const { drawing } = this;
+    const run = () => void this.restore().catch((error) => reportEngineFailure("Restoring the markups", error));
+    const text = `Unsaved markups from ${clockTime(at)} are kept. ${drawing.name} may have changed since.`;
+    showToast(text, "info", { label: "Restore", run });
+  }
+
+  /** The person doesn't want what was drawn since the opening: only what waited there before stays. */
+  async dropNewer(): Promise<void> {
+    if (this.#place) await draftStorage().dropChangesAfter(this.#place.key, this.#openedAt);
   }
 
   /** What waits there may be gone, with what was drawn since. */

@@ -31,9 +31,9 @@ export interface SavedFile {
 
 /**
  * To be awaited just before bytes go out, each time others than before do: with the whole file that will lie there, in its
- * parts. From then on drafts are kept for that file, too.
+ * parts, and its token if it has one already. From then on drafts are kept for that file, too.
  */
-export type AnnounceFile = (file: FileParts) => Promise<void>;
+export type AnnounceFile = (file: FileParts, token?: FileToken | null) => Promise<void>;
 
 /**
  * Builds a file from the picture and brings it where it belongs. It looks at nothing else: another drawing may be in front
@@ -93,9 +93,9 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
   const { drawing, changes } = picture;
   const keeper = keeperOf(drawing);
   const sent: Sent = { file: null, place: null };
-  const announce = async (file: FileParts) => {
+  const announce: AnnounceFile = async (file, token = null) => {
     sent.file = file;
-    sent.place = await keeper.addPlace(drawing.name, file, changes);
+    sent.place = await keeper.addPlace(drawing.name, file, changes, token);
   };
   keeper.tell({ file: { kind: "saving" } });
   try {
@@ -122,11 +122,13 @@ interface Sent {
 
 async function finish(picture: SavePicture, saved: SavedFile, sent: Sent, keeper: DraftKeeper): Promise<void> {
   const { drawing, changes } = picture;
-  const { name = drawing.name } = saved;
-  // Drafts are found by the name, too.
-  if (sent.file && name !== drawing.name) sent.place = await keeper.addPlace(name, sent.file, changes);
+  const { name = drawing.name, token = drawing.token } = saved;
+  // Drafts are found by the name and the place, too.
+  if (sent.file && (name !== drawing.name || token !== drawing.token)) {
+    sent.place = await keeper.addPlace(name, sent.file, changes, token);
+  }
 
-  drawing.token = saved.token ?? drawing.token;
+  drawing.token = token;
   drawing.seen = saved.seen ?? drawing.seen;
   if (name !== drawing.name) rename(drawing, name);
   if (!drawing.bytes) drawing.file = saved.file ?? drawing.file;

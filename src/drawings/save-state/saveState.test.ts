@@ -3,6 +3,7 @@ import { isUnsaved, noteChange, noteSaved, tabOf } from "@app/state/drawing/chan
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
+import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
@@ -11,7 +12,7 @@ import { type PageActions, setPageActions } from "@app/state/engine-access/pageA
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { makeElement } from "@quorvel/core/guardedXml";
@@ -95,6 +96,25 @@ test("each change is in the journal at once, and in the draft a moment later", a
   expect(state().kind).toBe("saved");
 });
 
+test("what is being typed is in the journal within a second, and in the draft when the person rests", async () => {
+  await openDrawing();
+  draw("a");
+  await rest();
+  const typing = new Typing(drawing, "a");
+  const typed = async () => {
+    const work = readKeptWork(await draftStorage().read(KEY));
+    return [work?.markups.get("a")?.contents, drawing.store.get("a")?.contents];
+  };
+  for (const text of ["D", "Do", "Door"]) typing.typed((markup) => updateAnnotation(markup, { contents: text }));
+  await vi.advanceTimersByTimeAsync(500);
+  expect([await typed(), (await kept()).journal]).toEqual([["Door", ""], ["a"]]);
+  await rest();
+  expect([await typed(), (await kept()).journal, state().kind]).toEqual([["Door", ""], [], "saved"]);
+  typing.end();
+  await rest();
+  expect(await typed()).toEqual(["", ""]);
+});
+
 test("in a browser older drafts wait for the person's answer, and nothing takes their place", async () => {
   await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("old")]) });
   await openDrawing();
@@ -111,6 +131,18 @@ test("in a browser older drafts wait for the person's answer, and nothing takes 
   expect([isDraftOffered(), ids()]).toEqual([false, ["old", "new"]]);
   await rest();
   expect([await kept(), state().kind]).toEqual([{ draft: 'name="old" name="new"', journal: [] }, "saved"]);
+});
+
+test("what the person doesn't want to save doesn't come back with an older draft", async () => {
+  await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("old")]) });
+  await draftStorage().appendJournal(KEY, [{ seq: 2, id: "older", xfdf: writeXfdf([markup("older")]) }]);
+  draw("early");
+  await openDrawing();
+  draw("new");
+  await rest();
+  expect(await kept()).toEqual({ draft: 'name="old"', journal: ["older", "early", "new"] });
+  await dropDrafts(drawing);
+  expect(await kept()).toEqual({ draft: 'name="old"', journal: ["older"] });
 });
 
 test("changed pages are kept with all that lies on them, until they are saved", async () => {

@@ -1,8 +1,10 @@
 import { isUnsaved, onDrawingChange, onTakenBack } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { onTyped } from "@app/state/drawing/typing";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { keepTyped } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { draftStorage } from "../drafts/draftStorage";
 import { dropLeftCopies } from "../drafts/keptFiles";
@@ -32,6 +34,7 @@ export function installSaveWatch(): void {
     unfollow?.();
     unfollow = follow(drawing);
   });
+  onTyped(({ drawing, id }) => keeperOf(drawing).typed(id));
   onDrawingChange((drawing) => keeperOf(drawing).noted());
   onTakenBack((drawing) => keeperOf(drawing).takenBack());
   setTimeout(() => dropLeftCopies().catch(() => {}), LEFT_COPIES_MS); // the next start tries again
@@ -80,6 +83,7 @@ export async function dropAllDrafts(): Promise<void> {
 
 /** The system ends the application: done once the next start can bring everything back. */
 export async function keepAllDrafts(): Promise<void> {
+  keepTyped();
   currentAdapter().finishHalfDrawn();
   await Promise.all(unsavedDrawings().map((drawing) => keeperOf(drawing).finish()));
 }

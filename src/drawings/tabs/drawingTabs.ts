@@ -13,7 +13,7 @@ import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
-import { saveMarkups } from "../exporting/saveMarkups";
+import { saveToClose } from "../exporting/saveMarkups";
 import { openBytes } from "../opening/openBytes";
 import { dropPendingOpens } from "../opening/pendingOpens";
 import { dropDrafts, leaveDrafts } from "../save-state/saveWatch";
@@ -59,9 +59,14 @@ export function move(from: number, to: number): void {
 /** Tabs that are about to close: pressing twice asks once. */
 const closing = new Map<string, Promise<boolean>>();
 
-/** Closes a tab, once its changes are saved or the person agrees to lose them. False when it stays. */
+/** Closes a tab for the person, once its changes are saved or they agree to lose them. False when it stays. */
 export function close(id: string): Promise<boolean> {
   dropPendingOpens();
+  return closeToMakeRoom(id);
+}
+
+/** The same for a tab that another drawing takes the place of: what is being opened goes on. */
+export function closeToMakeRoom(id: string): Promise<boolean> {
   let closed = closing.get(id);
   if (!closed) {
     const writing = tabWithId(id)?.drawing.writing;
@@ -137,18 +142,18 @@ async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<Fate> {
   if (!viewerStore.get().settings.confirmCloseTab && draftsHoldAll(drawing)) return "drafts";
   const answer = await askToSave(drawing.name);
   if (answer === "discard") return "discarded";
-  return answer === "save" && (await saveToClose(drawing, turn)) ? "none" : "kept";
+  return answer === "save" && (await saveAndClose(drawing, turn)) ? "none" : "kept";
 }
 
 /** Changed pages are kept some time after the markups, and not those of every drawing. */
 const draftsHoldAll = ({ bytes, disk }: Drawing) => bytes !== null && disk?.from === bytes;
 
 /** True when everything is saved. Whoever saves tells what went wrong. */
-async function saveToClose(drawing: Drawing, turn: Turn): Promise<boolean> {
+async function saveAndClose(drawing: Drawing, turn: Turn): Promise<boolean> {
   const { savedChanges } = drawing;
   // The person may have gone on to another tab while this one was shown.
   if (!(await activate(drawing.id, turn)) || activeDrawing() !== drawing) return false;
-  await saveMarkups(false, turn);
+  await saveToClose(turn);
   if (!isUnsaved(drawing)) return true;
   if (drawing.savedChanges !== savedChanges) {
     showToast(`${drawing.name} stays open: it was changed while it was being saved.`);

@@ -2,6 +2,7 @@ import { readFileBytes } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { FileState, FileToken } from "@quorvel/core/bridge/files";
 import { sameBytes } from "@quorvel/core/bytes";
 
 /** What the drawings of this page were opened from. */
@@ -11,6 +12,19 @@ export function notePickedFile(drawing: Drawing, file: File): void {
   openedFrom.set(drawing, file);
 }
 
+/**
+ * The tab that has the file of a token open. After a Save As over an open drawing two have it, and one shows what the file was
+ * before: then it is the one that has seen the file as it `isNow`.
+ */
+export function tabOfFile(
+  token: FileToken,
+  isNow: (seen: FileState) => boolean,
+  tabs = viewerStore.get().tabs.tabs,
+): DrawingTab | null {
+  const open = tabs.filter(({ drawing }) => drawing.token === token);
+  return open.find(({ drawing }) => drawing.seen && isNow(drawing.seen)) ?? open[0] ?? null;
+}
+
 /** The tab that has a picked file open, if `isWanted`; null when there is none. */
 export async function findTabOf(
   file: File,
@@ -18,11 +32,7 @@ export async function findTabOf(
 ): Promise<DrawingTab | null> {
   const tabs = viewerStore.get().tabs.tabs.filter(isWanted);
   const token = await globalThis.window?.quorvelDesktop?.tokenOf(file);
-  if (token) {
-    const open = tabs.filter(({ drawing }) => drawing.token === token);
-    // After a Save As over an open drawing one of two shows what the file was before.
-    return open.find(({ drawing }) => drawing.seen?.size === file.size) ?? open[0] ?? null;
-  }
+  if (token) return tabOfFile(token, ({ size }) => size === file.size, tabs);
   const known = tabs.find(({ drawing }) => isSameFile(openedFrom.get(drawing), file));
   if (known) return known;
   // After a crash a drawing comes back without its file.

@@ -3,6 +3,7 @@ import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { MAX_TABS } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { SavedAs } from "@quorvel/core/bridge/files";
+import { tabOfFile } from "./pickedFile";
 
 /**
  * What to tell of a file that took the place of another one, whose drawing is open and has to stay: because of unsaved
@@ -10,7 +11,7 @@ import type { SavedAs } from "@quorvel/core/bridge/files";
  */
 export function replacedFileNote({ token, name, state }: Pick<SavedAs, "token" | "name" | "state">): string | null {
   const { tabs } = viewerStore.get().tabs;
-  const open = tabs.find(({ drawing }) => drawing.token === token)?.drawing;
+  const open = tabOfFile(token, ({ digest }) => digest === state.digest)?.drawing;
   if (!open?.seen || open.seen.digest === state.digest) return null;
   const isHeld = isUnsaved(open) || tabs.length >= MAX_TABS || sharedReviewFolder() !== null;
   return isHeld

@@ -2,7 +2,7 @@ import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import type { Turn } from "@app/state/drawing/turns";
+import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 
@@ -55,4 +55,9 @@ export async function whileInFront<Result>(
   } finally {
     await showActive(turn);
   }
+}
+
+/** The same in a turn of its own: for work in several steps that must not end half-way. Its steps hand the turn on. */
+export function workOn<Result>(drawing: Drawing, work: (turn: Turn) => Promise<Result>): Promise<Result | null> {
+  return inTurn((turn) => whileInFront(drawing, turn, () => work(turn)));
 }

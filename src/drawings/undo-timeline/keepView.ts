@@ -2,6 +2,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { rectContainsPoint } from "@quorvel/core/geometry/rect";
 
 /** A place of the drawing, by the name of its page. */
 export interface PlaceOnPage extends Point {
@@ -21,8 +22,14 @@ export function scrollBackTo({ pageIds }: Pick<Drawing, "pageIds">, place: Place
   const page = place ? pageIds.indexOf(place.pageId) : -1;
   if (!place || !middle || page < 0) return;
   const adapter = currentAdapter();
+  const viewer = adapter.engineHandles()?.viewer;
+  const crop = adapter.pageBoxes(page + 1)?.crop;
+  if (crop && !rectContainsPoint(crop, place)) {
+    viewer?.goToPage(page); // it was cut off, or the sheet that took its place is smaller
+    return;
+  }
   const now = adapter.pdfToClient(page, place.x, place.y);
-  if (now) adapter.engineHandles()?.viewer.scrollBy(now.x - middle.x, now.y - middle.y);
+  if (now) viewer?.scrollBy(now.x - middle.x, now.y - middle.y);
 }
 
 /** Runs a change of the drawing in front, and keeps what the person looks at where it is. */

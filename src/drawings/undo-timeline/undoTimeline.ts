@@ -46,6 +46,8 @@ export type NextStep =
 export const NO_HISTORY: HistorySnapshot = Object.freeze({ steps: [], cursor: -1 });
 
 const MAX_STEPS = 20;
+/** So many times as many when most of them hold no file, as those of form fields. */
+const MOST_WITHOUT_FILE = 10;
 
 /**
  * Changes of the document in one line with those of its markups. The markups' own history holds what came after the last
@@ -103,7 +105,7 @@ export class UndoTimeline {
     const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;
-    if (this.size > this.maxSteps) this.dropOldest();
+    this.#dropTooMany();
     return added;
   }
 
@@ -143,7 +145,12 @@ export class UndoTimeline {
     // Whoever draws while the step is being done again takes it off the line.
     if (!this.#steps.includes(step)) this.#steps = [...this.done, step];
     this.#position = this.#steps.indexOf(step) + 1;
-    if (this.size > this.maxSteps) this.dropOldest();
+    this.#dropTooMany();
+  }
+
+  #dropTooMany(): void {
+    const withFile = () => this.#steps.filter(({ custom }) => !custom).length;
+    while (withFile() > this.maxSteps || this.size > this.maxSteps * MOST_WITHOUT_FILE) this.dropOldest();
   }
 
   /** Drops the step that is furthest from now: the oldest one, or when all are undone the last one. */

@@ -1,5 +1,9 @@
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { place } from "@quorvel/forms/fields/layer/fileLooks";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
@@ -9,11 +13,18 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { addField, placeFields } from "./designCommands";
 import { designStore, selectFields, setCreateKind } from "./designStore";
 
-/** Of fields that are made by a click, in page units. */
+/** Of fields that are made by a click, in points of paper. */
 const USUAL_SIZES: Readonly<Record<DrawnKind, readonly [width: number, height: number]>> = {
   ...{ text: [150, 22], checkbox: [14, 14], radio: [14, 14] },
   ...{ dropdown: [150, 22], list: [150, 64], signature: [180, 48] },
 };
+/** The box of a new field, of its usual size, right of and below a point of the page as the reader sees it. */
+export function usualBox(kind: DrawnKind, { fromPage, toPage }: ReaderSpace, point: Point): Rect {
+  const [width, height] = USUAL_SIZES[kind];
+  const { x, y } = transformPoint(fromPage, point);
+  return transformRect(toPage, { x1: x, y1: y - height, x2: x + width, y2: y });
+}
+
 /** Shorter drags are clicks. */
 const LEAST_DRAG = 4;
 const LEAST_SIZE = 6;
@@ -93,9 +104,10 @@ export class DesignLayer implements ViewerLayer {
     const before = this.#keys?.by ?? { x: 0, y: 0 };
     clearTimeout(this.#keys?.timer);
     const by = { x: before.x + right * cos - up * sin, y: before.y + right * sin + up * cos };
+    const drawing = frontDrawing();
     const timer = setTimeout(() => {
       this.#keys = null;
-      void this.#write((rect) => moveRect(rect, by.x, by.y));
+      void this.#write((rect) => moveRect(rect, by.x, by.y), drawing);
     }, KEY_PAUSE_MS);
     this.#keys = { by, timer };
     this.#draw();
@@ -179,9 +191,8 @@ export class DesignLayer implements ViewerLayer {
     const isClick = Math.hypot(drag.by.x, drag.by.y) < LEAST_DRAG;
     const { createKind } = designStore.get();
     if (drag.kind === "create" && createKind) {
-      const [width, height] = USUAL_SIZES[createKind];
-      const { x, y } = drag.from;
-      const rect = isClick ? { x1: x, y1: y - height, x2: x + width, y2: y } : drawnRect(drag);
+      const sheet = isClick ? currentAdapter().readerSpace(drag.page + 1) : null;
+      const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawnRect(drag);
       this.#cancel();
       setCreateKind(null);
       void addField(createKind, drag.page, rect);
@@ -189,13 +200,13 @@ export class DesignLayer implements ViewerLayer {
     else void this.#write((rect) => changedRect(rect, drag)).finally(() => this.#cancel());
   }
 
-  #write(change: (rect: Rect) => Rect): Promise<boolean> {
+  #write(change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<boolean> {
     const { selected } = designStore.get();
     const boxes = selected.map((name): [string, Rect[]] => [
       name,
       (this.model.field(name)?.widgets ?? []).map(({ rect }) => change(rect)),
     ]);
-    return placeFields(new Map(boxes));
+    return placeFields(new Map(boxes), drawing);
   }
 }
 

@@ -1,4 +1,5 @@
 import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
+import type { OpOptions } from "@app/commands/pages/command-frame/op";
 import { op } from "@app/commands/pages/command-frame/op";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -11,11 +12,16 @@ import { designStore, selectFields } from "./designStore";
 
 /** Each is a step that can be undone, like every change of the drawing's pages. */
 
-async function design(label: string, change: (designer: FormDesigner) => void): Promise<boolean> {
-  return op(label, async () => {
+async function design(
+  label: string,
+  change: (designer: FormDesigner) => void,
+  options?: Pick<OpOptions, "of">,
+): Promise<boolean> {
+  const work = async () => {
     const { designForm } = await import("@quorvel/forms/fields/writing/designFields");
     await reopenWith(label, await designForm(await bytesForEdit(), change));
-  });
+  };
+  return op(label, work, options);
 }
 
 /** What was typed into a deleted or renamed field may come back with it, so no other field may get its name. */
@@ -33,12 +39,14 @@ export async function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Pr
   if (isAdded) selectFields([name]);
 }
 
-export async function removeFields(names = designStore.get().selected): Promise<void> {
+export async function removeFields(): Promise<void> {
+  const names = designStore.get().selected;
   if (names.length === 0) return;
   if (await design("Delete field", (designer) => designer.remove(names))) selectFields([]);
 }
 
-export async function duplicateFields(names = designStore.get().selected): Promise<void> {
+export async function duplicateFields(): Promise<void> {
+  const names = designStore.get().selected;
   let copies: readonly string[] = [];
   if (names.length === 0) return;
   const isDone = await design("Duplicate field", (designer) => {
@@ -56,10 +64,14 @@ export async function showOrHideFields(hidden: ReadonlyMap<string, boolean>): Pr
 }
 
 /** The boxes of each field's places. */
-export async function placeFields(rects: ReadonlyMap<string, readonly (Rect | null)[]>): Promise<boolean> {
-  return design("Move field", (designer) => {
+export async function placeFields(
+  rects: ReadonlyMap<string, readonly (Rect | null)[]>,
+  of = frontDrawing(),
+): Promise<boolean> {
+  const place = (designer: FormDesigner) => {
     for (const [name, boxes] of rects) designer.place(name, boxes);
-  });
+  };
+  return design("Move field", place, { of });
 }
 
 export async function changeField(name: string, change: FieldChange): Promise<void> {

@@ -35,6 +35,7 @@ export function DigitalIdsDialog({ onClose }: { readonly onClose: () => void }) 
     <DialogShell
       title="Digital IDs"
       onClose={onClose}
+      outlivesDrawing
       footer={
         <>
           <span className="fill" />
@@ -113,7 +114,7 @@ async function exportDigitalId({ id, subject }: ListedId): Promise<void> {
   const bytes = await (isInShell ? desktopIdCertificate(id) : storedIdFile(id));
   if (!bytes) throw new Error("The digital ID is gone.");
   const type = isInShell ? "application/pkix-cert" : "application/x-pkcs12";
-  downloadBlob(bytes, `${idFileName(subject)}${isInShell ? ".cer" : ".pfx"}`, type);
+  downloadBlob(bytes, `${idFileName(subject)}${isInShell ? ".cer" : ".pfx"}`, type, null);
 }
 
 function AddId({ onMessage }: { readonly onMessage: (message: DialogMessage) => void }) {

@@ -14,7 +14,7 @@ import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
 import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
 import { parseCertificate } from "@quorvel/forms/digital/certificates/parseCertificate";
-import { base64ToBytes, bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
 import { useEffect, useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";

@@ -1,4 +1,4 @@
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
@@ -33,7 +33,6 @@ export const RIGHT_LABELS: Readonly<Record<keyof RecipientRights, string>> = {
 export const RIGHTS = Object.keys(RIGHT_LABELS) as readonly (keyof RecipientRights)[];
 export const ALL_RIGHTS: RecipientRights = { print: true, change: true, copy: true, fill: true, pages: true };
 
-const KEY = "quorvel.securityPolicies.v1";
 const MAX_POLICIES = 50;
 const MAX_RECIPIENTS = 50;
 const MAX_CERTIFICATE = 16_384;
@@ -109,12 +108,11 @@ function readRights(value: unknown): RecipientRights | null {
   return Object.fromEntries(RIGHTS.map((right) => [right, value[right]])) as unknown as RecipientRights;
 }
 
-export function loadSecurityPolicies(): readonly SecurityPolicy[] {
-  return readSecurityPolicies(storedText(KEY));
-}
+const kept = keptText("quorvel.securityPolicies.v1", readSecurityPolicies, JSON.stringify);
+export const loadSecurityPolicies = kept.get;
 
 function stored(policies: readonly SecurityPolicy[]): readonly SecurityPolicy[] {
-  storeText(KEY, JSON.stringify(policies));
+  kept.set(policies);
   return policies;
 }
 

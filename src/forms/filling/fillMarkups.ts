@@ -2,30 +2,29 @@ import { dateLocale } from "@app/model/stamps/dateLocale";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
 import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { degToRad, roundTo } from "@quorvel/core/geometry/numbers";
-import { rotatePoint } from "@quorvel/core/geometry/point";
-import { rectCentre } from "@quorvel/core/geometry/rect";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rectCentre, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { fitInk, fitInto, type SignatureRole, signatureSize } from "../picture-signatures/drawnSignatures";
 import type { FillMark } from "./fillStore";
 
-/** A place on a page, and how the page is turned on the screen: what is put there stands upright. */
 export interface FillPlace {
   readonly page: PageIndex;
   readonly at: Point;
-  readonly rotation: PageRotation;
 }
 
+/** All sizes are points of paper. */
 const MARK_SIZE = 12;
 const DATE_SIZE = 11;
-/** In page units. */
 const PICTURE_BOXES: Readonly<Record<SignatureRole, { readonly width: number; readonly height: number }>> = {
   signature: { width: 150, height: 50 },
   initials: { width: 50, height: 40 },
@@ -48,45 +47,43 @@ const CROSS = [
   ],
 ];
 
-export function placeMark(mark: FillMark, { page, at, rotation }: FillPlace): void {
+/** Puts a mark round the place, upright for the reader. */
+export function placeMark(mark: FillMark, { page, at }: FillPlace): void {
+  const sheet = currentAdapter().readerSpace(page + 1);
+  if (sheet) add(markupOnSheet(markAt(mark, page, transformPoint(sheet.fromPage, at)), sheet));
+}
+
+function markAt(mark: FillMark, page: PageIndex, at: Point): Annotation {
   const common = { page, colour: BLACK, ...ownFields(`${mark[0].toUpperCase()}${mark.slice(1)} mark`) };
   if (mark === "date") {
     const contents = new Date().toLocaleDateString(dateLocale());
-    const [width, height] = [contents.length * DATE_SIZE * 0.6 + 8, DATE_SIZE * 1.2 + 6];
-    const box = rectAbout(at, width, height);
+    const box = rectAbout(at, contents.length * DATE_SIZE * 0.6 + 8, DATE_SIZE * 1.2 + 6);
     const font = { family: "Helvetica", size: DATE_SIZE, colour: BLACK };
-    add(
-      createAnnotation("freetext", {
-        ...{ ...common, box, rotation, contents, font, strokeWidth: 0 },
-        ...{ kind: "typewriter", callout: null, align: "centre", verticalAlign: "middle", autoSize: "none" },
-      }),
-    );
-  } else if (mark === "dot") {
-    const box = rectAbout(at, MARK_SIZE / 2, MARK_SIZE / 2);
-    add(createAnnotation("circle", { ...common, box, rotation: 0, fillColour: BLACK, strokeWidth: 0 }));
-  } else {
-    const turned = (point: Point) =>
-      rotatePoint({ x: at.x + point.x * MARK_SIZE, y: at.y + point.y * MARK_SIZE }, degToRad(rotation), at);
-    const line = { ...common, strokeWidth: 1.6 };
-    if (mark === "cross") {
-      add(createAnnotation("ink", { ...line, strokes: CROSS.map((ends) => ends.map(turned)), highlighter: false }));
-    } else {
-      const endings = { startEnding: "None", endEnding: "None" } as const;
-      add(createAnnotation("polyline", { ...line, ...endings, points: CHECK.map(turned) }));
-    }
+    return createAnnotation("freetext", {
+      ...{ ...common, box, rotation: 0, contents, font, strokeWidth: 0 },
+      ...{ kind: "typewriter", callout: null, align: "centre", verticalAlign: "middle", autoSize: "none" },
+    });
   }
+  if (mark === "dot") {
+    const box = rectAbout(at, MARK_SIZE / 2, MARK_SIZE / 2);
+    return createAnnotation("circle", { ...common, box, rotation: 0, fillColour: BLACK, strokeWidth: 0 });
+  }
+  const placed = ({ x, y }: Point) => ({ x: at.x + x * MARK_SIZE, y: at.y + y * MARK_SIZE });
+  const line = { ...common, strokeWidth: 1.6 };
+  if (mark === "cross") {
+    return createAnnotation("ink", { ...line, strokes: CROSS.map((ends) => ends.map(placed)), highlighter: false });
+  }
+  const endings = { startEnding: "None", endEnding: "None" } as const;
+  return createAnnotation("polyline", { ...line, ...endings, points: CHECK.map(placed) });
 }
 
-/** Puts a signature round the place, and selects it, so that it can be moved and sized. */
-export function placeSignature(
-  role: SignatureRole,
-  picture: SignaturePicture,
-  { page, at, rotation }: FillPlace,
-): void {
+/** Puts a signature round the place, upright for the reader, and selects it, so that it can be moved and sized. */
+export function placeSignature(role: SignatureRole, picture: SignaturePicture, { page, at }: FillPlace): void {
+  const sheet = currentAdapter().readerSpace(page + 1);
+  if (!sheet) return;
   const { width, height } = PICTURE_BOXES[role];
-  const isAcross = rotation % 180 !== 0;
-  const box = isAcross ? rectAbout(at, height, width) : rectAbout(at, width, height);
-  addSignaturePicture(role, picture, { page, box, rotation });
+  const box = transformRect(sheet.toPage, rectAbout(transformPoint(sheet.fromPage, at), width, height));
+  addSignaturePicture(role, picture, { page, box, rotation: sheet.turn });
 }
 
 export interface PictureBox {

@@ -4,7 +4,6 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
-import { writtenRotation } from "@quorvel/core/geometry/page";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
@@ -105,7 +104,7 @@ class PlacingLayer implements ViewerLayer {
     const { tool } = fillStore.get();
     if (!found || !tool) return;
     const { page, pdf: at } = found;
-    const place = { page, at, rotation: writtenRotation(viewer.pageView(page)?.rotation ?? 0) };
+    const place = { page, at };
     callEngine("Filling in", () => {
       if (tool.kind === "mark") placeMark(tool.mark, place);
       else placeSignature(tool.role, tool.picture, place);
@@ -157,11 +156,13 @@ async function isSignedDigitally(field: string): Promise<boolean> {
 
 /** The keyboard presses fields that are signed already, too: then the signature is selected. */
 export async function pressSignatureField({ fieldName: field }: PageWidget): Promise<void> {
+  const drawing = frontDrawing();
   const isChecked = signaturesStore.get().signatures.some((signature) => signature.field === field);
   if (isChecked || (await isSignedDigitally(field))) {
     showRightPanel("signatures"); // a picture over a digital signature would only hide it
     return;
   }
+  if (frontDrawing() !== drawing) return;
   const there = callEngine("Signing", () => signaturesOf(field)) ?? [];
   if (there.length === 0) {
     const role = /initial/i.test(field) ? "initials" : "signature";

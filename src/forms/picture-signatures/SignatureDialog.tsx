@@ -1,7 +1,7 @@
 import "./signatures.css";
+import { keptFlag } from "@app/model/keptSetting";
 import { appStore } from "@app/state/app-store/appStore";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { storedText } from "@app/state/browserStorage";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Swatch } from "@app/widgets/colour-picker/Swatch";
@@ -39,7 +39,7 @@ interface Pictures {
 
 const NOTHING: Pictures = { signature: null, initials: null };
 const MAX_INITIALS = 6;
-const NOTE_KEY = "quorvel-markup.signatureNote";
+const showsNote = keptFlag("quorvel-markup.signatureNote", true);
 const NOTE =
   "This places a picture of your signature. To make it a verifiable digital signature with a trusted time stamp, use Sign digitally.";
 
@@ -97,7 +97,7 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
         {shown === "draw" && <DrawForm {...making} />}
         {shown === "type" && <TypeForm {...making} />}
         {shown === "upload" && <UploadForm {...making} />}
-        {storedText(NOTE_KEY) !== "0" && <Notice tone="info" text={NOTE} />}
+        {showsNote.get() && <Notice tone="info" text={NOTE} />}
       </div>
     </DialogShell>
   );

@@ -71,9 +71,8 @@ export function uploadProblem({ name, type, size }: Pick<File, "name" | "type" |
 }
 
 /** The largest place for something of that size, in the middle of a box. */
-export function fitInto(box: Rect, { width, height }: Size, padding = 0): Rect {
-  const [roomX, roomY] = [rectWidth(box) - 2 * padding, rectHeight(box) - 2 * padding].map((room) => Math.max(room, 1));
-  const scale = Math.min(roomX / width, roomY / height);
+export function fitInto(box: Rect, { width, height }: Size): Rect {
+  const scale = Math.min(Math.max(rectWidth(box), 1) / width, Math.max(rectHeight(box), 1) / height);
   const { x, y } = rectCentre(box);
   const [halfWidth, halfHeight] = [(width * scale) / 2, (height * scale) / 2];
   return { x1: x - halfWidth, y1: y - halfHeight, x2: x + halfWidth, y2: y + halfHeight };

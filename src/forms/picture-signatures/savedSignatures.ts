@@ -1,8 +1,7 @@
+import { keptSetting } from "@app/model/keptSetting";
 import { showToast } from "@app/state/app-store/toasts";
-import { browserStorage, storedText } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { isBlankSignature } from "./drawnSignatures";
@@ -15,10 +14,10 @@ export interface SavedSignature {
   readonly createdAt: number;
 }
 
-const KEY = "quorvel-markup.signatures";
 const MAX_SAVED = 10;
 
-const store = new Store<{ readonly entries: readonly SavedSignature[] }>({ entries: readEntries() });
+const kept = keptSetting("quorvel-markup.signatures", readEntries);
+const store = new Store<{ readonly entries: readonly SavedSignature[] }>({ entries: kept.get() });
 
 export function useSavedSignatures(): readonly SavedSignature[] {
   return useStore(store, ({ entries }) => entries);
@@ -40,15 +39,11 @@ export function saveSignature(signature: SignaturePicture, initials: SignaturePi
 
 function keep(entries: readonly SavedSignature[]): void {
   store.set({ entries });
-  try {
-    browserStorage()?.setItem(KEY, JSON.stringify(entries));
-  } catch {
-    showToast("The signature is there until you close this window: the browser has no room to keep it.", "error");
-  }
+  if (kept.set(entries)) return;
+  showToast("The signature is there until you close this window: the browser has no room to keep it.", "error");
 }
 
-function readEntries(): SavedSignature[] {
-  const stored = parseJson(storedText(KEY));
+function readEntries(stored: unknown): readonly SavedSignature[] {
   return Array.isArray(stored) ? stored.filter(isEntry).slice(0, MAX_SAVED) : [];
 }
 

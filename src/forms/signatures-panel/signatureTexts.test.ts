@@ -1,7 +1,7 @@
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { certificateOf } from "@quorvel/forms/digital/test-files/authority";
+import { checkAsDrawn } from "@quorvel/forms/digital/test-files/checkAsDrawn";
 import { contract, revise, signAs, signFile, stream } from "@quorvel/forms/digital/test-files/signedFiles";
-import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
@@ -23,7 +23,7 @@ trust.add(certificateOf("root"));
 const signed = () => signFile(contract(), (bytes) => signAs("rsa", bytes));
 
 async function checkOf({ text }: Pick<TestFile, "text">): Promise<SignatureCheck> {
-  const { signatures } = await checkSignatures(latin1Bytes(text), { trust });
+  const { signatures } = await checkAsDrawn(latin1Bytes(text), { trust });
   return signatures[0];
 }
 
@@ -45,6 +45,10 @@ test("a card tells a sound signature, a later change and a forged file apart", a
 
   const later = await checkOf(revise(await signed(), { 4: stream("", "1 0 0 rg 0 0 9 9 re f") }));
   expect(rowValue(later, "Later changes")).toBe("Yes, the file was edited after this signature");
+  const tones = [sound, later].map(
+    (check) => signatureCardRows(check).find(({ label }) => label === "Unchanged")?.tone,
+  );
+  expect(tones).toEqual(["ok", "warn"]); // intact, but no longer what is seen
   expect([signatureBanner([sound, later])?.tone, coversWholeFile([later])]).toEqual(["warn", false]);
 
   const { text } = await signed();

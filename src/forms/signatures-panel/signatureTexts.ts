@@ -67,7 +67,7 @@ export function signatureCardRows(check: SignatureCheck): readonly Fact[] {
     { label: "Signed by", value: summary.signedBy, tone: "info" },
     ...(level ? [{ label: "Allows", value: capitalised(DOCMDP_TEXT[level]), tone: "info" } as const] : []),
     { label: "Signed at", ...signedAt(summary) },
-    { label: "Unchanged", ...unchanged(summary) },
+    { label: "Unchanged", ...unchanged(summary, check) },
     ...(laterChanges ? [{ label: "Later changes", ...laterChanges }] : []),
     { label: "Certificate", value: certificate, tone: certificateTone },
     { label: "Time stamp", ...TIME_STAMP_STATES[summary.timestampState] },
@@ -90,9 +90,14 @@ function signedAt({ signedAt: time, timeSource, isTimeTrusted }: SignatureSummar
   return { value: `${text} (time stamp, authority not trusted)`, tone: "warn" };
 }
 
-function unchanged({ readsTwoWays, unchanged: isUnchanged, isUncheckable }: SignatureSummary): Answer {
+function unchanged(
+  { readsTwoWays, unchanged: isUnchanged, isUncheckable }: SignatureSummary,
+  { changes }: SignatureCheck,
+): Answer {
   if (readsTwoWays) return { value: "Cannot verify: the file reads two ways", tone: "bad" };
-  if (isUnchanged) return { value: "Yes, the signed content is intact", tone: "ok" };
+  // What the person sees may be something else by now, as the next row says.
+  const isSeen = changes.every(({ kind }) => kind !== "content");
+  if (isUnchanged) return { value: "Yes, the signed content is intact", tone: isSeen ? "ok" : "warn" };
   if (isUncheckable) return { value: "The hash or key type cannot be checked", tone: "warn" };
   return { value: "No, the content changed after signing", tone: "bad" };
 }

@@ -83,5 +83,5 @@ async function addTo(drawing: Drawing, { original, encrypted }: SignedFile): Pro
 }
 
 function lacksAnswers({ signatures }: AddedValidation): boolean {
-  return signatures.some(({ missing }) => missing.length > 0);
+  return signatures.some(({ missing, revoked }) => missing.length > 0 || revoked.length > 0);
 }

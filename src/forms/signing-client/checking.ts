@@ -1,6 +1,6 @@
 import { onSaved } from "@app/drawings/save-state/runSave";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
@@ -31,7 +31,6 @@ export function installSignatures(): () => void {
   follow(frontDrawing());
   const offs = [
     onFrontChange(({ drawing }) => follow(drawing)),
-    onOtherDrawing(() => signaturesStore.set({ signing: null })),
     // What was added since is a change after signing now.
     onSaved((drawing) => frontDrawing() === drawing && signaturesStore.get().signatures.length > 0 && recheck()),
   ];
@@ -107,6 +106,7 @@ async function fileToCheck(drawing: Drawing): Promise<FileToCheck | null> {
   if (encrypted && lock) {
     return { ...rules, bytes: saved ?? encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
   }
-  const bytes = saved ?? (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
-  return bytes && { ...rules, bytes };
+  const bytes = saved ?? (await adapter.signedUpdate())?.bytes ?? (await adapter.readDocumentBytes());
+  const { bytes: shown } = drawing;
+  return bytes && { ...rules, bytes, ...(shown && shown !== bytes && { shown }) };
 }

@@ -4,14 +4,16 @@ import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
 import { checkSeals } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
+import type { ReadDrawn } from "@quorvel/pdf/objects/drawnObjects";
 import { DocumentSecurity, type SentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
-import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import type { SignaturesState } from "./signaturesState";
 import { readStampedRecords } from "./stampedRecords";
 
 export interface FileToCheck {
   /** As it stands on the disk. */
   readonly bytes: Uint8Array;
+  /** What the sheets on the screen are drawn from, where it is another state of a plain file. */
+  readonly shown?: Uint8Array;
   /** The plain copy of an encrypted file, and its lock. */
   readonly plain?: Uint8Array;
   readonly security?: SentSecurity;
@@ -26,9 +28,10 @@ export type FoundSignatures = Partial<Pick<SignaturesState, "signatures" | "seal
 /** All that is known of a file's signatures. It needs no page. */
 export async function lookAtSignatures(
   file: FileToCheck,
+  readDrawn: ReadDrawn,
   onProgress?: (share: number) => void,
 ): Promise<FoundSignatures> {
-  const { bytes, plain = bytes, security, relay } = file;
+  const { bytes, shown, plain = bytes, security, relay } = file;
   const stamped = await readStampedRecords(plain).catch(() => []);
   // Another program may have packed the signatures away, where only reading the file's objects finds them.
   if (!looksSigned(bytes)) {
@@ -37,11 +40,12 @@ export async function lookAtSignatures(
       return { stamped, unsigned: scan.unsigned, seals: await checkSeals(plain, []).catch(() => []) };
     }
   }
-  const lock = security && DocumentSecurity.received(security);
   const { signatures, unsigned } = await checkSignatures(bytes, {
     trust: TrustStore.fromJSON(file.trust),
     onProgress,
-    ...(lock && { unlock: (revision) => decryptWithHandler(revision, lock) }),
+    readDrawn,
+    shown,
+    ...(security && { lock: DocumentSecurity.received(security) }),
     ...(relay !== null && { fetchRevocation: relayRevocationFetch(relay) }),
   });
   return { stamped, signatures, unsigned, seals: await checkSeals(plain, signatures).catch(() => []) };

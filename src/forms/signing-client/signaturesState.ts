@@ -4,7 +4,7 @@ import type { ParsedCertificate } from "@quorvel/forms/digital/certificates/cert
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
-import { storedAddValidation, storedOnline, storedRelay, trustStore } from "./signingSettings";
+import { signingSettings, trustStore } from "./signingSettings";
 import type { StampedRecord } from "./stampedRecords";
 
 export interface EmptyField {
@@ -57,9 +57,9 @@ export const signaturesStore = new Store<SignaturesState>({
   ...NOTHING_FOUND,
   stamped: [],
   trust: trustStore.all(),
-  online: storedOnline(),
-  relay: storedRelay(),
-  addValidation: storedAddValidation(),
+  online: signingSettings.online.get(),
+  relay: signingSettings.relay.get(),
+  addValidation: signingSettings.addValidation.get(),
   signing: null,
   busy: false,
 });

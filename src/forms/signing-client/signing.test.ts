@@ -9,16 +9,20 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { signaturesStore } from "./signaturesState";
 import { type SigningChoices, sign } from "./signing";
 
 const signed = vi.hoisted(() => vi.fn());
-vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed }));
+vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed, desktopSigns: () => false }));
 vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
 vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
 vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
+const agrees = vi.hoisted(() => vi.fn());
+vi.mock("@app/drawings/exporting/signatureWarning", () => ({ agreesToBreak: agrees.mockResolvedValue(true) }));
 
 test("the signed copy has all markups, and the drawing itself is no more saved than before", async () => {
   const bytes = new Uint8Array(1);
@@ -53,6 +57,9 @@ test("the signed copy has all markups, and the drawing itself is no more saved t
 
   await sign(choices);
   expect(isUnsaved(drawing)).toBe(true);
+
+  signed.mockResolvedValue({ ok: false, code: "timestamp", error: "The time stamp server could not be reached" });
+  expect(await sign(choices)).toContain('Untick "Trusted time stamp"');
 });
 
 test.each([
@@ -79,4 +86,21 @@ test.each([
   const { pdf } = signed.mock.lastCall![0];
   expect((await readClaims(bytesAsBlob(pdf)))?.standards).toEqual(claimed);
   expect(appStore.get().toast?.text.match(/It is no longer .*\./)?.[0]).toBe(note);
+});
+
+test("a drawing is signed again without a word that isn't true of its earlier signatures", async () => {
+  const bytes = new Uint8Array(1);
+  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+  const breaks = ["owner"];
+  setCurrentAdapter(fakeAdapter({ lockUpdate: () => null, signedUpdate: async () => ({ bytes, breaks }) }));
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  signaturesStore.set({ signatures: [{} as SignatureCheck] });
+  onTestFinished(() => signaturesStore.set({ signatures: [] }));
+  signed.mockReset().mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
+  const choices = { target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices;
+  agrees.mockResolvedValueOnce(false);
+  expect([await sign(choices), signed.mock.calls.length]).toEqual(["Nothing was signed", 0]);
+  expect(agrees).toHaveBeenLastCalledWith(breaks, "Sign");
+  expect(await sign(choices)).toBeNull();
+  expect(appStore.get().toast?.text).toBe("Signed copy downloaded. Markups made since opening are not in it.");
 });

@@ -1,5 +1,6 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
+import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
@@ -20,8 +21,8 @@ import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { ensureChecked } from "./checking";
-import { placedSignatures, sealAppearance } from "./placedSignatures";
-import { routeSignRequest } from "./routeSignRequest";
+import { placedSignatures } from "./placedSignatures";
+import { desktopSigns, routeSignRequest } from "./routeSignRequest";
 import { closeSign, signaturesStore } from "./signaturesState";
 import { rememberTsaUrl } from "./signingSettings";
 import { validationNote } from "./validationTexts";
@@ -56,6 +57,8 @@ interface SignedCopy extends KeptFile {
 /** What is signed, and what encrypts it again if the drawing is protected. */
 interface UnsignedFile {
   readonly pdf: Uint8Array;
+  /** The fields whose signatures don't allow what was changed since. */
+  readonly breaks: readonly string[];
   readonly lock: LockUpdate | null;
   readonly before?: Uint8Array;
 }
@@ -63,6 +66,7 @@ interface UnsignedFile {
 /** What another page would do. */
 export const WOULD_BREAK = "would break the signatures or usage rights that the file has";
 const NOT_SAVED = "The drawing could not be saved";
+const NOT_SIGNED = "Nothing was signed";
 
 /** Signs the drawing in front into a copy, and opens that. Gives null when all went well, else a sentence for the dialog. */
 export async function sign(options: SigningChoices): Promise<string | null> {
@@ -80,10 +84,11 @@ export async function sign(options: SigningChoices): Promise<string | null> {
       await drawing.writing;
       return frontDrawing() === drawing ? (isSigned ? signedFile() : wholeFile(options.target)) : null;
     });
-    const choices = { ...options, auditPage: options.auditPage && !isSigned };
-    const copy = file ? await signFile(drawing, file, choices, appearance) : NOT_SAVED;
+    if (!file) return NOT_SAVED;
+    if (!(await agreesToBreak(file.breaks, "Sign"))) return NOT_SIGNED;
+    const copy = await signFile(drawing, file, { ...options, auditPage: options.auditPage && !isSigned }, appearance);
     if (typeof copy === "string") return copy;
-    await finish(drawing, options, copy, isSigned);
+    await finish(drawing, options, copy, isSigned, file.breaks.length === 0);
     return null;
   } catch (error) {
     return (error as Error | null)?.message || "The signature could not be made";
@@ -111,10 +116,10 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
     const page = signaturesStore.get().unsigned.find(({ field }) => field === target.field)?.page ?? 0;
     return seal ? { page, rect: [0, 0, 0, 0], seal: true } : null;
   }
-  const placed = placedSignatures(drawing.store.all()).find(({ id }) => id === target.id);
-  const markup = drawing.store.get(target.id);
-  if (!placed || !markup) return "That signature is no longer on the sheet";
-  const { seal: _, ...appearance } = (placed.stamp && sealAppearance(markup)) || placed.appearance;
+  const placed = placedSignatures(drawing.store.all(), currentAdapter().readerSpace);
+  const wanted = placed.find(({ id }) => id === target.id);
+  if (!wanted) return "That signature is no longer on the sheet";
+  const { seal: _, ...appearance } = wanted.appearance;
   return seal ? { ...appearance, seal: true } : appearance;
 }
 
@@ -124,10 +129,10 @@ async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
   const lock = adapter.lockUpdate();
   const before = adapter.signedBytes()?.bytes;
   const picture = withoutPlaced(await adapter.takeSavePicture(), target);
-  const pdf = lock
-    ? await adapter.savePlainPdf({ picture, asSaved: true })
-    : (await adapter.savePdfReport({ picture })).bytes;
-  return { pdf, lock, before };
+  const { bytes: pdf, breaks } = lock
+    ? { bytes: await adapter.savePlainPdf({ picture, asSaved: true }), breaks: [] }
+    : await adapter.savePdfReport({ picture });
+  return { pdf, breaks, lock, before };
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
@@ -143,8 +148,10 @@ function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
 /** Markups stay out of a file that is signed already, so that its signatures stay valid. */
 async function signedFile(): Promise<UnsignedFile | null> {
   const adapter = currentAdapter();
-  const pdf = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
-  return pdf && { pdf, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
+  const update = await adapter.signedUpdate();
+  const pdf = update?.bytes ?? (await adapter.readDocumentBytes());
+  const breaks = update?.breaks ?? [];
+  return pdf && { pdf, breaks, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
 }
 
 /**
@@ -161,6 +168,10 @@ async function withLastingClaims(
   const staysTrue = !claims || (isUnseen && claims.standards.every((standard) => standard.startsWith("PDF/A")));
   return staysTrue ? { pdf, lostStandards: [] } : { pdf: await withoutClaims(pdf), lostStandards: claims.standards };
 }
+
+/** Such servers answer no browser by themselves. */
+const NO_TIME_IN_BROWSER =
+  'No time stamp server answered. Untick "Trusted time stamp", or set the relay in the Signatures panel.';
 
 async function signFile(
   drawing: Drawing,
@@ -183,12 +194,18 @@ async function signFile(
     ...(lock && { encrypted: true, ...(before && { before }) }),
   };
   const result = await routeSignRequest(request, signaturesStore.get().relay || null, lock);
-  if (!result.ok) return result.error;
+  if (!result.ok) return result.code === "timestamp" && !desktopSigns() ? NO_TIME_IN_BROWSER : result.error;
   const kept = await keepCopy(drawing, result.bytes, `${drawingBaseName(drawing.name)} (signed).pdf`);
   return kept ? { ...kept, result, lostStandards } : "The copy was not saved.";
 }
 
-async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCopy, isSigned: boolean): Promise<void> {
+async function finish(
+  drawing: Drawing,
+  options: SigningChoices,
+  copy: SignedCopy,
+  isSigned: boolean,
+  keepsEarlier: boolean,
+): Promise<void> {
   const { result, name, token, seen, lostStandards } = copy;
   const { bytes, audit, validation } = result;
   if (options.auditRecord && audit) {
@@ -199,9 +216,8 @@ async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCop
   if (options.target.kind === "placed") takeFromSheet(drawing, options.target.id);
   const opened = await openBytes(bytes, name, { token, seen });
   const kept = opened ? "Signed copy downloaded and opened." : "Signed copy downloaded.";
-  const text = isSigned
-    ? "Signed copy downloaded. Markups made since opening are not in it, so earlier signatures stay valid."
-    : kept;
+  const withoutMarkups = `Signed copy downloaded. Markups made since opening are not in it`;
+  const text = isSigned ? `${withoutMarkups}${keepsEarlier ? ", so earlier signatures stay valid" : ""}.` : kept;
   const lacksPage = options.auditPage && audit?.auditPage === null;
   const pageNote = lacksPage ? ` It has no audit trail page, which ${WOULD_BREAK}.` : "";
   const lostNote = lostStandards.length > 0 ? ` It is no longer ${lostStandards.join(" and ")}.` : "";

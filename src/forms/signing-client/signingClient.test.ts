@@ -4,6 +4,7 @@ import type {
   SigningWorkerRequest,
 } from "@quorvel/forms/digital/signing/page-worker/signingMessages";
 import { certificateOf } from "@quorvel/forms/digital/test-files/authority";
+import { readDrawn } from "@quorvel/forms/digital/test-files/checkAsDrawn";
 import { CONTRACT, contract, signAs, signFile } from "@quorvel/forms/digital/test-files/signedFiles";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { afterEach, expect, test, vi } from "vitest";
@@ -88,7 +89,7 @@ test("a failure of the shell is an answer, too", async () => {
 test("what a worker finds out about signatures arrives whole, without the file", async () => {
   const file = await signFile(contract(), (bytes) => signAs("rsa", bytes));
   const trust = [Buffer.from(certificateOf("root").der).toString("base64")];
-  const found = await lookAtSignatures({ bytes: file.bytes(), trust, relay: null });
+  const found = await lookAtSignatures({ bytes: file.bytes(), trust, relay: null }, readDrawn);
   expect(found.signatures).toMatchObject([{ badge: "valid", signer: "Ada Müller" }]);
   expect(unpackChecks(structuredClone(packChecks(found)))).toEqual(found);
 });
@@ -115,7 +116,10 @@ test("what came of validation data is told by at most three names", () => {
   const missing = ["A", "B", "C", "D"];
   expect(validationNote({ where: "store", missing })).toBe("No revocation answer for A, B, C and 1 more.");
   expect(validationNote({ where: "signature", missing: [] })).toBe("Validation data is inside the signature.");
-  const signatures = [{ field: "a", covered: 0, missing: ["A", "A"] }];
-  expect(validationResultNote({ written: true, signatures })).toBe("Validation data added; none for A.");
+  const signature = { field: "a", covered: 0, missing: ["A", "A"], revoked: [] };
+  expect(validationResultNote({ written: true, signatures: [signature] })).toBe("Validation data added; none for A.");
+  expect(validationResultNote({ written: true, signatures: [{ ...signature, missing: [], revoked: ["B"] }] })).toBe(
+    "Validation data added. Revoked: the certificate of B.",
+  );
   expect(validationResultNote({ written: false, signatures: [] })).toBe("The validation data was already in the file.");
 });

@@ -1,5 +1,5 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptFlag, keptText } from "@app/model/keptSetting";
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 
 /** Public time stamp authorities. The first one is used until the person chooses another. */
@@ -19,43 +19,39 @@ export const CERTIFY_OPTIONS = [
 export const TRUST_FILE_TYPES = ".cer,.crt,.pem,.der,.p7b,.p7c,.fdf";
 export const ID_FILE_TYPES = ".pfx,.p12";
 
-const KEYS = {
-  trust: "quorvel-markup.trust",
-  online: "quorvel-markup.revocationOnline",
-  relay: "quorvel-markup.revocationRelay",
-  addValidation: "quorvel-markup.addValidation",
-  tsa: "quorvel-markup.tsa",
-} as const;
-
-export const storeFlag = (key: string, value: boolean) => storeText(key, value ? "1" : "0");
+const keptTrust = keptText("quorvel-markup.trust", readTrust, (store) => JSON.stringify(store.toJSON()));
 
 /** The certificates that the person trusts: the only ones of this application. */
-export const trustStore = readTrust();
+export const trustStore = keptTrust.get();
 
-function readTrust(): TrustStore {
+function readTrust(text: string | null): TrustStore {
   try {
-    return TrustStore.fromJSON(JSON.parse(storedText(KEYS.trust) ?? "[]"));
+    return TrustStore.fromJSON(JSON.parse(text ?? "[]"));
   } catch {
     return new TrustStore();
   }
 }
 
-export const storeTrust = () => storeText(KEYS.trust, JSON.stringify(trustStore.toJSON()));
+export const storeTrust = () => keptTrust.set(trustStore);
 
-export const storedOnline = () => storedText(KEYS.online) === "1";
-export const storeOnline = (online: boolean) => storeFlag(KEYS.online, online);
-
-export const storedAddValidation = () => storedText(KEYS.addValidation) === "1";
-export const storeAddValidation = (added: boolean) => storeFlag(KEYS.addValidation, added);
-
-/** An empty text is a choice, too: issuers are asked directly then. */
-export const storedRelay = () => storedText(KEYS.relay) ?? revocationRelayUrl();
-export const storeRelay = (address: string) => storeText(KEYS.relay, address);
+/** What holds for every signature until the person says otherwise. */
+export const signingSettings = {
+  /** Asks issuers whether certificates were revoked. */
+  online: keptFlag("quorvel-markup.revocationOnline"),
+  /** An empty text is a choice, too: issuers are asked directly then. */
+  relay: keptText("quorvel-markup.revocationRelay", (text) => text ?? revocationRelayUrl()),
+  addValidation: keptFlag("quorvel-markup.addValidation"),
+  timestamp: keptFlag("quorvel-markup.useTimestamp", true),
+  auditPage: keptFlag("quorvel-markup.auditPage", true),
+  auditRecord: keptFlag("quorvel-markup.auditRecord", true),
+} as const;
 
 /** The relay of the session server. */
 export function revocationRelayUrl(): string {
   return `${hubStore.get().settings.sessionServer.trim().replace(/\/+$/, "")}/api/revocation`;
 }
 
-export const lastTsaUrl = () => storedText(KEYS.tsa) ?? TSA_SERVERS[0].url;
-export const rememberTsaUrl = (address: string) => storeText(KEYS.tsa, address);
+export const { get: lastTsaUrl, set: rememberTsaUrl } = keptText(
+  "quorvel-markup.tsa",
+  (text) => text ?? TSA_SERVERS[0].url,
+);

@@ -4,7 +4,7 @@ import { holderName } from "@quorvel/forms/digital/certificates/certificateNames
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { recheck } from "./checking";
 import { signaturesStore } from "./signaturesState";
-import { storeAddValidation, storeOnline, storeRelay, storeTrust, trustStore } from "./signingSettings";
+import { signingSettings, storeTrust, trustStore } from "./signingSettings";
 
 /** The person's settings for checking signatures. Each change has the drawing checked again. */
 
@@ -42,7 +42,7 @@ export function untrust(certificate: ParsedCertificate): void {
 }
 
 export function setOnline(online: boolean): void {
-  storeOnline(online);
+  signingSettings.online.set(online);
   signaturesStore.set({ online });
   recheck();
 }
@@ -50,13 +50,13 @@ export function setOnline(online: boolean): void {
 export function setRelay(address: string): void {
   const relay = address.trim();
   const { relay: before, online } = signaturesStore.get();
-  storeRelay(relay);
+  signingSettings.relay.set(relay);
   if (relay === before) return;
   signaturesStore.set({ relay });
   if (online) recheck();
 }
 
 export function setAddValidation(addValidation: boolean): void {
-  storeAddValidation(addValidation);
+  signingSettings.addValidation.set(addValidation);
   signaturesStore.set({ addValidation });
 }

@@ -17,6 +17,11 @@ export function validationNote(validation: (SignResult & { ok: true })["validati
 /** What came of adding validation data to a signed file. */
 export function validationResultNote({ written, signatures }: Pick<AddedValidation, "written" | "signatures">): string {
   const missing = firstOf([...new Set(signatures.flatMap((signature) => signature.missing))]);
+  const revoked = firstOf([...new Set(signatures.flatMap((signature) => signature.revoked))]);
+  return `${addedNote(written, missing)}${revoked ? ` Revoked: the certificate of ${revoked}.` : ""}`;
+}
+
+function addedNote(written: boolean, missing: string): string {
   if (written) return missing ? `Validation data added; none for ${missing}.` : "Validation data added.";
   return missing ? `No revocation answer for ${missing}.` : "The validation data was already in the file.";
 }

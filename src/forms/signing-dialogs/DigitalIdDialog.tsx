@@ -44,7 +44,7 @@ export function DigitalIdDialog({ prompt }: { readonly prompt: CertificatePrompt
     </>
   );
   return (
-    <DialogShell title="Digital ID" onClose={cancel} footer={foot}>
+    <DialogShell title="Digital ID" onClose={cancel} outlivesDrawing footer={foot}>
       <form
         className="signing-form"
         onSubmit={(event) => {

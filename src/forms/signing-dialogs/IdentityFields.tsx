@@ -223,7 +223,7 @@ function TestFields({ onChange, onError }: IdentityFieldsProps) {
     setIsMaking(true);
     try {
       const { p12, info } = await makeTestIdFile(name, password);
-      const kept = await keepFile(p12, `${name} test certificate.p12`, "application/x-pkcs12");
+      const kept = await keepFile(p12, `${name} test certificate.p12`, "application/x-pkcs12", null);
       if (!kept) return setIsMaking(false);
       onChange({ source: "file", file: { name: kept.name, bytes: p12 }, password, summary: info });
       onError(null);

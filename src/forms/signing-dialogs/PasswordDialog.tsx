@@ -24,7 +24,7 @@ export function PasswordDialog({ request }: { readonly request: PasswordRequest 
     </>
   );
   return (
-    <DialogShell title="Password" onClose={cancel} footer={footer}>
+    <DialogShell title="Password" onClose={cancel} outlivesDrawing footer={footer}>
       <Field
         label={`${name || "This drawing"} needs a password`}
         error={incorrect && !typed ? "Wrong password. Try again." : null}

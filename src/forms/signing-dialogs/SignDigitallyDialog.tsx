@@ -1,9 +1,9 @@
-import { storedText } from "@app/state/browserStorage";
 import "./signingDialogs.css";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { listDigitalIds } from "@app/state/digital-ids/digitalIds";
 import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
@@ -17,22 +17,14 @@ import { placedSignatures } from "../signing-client/placedSignatures";
 import { desktopSigns } from "../signing-client/routeSignRequest";
 import { closeSign, type SigningRequest, signaturesStore, useSignatures } from "../signing-client/signaturesState";
 import { isSealed, sign, WOULD_BREAK } from "../signing-client/signing";
-import { CERTIFY_OPTIONS, lastTsaUrl, storeFlag, TSA_SERVERS } from "../signing-client/signingSettings";
+import { CERTIFY_OPTIONS, lastTsaUrl, signingSettings, TSA_SERVERS } from "../signing-client/signingSettings";
 import { setAddValidation } from "../signing-client/trust";
 import { IdentityFields } from "./IdentityFields";
 import { type IdentityDraft, isIdentityComplete, NO_IDENTITY, signingIdentityOf } from "./identity";
 import { drawFieldToSign, targetChoices } from "./targets";
 
-const FLAGS = {
-  timestamp: "quorvel-markup.useTimestamp",
-  auditPage: "quorvel-markup.auditPage",
-  auditRecord: "quorvel-markup.auditRecord",
-} as const;
-
 const SEAL_HELP =
   "The picture becomes a seal: a marked signature field that reads 'Digitally sealed by' your certificate name and the date. A copy of the picture elsewhere is not signed, and the Signatures panel says so. Any change to the file after sealing makes the seal not valid.";
-
-const storedFlag = (key: string) => storedText(key) !== "0";
 
 /** Shown while somebody wants to sign. */
 export function SignDigitallyDialog() {
@@ -86,14 +78,14 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
         reason: "",
         location: "",
         certify: request.certify ?? 0,
-        timestamp: storedFlag(FLAGS.timestamp),
+        timestamp: signingSettings.timestamp.get(),
         server: lastTsaUrl(),
-        auditPage: storedFlag(FLAGS.auditPage),
-        auditRecord: storedFlag(FLAGS.auditRecord),
+        auditPage: signingSettings.auditPage.get(),
+        auditRecord: signingSettings.auditRecord.get(),
       },
   );
   const wish = (patch: Partial<Wishes>) => setWishes((before) => ({ ...before, ...patch }));
-  const [placed] = useState(() => placedSignatures());
+  const [placed] = useState(() => placedSignatures(frontDrawing()?.store.all() ?? [], currentAdapter().readerSpace));
   const choices = targetChoices(placed, state);
   const [chosenValue, setChosenValue] = useState<string | null>(
     request.field === null ? null : `field:${request.field}`,
@@ -134,8 +126,10 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
     const { target } = chosen;
     if (!canSign || target === "new") return;
     setError(null);
-    for (const [name, key] of Object.entries(FLAGS)) storeFlag(key, wishes[name as keyof typeof FLAGS]);
+    for (const name of ["timestamp", "auditPage", "auditRecord"] as const) signingSettings[name].set(wishes[name]);
+    const drawing = frontDrawing();
     const key = await signingIdentityOf(identity).catch(() => null);
+    if (frontDrawing() !== drawing) return; // the dialog has closed with it
     const failure = key
       ? await sign({
           identity: key,
@@ -191,7 +185,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
         {hasSignatures && isUnsaved && (
           <Notice
             tone="info"
-            text="Earlier signatures stay valid, so markups made since opening are not in the signed copy."
+            text="Markups made since opening are not in the signed copy, so that earlier signatures stay valid."
           />
         )}
         <TextFields wishes={wishes} onChange={wish} />

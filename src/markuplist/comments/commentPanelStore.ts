@@ -1,5 +1,7 @@
+import { keptText } from "@app/model/keptSetting";
 import { appStore } from "@app/state/app-store/appStore";
-import { storedText, storeText } from "@app/state/browserStorage";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
@@ -7,7 +9,7 @@ import { activeFilterCount } from "@quorvel/annotations/markup-list/listModel";
 import type { MarkupListFilter, MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
 import { EMPTY_MARKUP_FILTER } from "@quorvel/annotations/markup-list/markupListRow";
 import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
-import { type ReplyDrafts, readReplyDrafts, writeReplyDrafts } from "./replyDrafts";
+import { NO_REPLIES, type ReplyDrafts, repliesOf } from "./replyDrafts";
 
 export const COMMENT_SORTS: readonly { readonly id: MarkupSortKey; readonly label: string }[] = [
   { id: "position", label: "Position" },
@@ -45,27 +47,24 @@ export const EMPTY_COMMENT_FILTER: CommentFilter = Object.freeze({
   hideReactions: false,
 });
 
-const SORT_KEY = "quorvel-markup.comment-sort";
+const keptSort = keptText<MarkupSortKey>(
+  "quorvel-markup.comment-sort",
+  (text) => COMMENT_SORTS.find(({ id }) => id === text)?.id ?? "created",
+);
 
 class CommentPanelStore extends Store<CommentPanelState> {
   constructor() {
     super({
-      ...{ sort: storedSort(), filter: EMPTY_COMMENT_FILTER, multi: false, hideAll: false },
-      ...readReplyDrafts(),
+      ...{ sort: keptSort.get(), filter: EMPTY_COMMENT_FILTER, multi: false, hideAll: false },
+      ...NO_REPLIES,
     });
   }
 
   protected override replace(state: CommentPanelState): void {
     const before = this.get();
-    if (state.sort !== before.sort) storeText(SORT_KEY, state.sort);
-    if (state.drafts !== before.drafts) writeReplyDrafts(state);
+    if (state.sort !== before.sort) keptSort.set(state.sort);
     super.replace(state);
   }
-}
-
-function storedSort(): MarkupSortKey {
-  const stored = storedText(SORT_KEY);
-  return COMMENT_SORTS.find(({ id }) => id === stored)?.id ?? "created";
 }
 
 export const commentPanelStore = new CommentPanelStore();
@@ -78,8 +77,23 @@ export function useCommentPanelStore<Value>(selector: (state: CommentPanelState)
 export function setReplyDraft(id: string, text: string, runs?: readonly RichTextRun[] | null): void {
   const { drafts, richDrafts } = commentPanelStore.get();
   const rich = text && runs && runsText(runs) === text ? runs.map((run) => ({ ...run })) : null;
-  commentPanelStore.set({ drafts: withMember(drafts, id, text || null), richDrafts: withMember(richDrafts, id, rich) });
+  const now = { drafts: withMember(drafts, id, text || null), richDrafts: withMember(richDrafts, id, rich) };
+  commentPanelStore.set(now);
+  const drawing = frontDrawing();
+  if (drawing) repliesOf(drawing).change(now);
 }
+
+/** The panel has the half replies of the drawing in front. */
+function showReplies(drawing: Drawing | null): void {
+  const replies = drawing && repliesOf(drawing);
+  commentPanelStore.set(replies?.now ?? NO_REPLIES);
+  void replies?.read.then(() => {
+    if (frontDrawing() === drawing) commentPanelStore.set(replies.now);
+  });
+}
+
+onFrontChange(({ drawing }) => showReplies(drawing));
+showReplies(frontDrawing());
 
 function withMember<Value>(
   record: { readonly [id: string]: Value },

@@ -1,6 +1,9 @@
-import { browserStorage, storedText } from "@app/state/browserStorage";
+import { onSaved } from "@app/drawings/save-state/runSave";
+import { EntryStore } from "@app/state/browserDatabase";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
-import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** Replies that aren't sent yet, by markup. */
@@ -10,16 +13,94 @@ export interface ReplyDrafts {
   readonly richDrafts: { readonly [markupId: string]: readonly RichTextRun[] };
 }
 
-const KEY = "quorvel-markup.reply-drafts";
-const MAX_DRAFTS = 200;
-const MAX_LENGTH = 1_000_000;
+/** What the browser keeps of a drawing's: they are no part of it, and outlive its saves. */
+interface KeptReplies {
+  /** Where the drawing lives. */
+  readonly home: string;
+  readonly replies: readonly (readonly [markupId: string, text: string, runs: readonly RichTextRun[] | null])[];
+}
 
-/** Those of the last time: a window may close on a half written reply. */
-export function readReplyDrafts(): ReplyDrafts {
+export const NO_REPLIES: ReplyDrafts = Object.freeze({ drafts: {}, richDrafts: {} });
+const MAX_DRAFTS = 200;
+const KEEP_MS = 300;
+
+const store = new EntryStore<KeptReplies>("quorvel-replies", "replies", "home");
+
+/** The half replies of one drawing, from its first showing until its tab closes. */
+class RepliesOfDrawing {
+  now: ReplyDrafts = NO_REPLIES;
+  readonly read: Promise<void>;
+  #home: string | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly drawing: Drawing) {
+    this.read = this.#read().catch((error) => console.warn("Half replies could not be read:", error));
+    globalThis.window?.addEventListener("pagehide", () => this.#timer !== undefined && this.keep());
+  }
+
+  /** What was typed since is newer. */
+  async #read(): Promise<void> {
+    await inTurn(() => {}); // whoever opens the drawing says where it comes from
+    this.#home = homeOf(this.drawing);
+    const kept = this.#home === null ? undefined : await store.get(this.#home);
+    const read = repliesIn(kept?.replies);
+    this.now = {
+      drafts: { ...read.drafts, ...this.now.drafts },
+      richDrafts: { ...read.richDrafts, ...this.now.richDrafts },
+    };
+  }
+
+  change(now: ReplyDrafts): void {
+    this.now = now;
+    this.#timer ??= setTimeout(() => this.keep(), KEEP_MS);
+  }
+
+  keep(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    void this.#write().catch((error) => console.warn("Half replies could not be kept:", error));
+  }
+
+  async #write(): Promise<void> {
+    const [before, home] = [this.#home, homeOf(this.drawing)];
+    this.#home = home;
+    const { drafts, richDrafts } = this.now;
+    const replies = Object.entries(drafts)
+      .slice(-MAX_DRAFTS)
+      .map(([id, text]) => [id, text, richDrafts[id] ?? null] as const);
+    const isMoved = before !== null && before !== home;
+    if (home === null) return;
+    if (replies.length > 0) await store.change([{ home, replies }], isMoved ? [before] : []);
+    else await store.change([], isMoved ? [before, home] : [home]);
+  }
+
+  /** The drawing may live elsewhere from now on. */
+  saved(): void {
+    if (homeOf(this.drawing) !== this.#home && this.now !== NO_REPLIES) this.keep();
+  }
+}
+
+const known = new WeakMap<Drawing, RepliesOfDrawing>();
+
+export function repliesOf(drawing: Drawing): RepliesOfDrawing {
+  const replies = known.get(drawing) ?? new RepliesOfDrawing(drawing);
+  known.set(drawing, replies);
+  return replies;
+}
+
+onSaved((drawing) => known.get(drawing)?.saved());
+
+/** Null for one that nobody can open again. */
+function homeOf(drawing: Drawing): string | null {
+  return drawing.token ?? libraryHooks.fileOf?.(drawing) ?? drawing.drafts[0]?.key ?? null;
+}
+
+function repliesIn(kept: unknown): ReplyDrafts {
   // Any text may be an id.
   const drafts: { [id: string]: string } = Object.create(null);
   const richDrafts: { [id: string]: readonly RichTextRun[] } = Object.create(null);
-  for (const [id, text, runs] of storedEntries()) {
+  const entries = Array.isArray(kept) ? kept.filter(Array.isArray).slice(-MAX_DRAFTS) : [];
+  for (const [id, text, runs] of entries) {
     if (typeof id !== "string" || typeof text !== "string" || text === "") continue;
     drafts[id] = text;
     const rich = Array.isArray(runs) ? normaliseRuns(runs.filter(isRun)) : [];
@@ -28,24 +109,7 @@ export function readReplyDrafts(): ReplyDrafts {
   return { drafts, richDrafts };
 }
 
-function storedEntries(): unknown[][] {
-  const stored = storedText(KEY) ?? "";
-  const list = stored.length <= MAX_LENGTH ? parseJson(stored) : null;
-  return Array.isArray(list) ? list.filter(Array.isArray).slice(-MAX_DRAFTS) : [];
-}
-
 function isRun(run: unknown): run is RichTextRun {
   if (!isPlainObject(run) || typeof run.text !== "string") return false;
   return run.colour === undefined || typeof run.colour === "string";
-}
-
-export function writeReplyDrafts({ drafts, richDrafts }: ReplyDrafts): void {
-  const entries = Object.entries(drafts).slice(-MAX_DRAFTS);
-  try {
-    const storage = browserStorage();
-    if (entries.length === 0) storage?.removeItem(KEY);
-    else storage?.setItem(KEY, JSON.stringify(entries.map(([id, text]) => [id, text, richDrafts[id] ?? null])));
-  } catch {
-    // Without storage they last until the page is closed.
-  }
 }

@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { legendTableLayout, legendTablePlacement } from "@quorvel/annotations/model/data-records/legendLayout";
 import { type LegendTable, storedLegendTable } from "@quorvel/annotations/model/data-records/legendTable";
@@ -70,10 +71,10 @@ export function legendContents(settings: LegendSettings): LegendContents {
   };
 }
 
-function legendData(settings: LegendSettings, { table, hash }: LegendContents): MarkupData {
+function legendData(settings: LegendSettings, { table, hash }: LegendContents, scale = 1): MarkupData {
   return {
     [MEASURING_KEYS.legend]: writeLegendSettings(settings, hash),
-    [LEGEND_TABLE_KEY]: storedLegendTable(table),
+    [LEGEND_TABLE_KEY]: storedLegendTable({ ...table, scale }),
   };
 }
 
@@ -84,15 +85,16 @@ export function placeLegend(settings: LegendSettings): string | null {
   if (!store) return null;
   const contents = legendContents(settings);
   const { width, height } = legendTableLayout(contents.table);
-  const boxes = adapter.pageBoxes(settings.page);
+  const sheet = adapter.readerSpace(settings.page);
+  const page = sheet ? { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height } : DEFAULT_PAGE;
   const legend = createAnnotation("stamp", {
     ...newLegendFields(contents.text),
-    ...legendTablePlacement(boxes?.crop ?? DEFAULT_PAGE, boxes?.rotation ?? 0, width, height, PAGE_MARGIN),
+    ...legendTablePlacement(page, 0, width, height, PAGE_MARGIN),
     page: settings.page - 1,
     author: appStore.get().author.trim() || null,
     data: legendData(settings, contents),
   });
-  store.add(legend, { source: "legend" });
+  store.add(sheet ? markupOnSheet(legend, sheet) : legend, { source: "legend" });
   return legend.id;
 }
 
@@ -111,8 +113,10 @@ export function refreshLegend(id: string, change: Partial<LegendSettings> = {}):
   const contents = legendContents(settings);
   const isCurrent = markup.type === "stamp" && contents.hash === entry.settings.hash;
   if (isCurrent && Object.keys(change).length === 0) return false;
-  const data = { ...markup.data, ...legendData(settings, contents) };
-  const size = legendTableLayout(contents.table);
+  const scale = 1 / (currentAdapter().readerSpace(settings.page)?.userUnit ?? 1);
+  const data = { ...markup.data, ...legendData(settings, contents, scale) };
+  const { width, height } = legendTableLayout(contents.table);
+  const size = { width: width * scale, height: height * scale };
   if (markup.type === "stamp") {
     const { text } = contents;
     store.update(id, { contents: text, box: resizedBox(markup, size), data }, FOLLOWING);

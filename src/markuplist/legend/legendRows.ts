@@ -102,7 +102,7 @@ interface Group {
 /** Null for angles, which can't be added up. */
 function legendItem(source: LegendSource): LegendItem | null {
   const { kind, subject, measurement } = source;
-  const dimension = measurement ? measureLabelOf(measurement.kind) || "Markup" : "Markup";
+  const dimension = measurement ? measureLabelOf(measurement.kind) : "Markup";
   if (dimension === "Angle") return null;
   const name = (shownUnitName(subject) || kindName(kind)).slice(0, MAX_NAME_LENGTH);
   const { value: measured = 0, unit = "" } = measurement ?? {};

@@ -3,6 +3,7 @@ import { hiddenLeftOutText, recordsOnceRead } from "@app/drawings/exporting/hidd
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
@@ -19,9 +20,10 @@ export function exportMarkupsXml(): Promise<void> {
 
 async function saveMarkupsXml(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
+  const drawing = frontDrawing();
   const { records, left } = await recordsOnceRead();
   const xml = markupsXml(records, appStore.get().doc.name);
-  if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE))) return;
+  if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE, drawing))) return;
   showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
 }
 

@@ -1,5 +1,5 @@
 import { fromGroupsText, type MeasurementTotalRow } from "@app/model/measuring/rules/totals";
-import { cutText, type TextWidth, winAnsiSafe, wrapCellText } from "@quorvel/convert/summary/reportTexts";
+import { cutText, type TextWidth, wrapCellText } from "@quorvel/convert/summary/reportTexts";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { summaryTotalText } from "../table-model/totalTexts";
 
@@ -47,6 +47,7 @@ export function layoutSummaryRows(
   totals: readonly MeasurementTotalRow[],
   { width, height }: Size,
   widthOf: TextWidth,
+  drawable: (text: string) => string = (text) => text,
 ): SummaryLayout {
   const columns = summaryColumns(width);
   const room = height - HEIGHT_BESIDE_ROWS;
@@ -54,7 +55,7 @@ export function layoutSummaryRows(
   let used = 0;
   for (const total of totals.slice(0, MAX_SUMMARY_ROWS)) {
     const cells = cellTexts(total).map((text, place) =>
-      wrapCellText(winAnsiSafe(cutText(text, MAX_CELL)), columns[place]!.width - CELL_GAP, widthOf),
+      wrapCellText(drawable(cutText(text, MAX_CELL)), columns[place]!.width - CELL_GAP, widthOf),
     );
     const row = { cells, height: Math.max(...cells.map((lines) => lines.length)) * SUMMARY_LINE + 4 };
     if (used > 0 && used + row.height > room) {
@@ -67,7 +68,7 @@ export function layoutSummaryRows(
   return { sheets, leftOut: Math.max(0, totals.length - MAX_SUMMARY_ROWS) };
 }
 
-function cellTexts(total: MeasurementTotalRow): string[] {
+export function cellTexts(total: MeasurementTotalRow): string[] {
   const { subject, measureLabel, scale, count, reason } = total;
   return [
     reason ? `${subject} (separate row: ${reason})` : subject,

@@ -1,19 +1,14 @@
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
-import {
-  embedReportFonts,
-  letterWidths,
-  REPORT_COLOURS,
-  type ReportFonts,
-  ReportPage,
-} from "@quorvel/convert/summary/reportPages";
-import { winAnsiSafe } from "@quorvel/convert/summary/reportTexts";
+import { REPORT_COLOURS, ReportFonts, ReportPage } from "@quorvel/convert/summary/reportPages";
 import type { Size } from "@quorvel/core/geometry/geometry";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { applyPlanToDoc } from "@quorvel/editing/pages/sequence/apply-plan/applyPlan";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { identityPlan, type PageMap, type PlanSlot } from "@quorvel/editing/pages/sequence/pagePlan";
 import { PDFName, type PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import {
+  cellTexts,
   layoutSummaryRows,
   MAX_SUMMARY_ROWS,
   SUMMARY_LINE,
@@ -39,9 +34,11 @@ export async function summaryReportPages(
   drawingName: string,
 ): Promise<SummaryReport> {
   const document = await loadPdf(drawing);
-  const { width, height } = pageInfoOf(document).at(-1) ?? A4;
-  const fonts = await embedReportFonts(document);
-  const layout = layoutSummaryRows(totals, { width, height }, letterWidths(fonts.regular, TEXT_SIZE));
+  const last = pageInfoOf(document).at(-1);
+  const { width, height } = last ? readerSpace(last) : A4;
+  const fonts = await ReportFonts.for(document, [drawingName, ...totals.flatMap(cellTexts)]);
+  const drawable = (text: string) => fonts.drawable(text);
+  const layout = layoutSummaryRows(totals, { width, height }, fonts.widths(TEXT_SIZE), drawable);
 
   const pages = layout.sheets.length;
   const plan = identityPlan(document.getPageCount());
@@ -52,6 +49,7 @@ export async function summaryReportPages(
     page.node.set(PDFName.of("Quorvel"), document.context.obj({ Summary: true }));
     writeSheet(page, fonts, layout, index, drawingName);
   }
+  await fonts.finish();
   return { bytes: await savePdf(document), pages, map };
 }
 
@@ -70,7 +68,7 @@ function writeSheet(
   const text = { size: TEXT_SIZE, colour: REPORT_COLOURS.text };
   let y = height - SUMMARY_MARGIN;
   if (index === 0) {
-    const title = winAnsiSafe(`${drawingName} - markups summary`);
+    const title = fonts.drawable(`${drawingName} - markups summary`);
     page.write(title, SUMMARY_MARGIN, y - 12, { size: 13, colour: REPORT_COLOURS.title, bold: true });
     y -= 30;
   }

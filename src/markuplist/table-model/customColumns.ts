@@ -3,6 +3,7 @@ import { cleanColumnValues, recordByKey } from "@app/model/custom-columns/column
 import { builtInConstants, formulaFields, formulaFunctionNames } from "@app/model/custom-columns/formula/language";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { clamp } from "@quorvel/core/geometry/numbers";
 
@@ -46,11 +47,17 @@ export function storeCustomValue(
   columnId: string,
   value: ColumnValue | null,
 ): void {
-  const data = store.get(markupId)?.data;
-  if (!data) return;
+  const markup = store.get(markupId);
+  if (!markup) return;
+  const { data } = withCustomValue(markup, columnId, value);
+  store.update(markupId, { data }, { origin: "user", source: "columns" });
+}
+
+export function withCustomValue(markup: Annotation, columnId: string, value: ColumnValue | null): Annotation {
+  const { data } = markup;
   const others = Object.entries(cleanColumnValues(data[columnValuesKey]) ?? {}).filter(([id]) => id !== columnId);
   const values = recordByKey(value === null ? others : [...others, [columnId, value]]);
-  store.update(markupId, { data: { ...data, [columnValuesKey]: values } }, { origin: "user", source: "columns" });
+  return { ...markup, data: { ...data, [columnValuesKey]: values } };
 }
 
 export interface FormulaVariable {

@@ -1,6 +1,7 @@
 import { formatIsoDate } from "@app/model/custom-columns/columnText";
 import type { MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units/colourNames";
+import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
 
 /** The markup list's built-in columns in the order in which they always stand. */
@@ -37,7 +38,7 @@ const cellTexts: { readonly [column in ListColumnId]: (row: MarkupRow) => string
   subject: ({ subject }) => subject,
   page: ({ page }) => String(page),
   author: ({ author }) => author,
-  date: ({ created }) => created.slice(0, 10),
+  date: ({ created }) => dayOfRow(created),
   status: statusText,
   layer: ({ layer }) => layer,
   color: ({ color }) => colourName(color),

@@ -1,6 +1,6 @@
 import { COLUMN_LIMITS, type ColumnCondition } from "@app/model/custom-columns/columnTypes";
 import { recordByKey } from "@app/model/custom-columns/columnValues";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptSetting, keptText } from "@app/model/keptSetting";
 import { REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -21,9 +21,6 @@ import {
 } from "./tableFilters";
 import { cleanGroupLevels, type GroupField } from "./tableGroups";
 
-const LIST_KEY = "quorvel-markup.list.";
-const VIEW_KEY = "quorvel-markup.table-view";
-const GROUP_KEY = "quorvel-markup.table-group";
 const MAX_CUSTOM_TEXT = 20_000;
 const MAX_READ_TEXT = 200_000;
 
@@ -50,12 +47,15 @@ export const FIRST_LIST_STATE: MarkupListState = {
 };
 const FIRST_VIEW: MarkupListView = { hidden: ["subject"], columnFilters: false };
 
+const keptState = (drawingName: string) =>
+  keptText(`quorvel-markup.list.${drawingName}`, readListState, writeListState);
+
 export function loadListState(drawingName: string): MarkupListState {
-  return drawingName ? readListState(storedText(LIST_KEY + drawingName)) : FIRST_LIST_STATE;
+  return drawingName ? keptState(drawingName).get() : FIRST_LIST_STATE;
 }
 
 export function storeListState(drawingName: string, state: MarkupListState): void {
-  if (drawingName) storeText(LIST_KEY + drawingName, writeListState(state));
+  if (drawingName) keptState(drawingName).set(state);
 }
 
 export function writeListState({ sort, filter, customFilters, customSort }: MarkupListState): string {
@@ -118,13 +118,11 @@ function readCustomSort(value: unknown): CustomSort | null {
   return direction === "asc" || direction === "desc" ? { id, direction } : null;
 }
 
-export function loadListView(): MarkupListView {
-  return readListView(storedText(VIEW_KEY));
-}
-
-export function storeListView(view: MarkupListView): void {
-  storeText(VIEW_KEY, JSON.stringify(view));
-}
+export const { get: loadListView, set: storeListView } = keptText(
+  "quorvel-markup.table-view",
+  readListView,
+  JSON.stringify,
+);
 
 export function readListView(text: string | null): MarkupListView {
   const record = text === null ? null : parseJson(text);
@@ -148,11 +146,7 @@ export function toggleHiddenColumn(view: MarkupListView, column: ListColumnId): 
   return { ...view, hidden: others.length < view.hidden.length ? others : [...others, column] };
 }
 
-export function loadGroupLevels(): readonly GroupField[] {
-  const levels = parseJson(storedText(GROUP_KEY) ?? "");
-  return Array.isArray(levels) ? cleanGroupLevels(levels) : [];
-}
-
-export function storeGroupLevels(levels: readonly GroupField[]): void {
-  storeText(GROUP_KEY, JSON.stringify(levels));
-}
+export const { get: loadGroupLevels, set: storeGroupLevels } = keptSetting<readonly GroupField[]>(
+  "quorvel-markup.table-group",
+  (levels) => (Array.isArray(levels) ? cleanGroupLevels(levels) : []),
+);

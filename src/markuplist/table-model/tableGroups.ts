@@ -101,7 +101,7 @@ export function groupTotals(rows: readonly MarkupRow[]): GroupTotal[] {
   for (const { measurement } of rows) {
     if (!measurement || !Number.isFinite(measurement.value)) continue;
     const dimension = measureLabelOf(measurement.kind);
-    if (dimension === "" || dimension === "Angle") continue;
+    if (dimension === "Angle") continue;
     const scale = dimension === "Count" ? "" : measurement.scale.trim();
     const quantity = `${dimension}\n${measurement.unit}`;
     const key = `${quantity}\n${scale}`;

@@ -10,11 +10,11 @@ import {
   unusualScaleText,
 } from "@app/commands/measuring/typedLengths";
 import { offerTool } from "@app/commands/tool-choice/chooseTool";
+import { keptText } from "@app/model/keptSetting";
 import { isFractionPrecision } from "@app/model/measuring/rules/precisionChoices";
 import type { Calibration } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { storedText, storeText } from "@app/state/browserStorage";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { measureStore } from "@app/state/panel-stores/measureStore";
@@ -37,20 +37,14 @@ import { CalibrationLine } from "../floating/CalibrationLine";
 import { FloatGrip } from "../floating/FloatSlot";
 import { offerRescale } from "../scale/rescaleOffer";
 import { setViewportScale } from "../scale/viewports";
-import { type CalibrationCheck, checkReading, conflictText, plainLabel } from "./checkReadings";
+import { type CalibrationCheck, checkCalibration, conflictText, plainLabel } from "./checkReadings";
 import { KnownLength } from "./KnownLength";
 
-const UNIT_KEY = "quorvel-markup.calibrationUnit";
+const keptUnit = keptText(
+  "quorvel-markup.calibrationUnit",
+  (text): DrawingUnit => calibrationUnits.find((unit) => unit === text) ?? "m",
+);
 const unitsAsNow = [{ value: "", label: "As now" }, ...labelUnitChoices] as const;
-
-function storedUnit(): DrawingUnit {
-  const stored = storedText(UNIT_KEY);
-  return calibrationUnits.find((unit) => unit === stored) ?? "m";
-}
-
-function storeUnit(unit: DrawingUnit): void {
-  storeText(UNIT_KEY, unit);
-}
 
 /** Finds the scale by a line whose real length the person knows. */
 export function CalibrateCard() {
@@ -61,7 +55,7 @@ export function CalibrateCard() {
   const viewport = useMeasureStore((state) => state.calibrationViewport);
   const hasViewports = useMeasureStore(({ viewports }) => viewports.some((one) => one.page === page));
   const [room, setRoom] = useState<Element | null>(null);
-  const [unit, setUnit] = useState(storedUnit);
+  const [unit, setUnit] = useState(keptUnit.get);
   /** For a text that names none: "2'" is in feet only until it is "2'500". */
   const [bareUnit, setBareUnit] = useState(unit);
   const [text, setText] = useState("");
@@ -110,12 +104,11 @@ export function CalibrateCard() {
     event.preventDefault();
     if (!calibration || !known?.metres || !scale) return;
     if (isChecking) {
-      const { start, end, lengthPdf: points } = calibration;
-      setCheck(checkReading(check?.readings ?? {}, { start, end, points, metres: known.metres }));
+      setCheck(checkCalibration(check?.readings ?? {}, calibration, known.metres));
       cancelCalibration();
       return;
     }
-    storeUnit(unit);
+    keptUnit.set(unit);
     applyCalibration(calibration.page, scale);
     const { measure } = appStore.get();
     const change = calibrationPrecisionChange(takesFractions, unit, measure);

@@ -1,4 +1,7 @@
+import type { Calibration } from "@app/state/app-store/appState";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
@@ -43,6 +46,7 @@ export interface CalibrationCheck {
   readonly isWarning: boolean;
 }
 
+/** As the reader sees it. */
 interface KnownLine {
   readonly start: Point;
   readonly end: Point;
@@ -61,6 +65,14 @@ export function checkReading(readings: Readings, { start, end, points, metres }:
   }
   const noted = { ...readings, [dx >= dy ? "across" : "upAndDown"]: points / metres };
   return { readings: noted, ...verdictOf(noted) };
+}
+
+/** As `checkReading`, for a line that was just clicked on a sheet. */
+export function checkCalibration(readings: Readings, calibration: Calibration, metres: number): CalibrationCheck {
+  const { page, start, end, lengthPdf: points } = calibration;
+  const sheet = currentAdapter().readerSpace(page);
+  const seen = (point: Point) => (sheet ? transformPoint(sheet.fromPage, point) : point);
+  return checkReading(readings, { start: seen(start), end: seen(end), points, metres });
 }
 
 const NEXT_LINE = "Now click both ends of a length you know that runs";

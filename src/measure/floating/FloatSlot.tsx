@@ -16,7 +16,7 @@ import {
   useState,
 } from "react";
 import { type CardId, cornerPlace } from "./cornerPlace";
-import { forgetPlace, intoContainer, placeFromShares, readPlace, savePlace, sharesOfPlace } from "./rememberedPlace";
+import { intoContainer, keptCardPlace, placeFromShares, sharesOfPlace } from "./rememberedPlace";
 
 interface Grip {
   readonly isMoved: boolean;
@@ -31,7 +31,7 @@ const GripContext = createContext<Grip | null>(null);
 /** Holds a card over the drawing: where it hides least, or where the person has put it. */
 export function FloatSlot({ id, children }: { readonly id: CardId; readonly children: ReactNode }) {
   const slot = useRef<HTMLDivElement>(null);
-  const [shares, setShares] = useState(() => readPlace(id));
+  const [shares, setShares] = useState(() => keptCardPlace(id).get());
   const [dragged, setDragged] = useState<Point | null>(null);
   const [place, setPlace] = useState<Point | null>(null);
   const shown = dragged ?? place;
@@ -52,7 +52,7 @@ export function FloatSlot({ id, children }: { readonly id: CardId; readonly chil
   const keep = (to: Point) => {
     const { parentElement: container } = slot.current!;
     const kept = sharesOfPlace(container!, slot.current!, to);
-    savePlace(id, kept);
+    keptCardPlace(id).set(kept);
     setShares(kept);
     setPlace(to);
   };
@@ -93,7 +93,7 @@ export function FloatSlot({ id, children }: { readonly id: CardId; readonly chil
       keep(clamped({ x: shown.x + dx * size, y: shown.y + dy * size }));
     },
     putBack() {
-      forgetPlace(id);
+      keptCardPlace(id).set(null);
       setShares(null);
     },
   };

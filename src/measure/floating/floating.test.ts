@@ -1,7 +1,8 @@
+import { fakeStorage } from "@app/model/testStorage";
 import { expect, test } from "vitest";
 import { placeBesideLine } from "./placeBesideLine";
 import { placeFloating } from "./placeFloating";
-import { intoContainer, placeFromShares, readPlace } from "./rememberedPlace";
+import { intoContainer, keptCardPlace, placeFromShares } from "./rememberedPlace";
 
 const room = { x: 0, y: 0, width: 400, height: 300 };
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
@@ -37,6 +38,7 @@ test("a card stays in the corner that it was put in, whatever size the window ge
   expect(placeFromShares(sized(400, 300), sized(100, 50), { fx: 1, fy: 0 })).toEqual({ x: 292, y: 8 });
   expect(placeFromShares(sized(900, 300), sized(100, 50), { fx: 1, fy: 0 })).toEqual({ x: 792, y: 8 });
   expect(intoContainer(sized(400, 300), sized(100, 50), { x: 999, y: -5 })).toEqual({ x: 292, y: 8 });
-  const stored = (value: string) => readPlace("page-nav", { getItem: () => value });
+  const kept = fakeStorage();
+  const stored = (text: string) => kept.set("quorvel-markup.float.page-nav", text) && keptCardPlace("page-nav").get();
   expect(['{"fx":2,"fy":0.5}', '{"fx":1}', "{"].map(stored)).toEqual([{ fx: 1, fy: 0.5 }, null, null]);
 });

@@ -1,5 +1,4 @@
-import { readStoredJson } from "@app/model/storedJson";
-import { browserStorage, storeText } from "@app/state/browserStorage";
+import { keptSetting } from "@app/model/keptSetting";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -15,27 +14,16 @@ interface Sized {
   readonly offsetHeight: number;
 }
 
-const KEY = "quorvel-markup.float.";
 export const FLOAT_MARGIN = 8;
 
-export function readPlace(id: string, storage: Pick<Storage, "getItem"> | null = browserStorage()): PlaceShares | null {
-  const stored = readStoredJson(storage, KEY + id);
+/** Of the card of that name; null while it stands where it likes. */
+export const keptCardPlace = (id: string) => keptSetting(`quorvel-markup.float.${id}`, readShares);
+
+function readShares(stored: unknown): PlaceShares | null {
   if (!isPlainObject(stored)) return null;
   const { fx, fy } = stored;
   if (typeof fx !== "number" || typeof fy !== "number" || !Number.isFinite(fx + fy)) return null;
   return { fx: clamp(fx, 0, 1), fy: clamp(fy, 0, 1) };
-}
-
-export function savePlace(id: string, shares: PlaceShares): void {
-  storeText(KEY + id, JSON.stringify(shares));
-}
-
-export function forgetPlace(id: string): void {
-  try {
-    browserStorage()?.removeItem(KEY + id);
-  } catch {
-    // Without storage nothing is remembered.
-  }
 }
 
 function freeRoom(container: Sized, card: Sized) {

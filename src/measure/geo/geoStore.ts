@@ -1,4 +1,4 @@
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptSetting } from "@app/model/keptSetting";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
@@ -14,13 +14,13 @@ interface GeoState {
   readonly dms: boolean;
 }
 
-const DMS_KEY = "quorvel-markup.positionsInDms";
+const keptDms = keptSetting("quorvel-markup.positionsInDms", (stored) => stored === true);
 const MAX_MEASURED_POINTS = 10_000;
 
 /** The places on earth that the drawing in front shows. */
 export const geoStore = new Store<GeoState>({
   regions: new Map(),
-  dms: storedText(DMS_KEY) === "true",
+  dms: keptDms.get(),
 });
 
 /** Whether some page has areas with coordinates. */
@@ -31,7 +31,7 @@ export function useHasGeoAreas(): boolean {
 export function toggleDms(): void {
   const dms = !geoStore.get().dms;
   geoStore.set({ dms });
-  storeText(DMS_KEY, String(dms));
+  keptDms.set(dms);
 }
 
 export function formatPosition({ lat, lon }: Pick<GeoPosition, "lat" | "lon">, dms = geoStore.get().dms): string {

@@ -1,3 +1,4 @@
+import { viewCornerFor } from "@app/adapter/measuring/matchlines/markers";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -7,8 +8,6 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** Goes on with a measured length on the sheet behind a matchline. */
 
-/** From the point to the top left corner of the view that shows it. */
-const VIEW_OFFSET = { x: -120, y: 160 };
 const MAX_FRAMES = 60;
 /** How far inside the view the point has to lie, in pixels. */
 const LEAST_MARGIN = 12;
@@ -19,8 +18,11 @@ export function dropContinueOffer(): void {
 
 export function continueRun({ toPage, next }: ContinueOffer): void {
   measureStore.set({ joinRun: true, continueOffer: null, continueMark: { page: toPage, p: next } });
-  const { x, y } = { x: next.x + VIEW_OFFSET.x, y: next.y + VIEW_OFFSET.y };
-  callEngine("Continue the run", (adapter) => adapter.goToPoint(toPage, x, y));
+  callEngine("Continue the run", (adapter) => {
+    const sheet = adapter.readerSpace(toPage);
+    const { x, y } = sheet ? viewCornerFor(sheet, next) : next;
+    adapter.goToPoint(toPage, x, y);
+  });
   continueRunOnSheet(toPage, next);
 }
 

@@ -4,6 +4,7 @@ import { quantitiesCsvName } from "@app/model/measuring/csvExport";
 import { appStore } from "@app/state/app-store/appStore";
 import { hasPageLabels } from "@app/state/app-store/pageLabels";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
 import { csvLine, paddedTo } from "@quorvel/annotations/measuring/takeoff/csv";
@@ -59,7 +60,11 @@ export async function exportQuantitiesCsv(byItem: boolean): Promise<void> {
     return label || String(sheet);
   };
   const csv = byItem ? itemsCsv(items, runs) : totalsCsv(totals, sheetName);
-  const isSaved = await keepCsv(withImported(csv, imported, byItem), quantitiesCsvName(doc.name, byItem));
+  const isSaved = await keepCsv(
+    withImported(csv, imported, byItem),
+    quantitiesCsvName(doc.name, byItem),
+    frontDrawing(),
+  );
   if (isSaved && hidden > 0) showToast(`Quantities saved as CSV. ${hiddenLeftOutText(hidden)}`);
 }
 

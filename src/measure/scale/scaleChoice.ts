@@ -1,15 +1,21 @@
 import { choosePageScale } from "@app/commands/measuring/measuringChoices";
 import { type PageScope, pagesForScope } from "@app/model/measuring/rules/pageScopes";
 import { appStore } from "@app/state/app-store/appStore";
+import { onOtherDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { dropRescaleOffer, offerRescale } from "./rescaleOffer";
 
-/** The pages that the next chosen scale is for. */
-export const scaleScopeStore = new Store<{ readonly applyTo: PageScope; readonly range: string }>({
-  applyTo: "page",
-  range: "",
-});
+interface ScaleScope {
+  readonly applyTo: PageScope;
+  readonly range: string;
+}
+
+const THIS_PAGE: ScaleScope = { applyTo: "page", range: "" };
+
+/** The pages that the next chosen scale is for. Whoever chose all of one drawing didn't mean those of the next. */
+export const scaleScopeStore = new Store(THIS_PAGE);
+onOtherDrawing(() => scaleScopeStore.set(THIS_PAGE));
 
 /** Gives the scale to the pages that were asked for; null takes it away. False while their range can't be read. */
 export function applyScaleChoice(scale: DrawingScale | null): boolean {

@@ -129,28 +129,36 @@ function dataOf(record: LabelRecord): MarkupData {
 function changesOf({ markup, record: before }: SpaceLabel, record: LabelRecord): MarkupPatch {
   const centre = isSamePlace(before.at, record.at) ? rectCentre(markup.box) : pointOf(record);
   const data = { ...markup.data, ...dataOf(record) };
-  return { contents: record.text, richContents: null, box: boxAbout(centre, record.text), data };
+  return { contents: record.text, richContents: null, box: boxAbout(centre, record.text, markup.page), data };
 }
 
 function pointOf({ at: [x, y] }: LabelRecord): Point {
   return { x, y };
 }
 
-function boxAbout(centre: Point, text: string): Rect {
+function boxAbout(centre: Point, text: string, page: PageIndex): Rect {
+  const { size } = fontOn(page);
   const lines = text.split("\n");
   const longest = Math.max(...lines.map((line) => line.length));
   const width = Math.ceil(longest * FONT.size * LETTER_WIDTH + 8);
-  return rectAbout(centre, width, Math.ceil(lines.length * FONT.size * LINE_HEIGHT + 4));
+  const height = Math.ceil(lines.length * FONT.size * LINE_HEIGHT + 4);
+  return rectAbout(centre, (width * size) / FONT.size, (height * size) / FONT.size);
+}
+
+/** All labels are as large to the reader, whatever the unit of their page. */
+function fontOn(page: PageIndex): MarkupFont {
+  const { userUnit = 1 } = currentAdapter().readerSpace(page + 1) ?? {};
+  return userUnit === 1 ? FONT : { ...FONT, size: FONT.size / userUnit };
 }
 
 function newLabel(page: PageIndex, record: LabelRecord): FreeTextMarkup {
   return createAnnotation("freetext", {
     ...{ page, subject: "Space label", contents: record.text, data: dataOf(record), toolName: "freeText" },
     author: appStore.get().author.trim() || null,
-    box: boxAbout(pointOf(record), record.text),
+    box: boxAbout(pointOf(record), record.text, page),
     // Upright on a turned page.
     rotation: currentAdapter().pageBoxes(page + 1)?.rotation ?? 0,
-    ...{ kind: "plain", callout: null, font: FONT, align: "centre", verticalAlign: "middle", autoSize: "none" },
+    ...{ kind: "plain", callout: null, font: fontOn(page), align: "centre", verticalAlign: "middle", autoSize: "none" },
     ...{ colour: TRANSPARENT, fillColour: TRANSPARENT, strokeWidth: 0 },
   });
 }

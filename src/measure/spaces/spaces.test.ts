@@ -9,6 +9,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { readSpaces } from "./analysis/readSpaces";
 import { withSpace } from "./analysis/spaceRecord";
@@ -73,12 +74,43 @@ test("the user unit of a page counts in areas", () => {
   expect(scaleInfoOf({ id: "hall", page: 2 })).toEqual({ metresPerPoint: null, system: "metric", scale: "" });
 });
 
+test("a room that keeps its scale when its page gets another one is as large everywhere", () => {
+  const own = { scale: makeScale(1, "mm", 0.05, "m"), precision: { display: "decimal", places: 2 } } as const;
+  const { box, rotation } = room("hall", 0, null);
+  add(
+    createAnnotation("circle", {
+      id: "hall",
+      page: 0,
+      box,
+      rotation,
+      measure: { kind: "ellipse", settings: own, label: "" },
+    }),
+  );
+  const { metresPerPoint } = scaleInfoOf({ id: "hall", page: 0 });
+  expect(`${((metresPerPoint ?? 0) ** 2 * Math.PI * 2500).toFixed(2)} sq m`).toBe(store.get("hall")?.measure?.label);
+});
+
 test("spaces and what could become one are read from the drawing", () => {
   add(room("hall", 0, "Hall"), room("plain", 200, null), marker("head", 20, null), marker("member", 40, "head"));
   publish({ plain: { subject: " Void " }, head: { kind: "count", ...measured("count", 2, "ea") } });
   const { result, candidates } = readSpaces(appStore.get().markups);
   expect(result.rows).toMatchObject([{ id: "hall", count: 2, groups: [{ group: "Sockets", count: 2 }] }]);
   expect(candidates).toEqual([{ id: "plain", label: "Void, page 1" }]);
+});
+
+test("a tick near a wall counts in the room that it stands in", () => {
+  add(room("hall", 0, "Hall"), room("bath", 100, "Bath"));
+  const tick = { icon: "Check", open: false, state: null, stateModel: null, count: { group: "Sockets" } };
+  add(createAnnotation("text", { ...tick, id: "right", page: 0, position: { x: 97, y: 50 } }));
+  add(createAnnotation("text", { ...tick, id: "low", page: 0, position: { x: 50, y: 3 } }));
+  publish({ right: measured("count", 1, "ea"), low: measured("count", 1, "ea") });
+  const { rows } = readSpaces(appStore.get().markups).result;
+  expect(rows.map(({ id, count }) => [id, count])).toEqual([
+    ["hall", 2],
+    ["bath", 0],
+  ]);
+  const shares = readZoneShares(appStore.get().markups).items.map((item) => item.shares.map(({ zoneId }) => zoneId));
+  expect(shares).toEqual([["hall"], ["hall"]]);
 });
 
 test("labels follow their spaces, and only write what changed", () => {

@@ -1,7 +1,9 @@
 import "./toolOptions.css";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import type { ComponentType } from "react";
 import { CountMarkerOptions } from "./CountMarkerOptions";
+import type { ToolOptionProps } from "./optionParts";
 import { ArcButton, JoinRunTick, RisesField, SegmentsButton, ThicknessFields } from "./pathOptions";
 import { DepthField, GapField, HeightField, OpeningsField, SlopeFields } from "./sizeOptions";
 
@@ -34,7 +36,7 @@ const optionsOfTool: { readonly [tool in ToolKind]?: readonly (keyof typeof opti
 };
 
 /** The inputs of the measuring tool in hand: they shape what is measured next. */
-export function MeasureToolOptions() {
+export function MeasureToolOptions(props: ToolOptionProps) {
   const tool = useAppStore((state) => state.tool);
   const names = optionsOfTool[tool];
   if (!names) return null;
@@ -43,8 +45,8 @@ export function MeasureToolOptions() {
     <span className="tool-options" role="group" aria-label="Tool options">
       <i className="divider" />
       {names.map((name) => {
-        const Option = options[name];
-        return <Option key={name} />;
+        const Option: ComponentType<ToolOptionProps> = options[name];
+        return <Option key={name} {...props} />;
       })}
     </span>
   );

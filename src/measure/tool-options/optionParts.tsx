@@ -1,17 +1,22 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { isImperialUnit } from "@quorvel/measure/units/units";
+import type { SizeUnit } from "@app/state/panel-stores/typedSizes";
 import type { ReactNode } from "react";
+import { inputUnit } from "../details/edits/toolInputs";
+
+export interface ToolOptionProps {
+  /** What the button for arcs says of its key, which the menus know. */
+  readonly arcTip: string;
+}
 
 /** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */
-export function useInputUnit(): "ft" | "m" {
-  const page = useAppStore((state) => state.page);
+export function useInputUnit(): SizeUnit {
+  useAppStore((state) => state.page);
   // These decide about that scale.
   useAppStore((state) => state.scales);
   useAppStore((state) => state.activeSavedTool);
   useMeasureStore((state) => state.viewports);
-  return isImperialUnit(currentAdapter().settingsForPage(page - 1).scale.world.unit) ? "ft" : "m";
+  return inputUnit();
 }
 
 /** A label and its field, side by side in the row. */

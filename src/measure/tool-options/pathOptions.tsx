@@ -3,25 +3,24 @@ import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
+import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Popup } from "@app/widgets/popup/Popup";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { useRef } from "react";
 import { CheckedField } from "../CheckedField";
 import { type SegmentRises, segmentRisesOf, setSegmentRises } from "../details/edits/takeoffInputs";
 import { setToolInputs } from "../details/edits/toolInputs";
 import { parseRise } from "../details/edits/typedInputs";
-import { Option, Tick, useInputUnit } from "./optionParts";
+import { Option, Tick, type ToolOptionProps, useInputUnit } from "./optionParts";
 
-export function ArcButton() {
+export function ArcButton({ arcTip }: ToolOptionProps) {
   const isOn = useMeasureStore((state) => state.arcNext);
-  const { tip } = useShortcutHints();
   return (
     <BarButton
       icon="arc"
       label="Next segment: arc"
-      help={`${tip("Next edge: arc", "arcNext")}. Click a point on the arc, then its end.`}
+      help={`${arcTip}. Click a point on the arc, then its end.`}
       word="Arc"
       pressed={isOn}
       onClick={() => setToolInputs({ arcNext: !isOn })}
@@ -89,8 +88,8 @@ interface ThicknessFieldProps {
 }
 
 function ThicknessField({ side, label, other }: ThicknessFieldProps) {
-  const value = useMeasureStore((state) => state[side]);
   const unit = useInputUnit();
+  const value = useMeasureStore((state) => sizeIn(state, side, unit));
   return (
     <Option label={label}>
       <CheckedField

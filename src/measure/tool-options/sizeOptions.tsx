@@ -3,6 +3,7 @@ import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import type { MeasureState } from "@app/state/panel-stores/measureStore";
+import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { Choice } from "@app/widgets/field/choices";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
@@ -36,13 +37,13 @@ interface SizeFieldProps {
 }
 
 function SizeField({ kind, input, label, help }: SizeFieldProps) {
-  const stored = useMeasureStore((state) => state[input]);
+  const ownUnit = useInputUnit();
+  const stored = useMeasureStore((state) => sizeIn(state, input, ownUnit));
   const selection = useAppStore((state) => state.selection);
   // Its values change with its row.
   useAppStore(({ markups }) => markups);
   const shared = sharedSizeOf(selection);
   const selected = shared?.kind === kind ? shared : null;
-  const ownUnit = useInputUnit();
   const size = selected ? selected.size : stored;
   return (
     <Option label={label}>
@@ -73,9 +74,9 @@ function useSelectedDetails(kind: "wall" | "slope") {
 }
 
 export function OpeningsField() {
-  const stored = useMeasureStore((state) => state.openings);
-  const selected = useSelectedDetails("wall");
   const ownUnit = useInputUnit();
+  const stored = useMeasureStore((state) => sizeIn(state, "openings", ownUnit));
+  const selected = useSelectedDetails("wall");
   const unit = selected?.unit ?? ownUnit;
   const shown = selected ? (selected.openings ?? 0) : stored;
   return (
@@ -102,10 +103,10 @@ const slopeForms = [
 ] as const;
 
 export function SlopeFields() {
-  const rise = useMeasureStore((state) => state.slopeRise);
+  const ownUnit = useInputUnit();
+  const rise = useMeasureStore((state) => sizeIn(state, "slopeRise", ownUnit));
   const form = useMeasureStore((state) => state.slopeAs);
   const selected = useSelectedDetails("slope");
-  const ownUnit = useInputUnit();
   return (
     <>
       <Option label="Rise">

@@ -1,12 +1,7 @@
-import { cleanColumnStore, EMPTY_COLUMN_STORE, isEmptyColumnStore } from "./columnCleaning";
+import { parseJson } from "@quorvel/core/parseJson";
+import { keptText } from "../keptSetting";
+import { cleanColumnStore, isEmptyColumnStore } from "./columnCleaning";
 import { COLUMN_LIMITS, type ColumnStore } from "./columnTypes";
-
-export * from "./columnCleaning";
-export * from "./columnDates";
-
-export * from "./columnTypes";
-
-const STORAGE_KEY = "quorvel.customColumns";
 
 /** Reads the columns that travel with a drawing; null when the text holds none. */
 export function readColumnStoreText(text: string): ColumnStore | null {
@@ -30,23 +25,18 @@ function storeText({ columns, constants, filters }: ColumnStore): string {
   return JSON.stringify({ columns, constants, filters });
 }
 
+const kept = keptText(
+  "quorvel.customColumns",
+  (text) => cleanColumnStore(text && text.length < COLUMN_LIMITS.storeText ? parseJson(text) : null),
+  storeText,
+);
+
 /** The user's columns as this browser keeps them. */
-export function loadColumnStore(): ColumnStore {
-  try {
-    const text = localStorage.getItem(STORAGE_KEY);
-    return text && text.length < COLUMN_LIMITS.storeText ? cleanColumnStore(JSON.parse(text)) : EMPTY_COLUMN_STORE;
-  } catch {
-    return EMPTY_COLUMN_STORE;
-  }
-}
+export const loadColumnStore = kept.get;
 
 export function saveColumnStore(store: ColumnStore): void {
   const text = storeText(store);
   // Loading refuses a longer text, so writing it would lose what is stored now.
   if (text.length >= COLUMN_LIMITS.storeText) return;
-  try {
-    localStorage.setItem(STORAGE_KEY, text);
-  } catch {
-    // Without storage the columns last as long as the page.
-  }
+  kept.set(store);
 }

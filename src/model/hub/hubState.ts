@@ -1,6 +1,8 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { keptSetting, overDefaults } from "../keptSetting";
 import { builtInStatusSets, type StatusSet } from "../review-statuses/statusSets";
-import { readStoredRecord } from "../storedJson";
 import type { CloudAccount, DrawingOrigin, ServiceSettings } from "./accounts";
+import { type HubProfile, keptProfile } from "./person";
 import type { Project } from "./project";
 import { type HubRoute, parseRoute } from "./routes";
 
@@ -27,11 +29,6 @@ export interface HubState {
   readonly sessionPanel: boolean;
 }
 
-export interface HubProfile {
-  readonly name: string;
-  readonly email: string;
-}
-
 export interface HubSettings {
   /** Offers test services where accounts aren't set up. */
   readonly testServices: boolean;
@@ -39,18 +36,23 @@ export interface HubSettings {
   readonly sessionServer: string;
 }
 
-export const PROFILE_KEY = "quorvel-hub.profile";
-export const SETTINGS_KEY = "quorvel-hub.settings";
 export const DEFAULT_SESSION_SERVER = "http://127.0.0.1:5190";
 
+const readSettings = overDefaults<HubSettings>({ testServices: true, sessionServer: DEFAULT_SESSION_SERVER });
+
+/** What the person chose of them. The rest may be another tomorrow. */
+export const keptHubSettings = keptSetting("quorvel-hub.settings", (stored): object =>
+  isPlainObject(stored) ? stored : {},
+);
+
 /** The state when the page starts, at the address with this fragment. */
-export function initialHubState(fragment: string, author: string, storage: Pick<Storage, "getItem"> | null): HubState {
+export function initialHubState(fragment: string): HubState {
   return {
     route: parseRoute(fragment),
     ready: false,
     memoryOnly: false,
-    profile: readStoredRecord(storage, PROFILE_KEY, { name: author, email: "" }),
-    settings: readStoredRecord(storage, SETTINGS_KEY, { testServices: true, sessionServer: DEFAULT_SESSION_SERVER }),
+    profile: keptProfile.get(),
+    settings: readSettings(keptHubSettings.get()),
     statusModels: builtInStatusSets,
     accounts: [],
     projects: [],

@@ -56,7 +56,7 @@ export interface Revision {
 export type ProjectRole = "admin" | "editor" | "reviewer" | "viewer";
 
 /** Lists of permissions always have this order. */
-export const PERMISSIONS = [
+export const PROJECT_PERMISSIONS = [
   "addItems",
   "deleteItems",
   "renameItems",
@@ -70,4 +70,4 @@ export const PERMISSIONS = [
   "shareItems",
   "fullControl",
 ] as const;
-export type ProjectPermission = (typeof PERMISSIONS)[number];
+export type ProjectPermission = (typeof PROJECT_PERMISSIONS)[number];

@@ -82,7 +82,7 @@ test("labels that take-off data decides", () => {
   expect(derivedLabelText(measured("closed-perimeter", { data: thick }), "metric", 2)).toBe("6.28 m, 6.28 cu m");
   expect(derivedLabelText(measured("volume"), "metric", 2)).toBeNull();
   const points = [0, 1, 1, 0].map((x, index) => ({ x: 72 * x, y: index < 2 ? 0 : 72 }));
-  const measure = { kind: "area", label: "", settings: settings(1, "m") };
+  const measure = { kind: "area" as const, label: "", settings: settings(1, "m") };
   const data = { "takeoff.cutouts": [[0, 0, 36, 0, 36, 36, 0, 36]] };
   const room = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure, data });
   expect(derivedLabelText(room, "both", 2)).toBe("0.75 sq m (8.07 sq ft)");
@@ -91,7 +91,7 @@ test("labels that take-off data decides", () => {
 describe("relabelling", () => {
   const here = measured("radius");
   const elsewhere = { ...measured("radius"), page: 3 };
-  const otherScale = { ...elsewhere, measure: { kind: "area", label: "", settings: settings(7, "m") } };
+  const otherScale = { ...elsewhere, measure: { ...here.measure!, settings: settings(7, "m") } };
   const markups = [here, elsewhere, otherScale];
   const target = { page: 0, scaleKey: "in=m:1" };
 

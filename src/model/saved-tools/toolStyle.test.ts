@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { fakeStorage } from "../testStorage";
 import {
   commonTextFont,
   compactToolStyle,
@@ -64,24 +65,18 @@ test("the text tools share a font until one differs", () => {
 });
 
 test("stored styles come back, without those that can't be read", () => {
-  let text: string | null = null;
-  const storage = {
-    getItem: () => text,
-    setItem: (_: string, written: string) => {
-      text = written;
-    },
-  };
+  const stored = fakeStorage();
   const styles = withTextFont(withToolStyle({}, "line", { ...defaultToolStyle("line"), width: 3 }), "Inter");
-  expect(saveToolStyles(storage, styles)).toBe(true);
-  expect(loadToolStyles(storage)).toEqual(styles);
+  expect(saveToolStyles(styles)).toBe(true);
+  expect(loadToolStyles()).toEqual(styles);
 
   const inter = { ...defaultToolStyle("freeText"), fontFamily: "Inter", color: "#000000" };
-  const stored = { freeText: inter, line: inter, laser: inter, area: { color: "red" } };
-  text = JSON.stringify({ version: 1, styles: stored });
-  expect(loadToolStyles(storage)).toEqual({ freeText: { ...inter, fontFamily: "Helvetica" }, line: inter });
+  const kept = { freeText: inter, line: inter, laser: inter, area: { color: "red" } };
+  const read = (text: string) => stored.set("quorvel-markup.tool-styles.v1", text) && loadToolStyles();
+  expect(read(JSON.stringify({ version: 1, styles: kept }))).toEqual({
+    freeText: { ...inter, fontFamily: "Helvetica" },
+    line: inter,
+  });
 
-  for (text of ["{", "[]", JSON.stringify({ version: 2, styles: stored }), null]) {
-    expect(loadToolStyles(storage)).toEqual({});
-  }
-  expect(saveToolStyles(null, styles)).toBe(false);
+  for (const text of ["{", "[]", JSON.stringify({ version: 2, styles: kept })]) expect(read(text)).toEqual({});
 });

@@ -1,16 +1,22 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { readStoredJson } from "../storedJson";
+import { keptText } from "../keptSetting";
 import { isToolKind } from "../tool-registry/toolRegistry";
 import { readToolStyle, type ToolStyle, type ToolStyles, textTools } from "./toolStyle";
 
-const STYLES_KEY = "quorvel-markup.tool-styles.v1";
 const TEXT_FONT = "Helvetica";
 /** The font that the text tools began with before records said which. */
 const FORMER_TEXT_FONT = "Inter";
 
-/** The stored styles; whatever can't be read is left out. */
-export function loadToolStyles(storage: Pick<Storage, "getItem"> | null): ToolStyles {
-  const record = readStoredJson(storage, STYLES_KEY);
+/** Whatever can't be read is left out. */
+export const { get: loadToolStyles, set: saveToolStyles } = keptText(
+  "quorvel-markup.tool-styles.v1",
+  readStyles,
+  (styles) => JSON.stringify({ version: 1, styles, textFontDefault: TEXT_FONT }),
+);
+
+function readStyles(text: string | null): ToolStyles {
+  const record = parseJson(text);
   if (!isPlainObject(record) || record.version !== 1 || !isPlainObject(record.styles)) return {};
   const formerFont = record.textFontDefault ?? FORMER_TEXT_FONT;
   const entries = Object.entries(record.styles).flatMap(([tool, value]): [string, ToolStyle][] => {
@@ -21,15 +27,4 @@ export function loadToolStyles(storage: Pick<Storage, "getItem"> | null): ToolSt
     return [[tool, isFormerDefault ? { ...style, fontFamily: TEXT_FONT } : style]];
   });
   return Object.fromEntries(entries);
-}
-
-/** Whether the styles were written. */
-export function saveToolStyles(storage: Pick<Storage, "setItem"> | null, styles: ToolStyles): boolean {
-  if (!storage) return false;
-  try {
-    storage.setItem(STYLES_KEY, JSON.stringify({ version: 1, styles, textFontDefault: TEXT_FONT }));
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,5 +1,7 @@
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectCentre, rectHeight, rectUnion } from "@quorvel/core/geometry/rect";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { rectCentre, rectHeight, rectUnion, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isCalloutLabel, isScaleText, titleTokens } from "./titleWords";
 
@@ -31,8 +33,13 @@ const MARGIN_LEFT = 60;
 const MARGIN_ABOVE = 160;
 
 /** The title of a numbered detail on its sheet; null when there is none, or more than one that could be it. */
-export function findDetailTitle(words: readonly PageWord[], detail: string): DetailTitle | null {
+export function findDetailTitle(
+  wordsOnPage: readonly PageWord[],
+  detail: string,
+  { fromPage, toPage }: Pick<ReaderSpace, "fromPage" | "toPage">,
+): DetailTitle | null {
   if (!/^\d{1,3}$/.test(detail)) return null;
+  const words = wordsOnPage.map(({ text, rect }) => ({ text, rect: transformRect(fromPage, rect) }));
   let found: Rect | null = null;
   for (const [index, word] of words.slice(0, MAX_WORDS).entries()) {
     const title = isNumber(word, detail) ? titleBeside(words, index) : undefined;
@@ -40,9 +47,9 @@ export function findDetailTitle(words: readonly PageWord[], detail: string): Det
     if (found) return null;
     found = rectUnion(word.rect, title.rect);
   }
-  return (
-    found && { rect: found, at: { x: Math.max(0, found.x1 - MARGIN_LEFT), y: Math.max(0, found.y2 + MARGIN_ABOVE) } }
-  );
+  if (!found) return null;
+  const corner = { x: Math.max(0, found.x1 - MARGIN_LEFT), y: found.y2 + MARGIN_ABOVE };
+  return { rect: transformRect(toPage, found), at: transformPoint(toPage, corner) };
 }
 
 /** "(3)", "#3" and "3." are the number 3 too. */

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { keptSetting } from "../keptSetting";
 import { type Refusal, refuse } from "../refusal";
-import { readStoredJson, storeJson } from "../storedJson";
 import type { ShortcutCommand } from "./shortcutCommands";
 import { normaliseShortcut } from "./shortcutKeys";
 
@@ -9,7 +9,6 @@ export interface ShortcutOverrides {
   readonly [commandId: string]: string;
 }
 
-const STORAGE_KEY = "quorvel-markup.shortcuts";
 const MAX_STORED_ID = 80;
 const MAX_STORED_KEY = 40;
 
@@ -113,16 +112,16 @@ export function matchShortcut(
   return { kind: wasBuiltIn ? "swallow" : "pass" };
 }
 
-export function readShortcutOverrides(storage: Pick<Storage, "getItem"> | null): ShortcutOverrides {
-  const stored = readStoredJson(storage, STORAGE_KEY);
+export const { get: readShortcutOverrides, set: saveShortcutOverrides } = keptSetting(
+  "quorvel-markup.shortcuts",
+  readOverrides,
+);
+
+function readOverrides(stored: unknown): ShortcutOverrides {
   if (!isPlainObject(stored)) return {};
   const entries = Object.entries(stored).flatMap(([id, key]): [string, string][] => {
     const isUsable = typeof key === "string" && id.length < MAX_STORED_ID && key.length < MAX_STORED_KEY;
     return isUsable ? [[id, normaliseShortcut(key)]] : [];
   });
   return Object.fromEntries(entries);
-}
-
-export function saveShortcutOverrides(storage: Pick<Storage, "setItem"> | null, overrides: ShortcutOverrides): void {
-  storeJson(storage, STORAGE_KEY, overrides);
 }

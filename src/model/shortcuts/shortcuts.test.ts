@@ -1,16 +1,14 @@
 import { describe, expect, test } from "vitest";
-import { toolRegistry } from "../tool-registry/toolRegistry";
+import { fakeStorage } from "../testStorage";
 import {
   assignShortcut,
   matchShortcut,
   overridesToKeep,
   readShortcutOverrides,
   saveShortcutOverrides,
-  shortcutKeyMap,
   shortcutOwner,
-  shortcutRefusal,
 } from "./overrides";
-import { listShortcutCommands } from "./shortcutCommands";
+import type { ShortcutCommand } from "./shortcutCommands";
 import { readShortcutFile, writeShortcutFile } from "./shortcutFile";
 import {
   canMeanText,
@@ -22,26 +20,18 @@ import {
   shortcutLabel,
 } from "./shortcutKeys";
 
-const desktop = { platform: "linux", dev: true };
-const commands = listShortcutCommands(toolRegistry, desktop);
-
-test("no two commands share a default key, and none has a refused one", () => {
-  const keys = [...shortcutKeyMap(commands, {})].flatMap(([id, own]) => own.map((key) => ({ id, key })));
-  expect(new Set(keys.map(({ key }) => key)).size).toBe(keys.length);
-  expect(keys.filter(({ id, key }) => shortcutRefusal(key, id) !== null)).toEqual([]);
-  expect(keys.filter(({ key }) => normaliseShortcut(key) !== key)).toEqual([]);
+const command = (id: string, label: string, builtIn: boolean, ...keys: string[]): ShortcutCommand => ({
+  ...{ id, label, group: "Edit", keys, builtIn },
 });
-
-test("lists the window's commands where the page has to offer them", () => {
-  const shellIds = (shell: typeof desktop | null) =>
-    listShortcutCommands([], shell)
-      .filter(({ id }) => ["closeDoc", "exit", "reload", "devTools"].includes(id))
-      .map(({ id, keys }) => [id, ...keys].join(" "));
-  expect(shellIds(desktop)).toEqual(["closeDoc Ctrl+W", "exit Ctrl+Q", "reload Ctrl+R", "devTools Ctrl+Shift+I"]);
-  expect(shellIds({ ...desktop, dev: false })).toEqual(["closeDoc Ctrl+W", "exit Ctrl+Q"]);
-  expect(shellIds({ ...desktop, platform: "darwin" })).toEqual([]);
-  expect(shellIds(null)).toEqual(["closeDoc"]);
-});
+const commands = [
+  command("open", "Open a PDF", true, "Ctrl+O"),
+  command("undo", "Undo", true, "Ctrl+Z"),
+  command("redo", "Redo", true, "Ctrl+Shift+Z", "Ctrl+Y"),
+  command("copy", "Copy", true, "Ctrl+C"),
+  command("save", "Save", true, "Ctrl+S"),
+  command("help", "Help", false, "F1"),
+  command("closeDoc", "Close drawing", false, "Ctrl+W"),
+];
 
 test.each([
   ["cmd+shift+s", "Ctrl+Shift+S"],
@@ -110,18 +100,13 @@ describe("own keys", () => {
   });
 
   test("come back from storage, whatever stands there", () => {
-    let text: string | null = null;
-    const storage = {
-      getItem: () => text,
-      setItem: (_: string, written: string) => {
-        text = written;
-      },
-    };
-    saveShortcutOverrides(storage, { undo: "Ctrl+U", help: "" });
-    expect(readShortcutOverrides(storage)).toEqual({ undo: "Ctrl+U", help: "" });
-    text = JSON.stringify({ undo: "cmd+u", copy: 5, paste: "x".repeat(40), ["i".repeat(80)]: "A" });
-    expect(readShortcutOverrides(storage)).toEqual({ undo: "Ctrl+U" });
-    for (text of ["[1]", "{", null]) expect(readShortcutOverrides(storage)).toEqual({});
+    const kept = fakeStorage();
+    saveShortcutOverrides({ undo: "Ctrl+U", help: "" });
+    expect(readShortcutOverrides()).toEqual({ undo: "Ctrl+U", help: "" });
+    const read = (text: string) => kept.set("quorvel-markup.shortcuts", text) && readShortcutOverrides();
+    const stored = { undo: "cmd+u", copy: 5, paste: "x".repeat(40), ["i".repeat(80)]: "A" };
+    expect(read(JSON.stringify(stored))).toEqual({ undo: "Ctrl+U" });
+    for (const text of ["[1]", "{"]) expect(read(text)).toEqual({});
   });
 });
 

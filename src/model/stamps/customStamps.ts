@@ -1,33 +1,30 @@
 import { cleanStampText } from "@quorvel/annotations/model/data-records/filledStamp";
 import { Emitter } from "@quorvel/core/events/emitter";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { keptText } from "../keptSetting";
 import { cleanStamp, type DynamicStamp } from "./dynamicStamp";
 
 /** The largest stamp file in bytes, and the longest stored list in characters. */
 export const STAMP_FILE_MAX_BYTES = 262_144;
 export const MAX_CUSTOM_STAMPS = 100;
 
-const STORAGE_KEY = "quorvel.customStamps47";
 const MAX_ID_LENGTH = 40;
+const kept = keptText("quorvel.customStamps47", readStamps, JSON.stringify);
 
 const events = new Emitter<{ change: undefined }>();
 let known: readonly DynamicStamp[] | null = null;
 
 /** The user's own stamps. */
 export function customStamps(): readonly DynamicStamp[] {
-  known ??= readStoredStamps();
+  known ??= kept.get();
   return known;
 }
 
-function readStoredStamps(): DynamicStamp[] {
-  try {
-    const text = localStorage.getItem(STORAGE_KEY);
-    const list: unknown = text && text.length <= STAMP_FILE_MAX_BYTES ? JSON.parse(text) : null;
-    if (!Array.isArray(list)) return [];
-    return list.slice(0, MAX_CUSTOM_STAMPS).flatMap((entry) => cleanStamp(entry, storedId(entry)) ?? []);
-  } catch {
-    return [];
-  }
+function readStamps(text: string | null): readonly DynamicStamp[] {
+  const list = text && text.length <= STAMP_FILE_MAX_BYTES ? parseJson(text) : null;
+  if (!Array.isArray(list)) return [];
+  return list.slice(0, MAX_CUSTOM_STAMPS).flatMap((entry) => cleanStamp(entry, storedId(entry)) ?? []);
 }
 
 /** Undefined lets the stamp have a new id. */
@@ -38,11 +35,7 @@ function storedId(entry: unknown): string | undefined {
 
 export function saveCustomStamps(stamps: readonly DynamicStamp[]): void {
   known = stamps.slice(0, MAX_CUSTOM_STAMPS);
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(known));
-  } catch {
-    // Without storage the stamps last as long as the page.
-  }
+  kept.set(known);
   events.emit("change");
 }
 

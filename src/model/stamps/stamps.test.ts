@@ -35,6 +35,7 @@ test.each([
   [["en-US"], "America/New_York", "en-US"],
   [["", "de"], "Europe/London", "de"],
   [[], "Europe/London", undefined],
+  [["en-US@posix"], "Europe/Berlin", undefined],
 ])("with the languages %j in %s shows dates as %s", (languages, timeZone, locale) => {
   vi.stubGlobal("navigator", { languages });
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue({ timeZone } as never);

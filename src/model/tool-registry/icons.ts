@@ -551,5 +551,3 @@ export const dialogIcons = {
   busy: "saving",
   otherFile: "otherFile",
 } as const satisfies { readonly [name: string]: IconName };
-
-export type DialogIconName = keyof typeof dialogIcons;

@@ -47,13 +47,19 @@ export function SearchPanel() {
       <div className="mode" hidden={mode !== "text"}>
         <SearchForm />
         {error && <Notice tone="error" text={error} />}
-        <ScannedPages />
+        <ScannedPages onStart={() => findTyped(panel.current!)} />
         <HitList />
       </div>
       {mode === "bates" && <BatesSearchSection />}
       {mode === "catalog" && <CatalogueSection />}
     </section>
   );
+}
+
+/** What stands in the field is what the person looks for, also when they haven't pressed Enter. */
+function findTyped(panel: HTMLElement): void {
+  const typed = panel.querySelector("input")!.value;
+  if (typed !== appStore.get().search.query) void searchText(typed);
 }
 
 function setOpen(open: boolean): void {

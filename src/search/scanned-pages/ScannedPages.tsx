@@ -14,7 +14,7 @@ import { ocrScannedPages, scannedPagesStore, scannedTexts, stopScannedPages } fr
 import type { ScannedHit } from "./scannedText";
 
 /** Offers to read the pages that have no text, and lists what the search finds on them. */
-export function ScannedPages() {
+export function ScannedPages({ onStart }: { readonly onStart: () => void }) {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const progress = useStore(scannedPagesStore, (state) => state.progress);
@@ -37,7 +37,12 @@ export function ScannedPages() {
       {isRunning ? (
         <Button onClick={stopScannedPages}>Stop OCR</Button>
       ) : (
-        <Button onClick={() => void ocrScannedPages()}>
+        <Button
+          onClick={() => {
+            onStart();
+            void ocrScannedPages();
+          }}
+        >
           {progress ? "Search scanned pages again" : "Search scanned pages with OCR"}
         </Button>
       )}

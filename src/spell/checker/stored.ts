@@ -1,12 +1,9 @@
 /** What the browser keeps of a person's spelling: the language, and words that no dictionary has. */
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { ownWord } from "./spellWords";
 
 export type SpellLanguage = "en-GB" | "en-US";
-
-const LANGUAGE_KEY = "quorvel.spell.lang";
-const WORDS_KEY = "quorvel.spell.words";
 
 const MOST_WORDS = 2000;
 const LONGEST_LIST = 104_000;
@@ -16,20 +13,23 @@ const AMERICAN = /^en-(?:us|ph|pr|um|vi|as|gu|mp)\b/i;
 
 /** Holds where the browser keeps nothing. */
 let chosen: SpellLanguage | null = null;
+const keptLanguage = keptText("quorvel.spell.lang", (text) => text);
+const keptWords = keptText("quorvel.spell.words", readWords, JSON.stringify);
 
 export function spellLanguage(): SpellLanguage {
-  const stored = storedText(LANGUAGE_KEY);
+  const stored = keptLanguage.get();
   if (stored === "en-GB" || stored === "en-US") return stored;
   return chosen ?? (AMERICAN.test(globalThis.navigator?.language ?? "") ? "en-US" : "en-GB");
 }
 
 export function storeLanguage(language: SpellLanguage): void {
   chosen = language;
-  storeText(LANGUAGE_KEY, language);
+  keptLanguage.set(language);
 }
 
-export function ownWords(): string[] {
-  const stored = storedText(WORDS_KEY);
+export const ownWords = keptWords.get;
+
+function readWords(stored: string | null): readonly string[] {
   if (!stored || stored.length > LONGEST_LIST) return [];
   const list = parseJson(stored);
   const words = new Set<string>();
@@ -44,5 +44,5 @@ export function ownWords(): string[] {
 /** The oldest make room for it. */
 export function storeOwnWord(word: string): void {
   const others = ownWords().filter((other) => other !== word);
-  storeText(WORDS_KEY, JSON.stringify([...others, word].slice(-MOST_WORDS)));
+  keptWords.set([...others, word].slice(-MOST_WORDS));
 }

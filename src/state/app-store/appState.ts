@@ -5,12 +5,12 @@ import { loadToolStyles } from "@app/model/saved-tools/toolStyleStorage";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { isPlainObject } from "@quorvel/core/plainObject";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { SnapKind } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
+import { keptAuthor, keptProfile } from "../../model/hub/person";
+import { browserStorage } from "../../model/keptSetting";
 import type { MarkupRow } from "../../model/markupRow";
-import { browserStorage } from "../browserStorage";
 import type { ViewportRow } from "../panel-stores/measureStore";
 
 /** What the interface draws the open drawing from. */
@@ -20,6 +20,8 @@ export interface AppState {
   readonly page: PageNumber;
   /** 1 is 100 %. */
   readonly zoom: number;
+  /** By how many degrees the person has turned the view. */
+  readonly viewTurn: number;
   readonly tool: ToolKind;
   /** Of the current tool. */
   readonly style: ToolStyle;
@@ -59,8 +61,6 @@ export interface AppState {
   readonly panels: PanelState;
   /** The name of the one popup that is open. */
   readonly popup: string | null;
-  /** The point of the page under the pointer, at most once a frame. */
-  readonly cursor: Point | null;
   readonly snapIndicator: { readonly kind: SnapKind } | null;
   readonly toast: Toast | null;
 }
@@ -210,28 +210,27 @@ export interface ToastChoice {
 /** A button, or one that opens a menu. */
 export type ToastAction = ToastChoice | { readonly label: string; readonly items: readonly ToastChoice[] };
 
-export const AUTHOR_KEY = "quorvel-markup.author";
-const PROFILE_KEY = "quorvel-hub.profile";
 const NO_AUTHOR = "Reviewer";
 
 export const EMPTY_DOC: DocState = Object.freeze({ phase: "empty", name: "", error: null, pages: [] });
 
 /** The record at start, with what the browser keeps for the user. */
-export function startState(storage = browserStorage()): AppState {
-  const toolStyles = loadToolStyles(storage);
-  const saved = loadSavedTools(storage);
+export function startState(): AppState {
+  const toolStyles = loadToolStyles();
+  const saved = loadSavedTools(browserStorage());
   return {
     engine: { checked: false, parts: [] },
     doc: EMPTY_DOC,
     page: 1,
     zoom: 1,
+    viewTurn: 0,
     tool: "select",
     style: toolStyleFor(toolStyles, "select"),
     toolStyles,
     measure: { units: "metric", precision: 2 },
     subject: "",
     layer: "Markups",
-    author: storedAuthor(storage),
+    author: keptAuthor.get() || keptProfile.get().name.trim() || NO_AUTHOR,
     activeSavedTool: null,
     snap: { endpoint: true, midpoint: true, intersection: true, online: true },
     markups: [],
@@ -256,21 +255,7 @@ export function startState(storage = browserStorage()): AppState {
     layout: "continuous",
     panels: { left: null, right: null, notesWide: false, scale: false },
     popup: null,
-    cursor: null,
     snapIndicator: null,
     toast: null,
   };
-}
-
-/** The name that the user chose for markups, else that of their profile. */
-function storedAuthor(storage: Pick<Storage, "getItem"> | null): string {
-  try {
-    const author = storage?.getItem(AUTHOR_KEY);
-    if (author) return author;
-    const profile: unknown = JSON.parse(storage?.getItem(PROFILE_KEY) ?? "null");
-    const name = isPlainObject(profile) && typeof profile.name === "string" ? profile.name.trim() : "";
-    return name || NO_AUTHOR;
-  } catch {
-    return NO_AUTHOR;
-  }
 }

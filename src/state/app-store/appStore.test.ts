@@ -1,3 +1,4 @@
+import { fakeStorage } from "@app/model/testStorage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { EMPTY_DOC, startState } from "./appState";
 import { appStore } from "./appStore";
@@ -37,11 +38,13 @@ test.each<[string, { [key: string]: string } | Error, string]>([
   ["a profile without a name", { "quorvel-hub.profile": '{"name":7}' }, "Reviewer"],
   ["storage that the browser refuses", new Error("refused"), "Reviewer"],
 ])("the author at start: %s", (_, stored, author) => {
-  const getItem = (key: string) => {
-    if (stored instanceof Error) throw stored;
-    return stored[key] ?? null;
-  };
-  expect(startState({ getItem } as Storage).author).toBe(author);
+  fakeStorage(stored instanceof Error ? {} : stored);
+  if (stored instanceof Error) {
+    vi.spyOn(localStorage, "getItem").mockImplementation(() => {
+      throw stored;
+    });
+  }
+  expect(startState().author).toBe(author);
 });
 
 test("page labels take the place of sheet numbers where there are some, in one record alone", () => {

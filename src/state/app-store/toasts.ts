@@ -10,10 +10,12 @@ const SHORT_TEXT = 45;
 let toasts = 0;
 let clearing: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a passing message in place of the one before. */
+/** Shows a passing message in place of the one before. With the same action it is that one, which goes on. */
 export function showToast(text: string, kind: Toast["kind"] = "info", action?: ToastAction): void {
   clearTimeout(clearing);
-  appStore.set({ toast: { id: ++toasts, text, kind, ...(action && { action }) } });
+  const { toast } = appStore.get();
+  const id = action && toast?.action === action ? toast.id : ++toasts;
+  appStore.set({ toast: { id, text, kind, ...(action && { action }) } });
   const isLong = kind === "error" || action || text.length > SHORT_TEXT;
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }

@@ -4,7 +4,7 @@ import { appStore } from "../app-store/appStore";
 import { viewerStore } from "../viewer-store/viewerStore";
 import { isUnsaved, noteChange, noteSaved, tabOf } from "./changes";
 import { type Drawing, makeDrawing, newPageIds } from "./drawing";
-import { frontDrawing, onFrontChange, onOtherDrawing, setFrontDrawing } from "./front";
+import { closeWithDrawing, drawingSeen, frontDrawing, onFrontChange, onOtherDrawing, setFrontDrawing } from "./front";
 import { inTurn, Turn } from "./turns";
 
 const plan = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(2) });
@@ -72,6 +72,38 @@ test("a drawing that is shown anew is no other one", async () => {
   for (const drawing of [null, first, null, second, null, second, first]) await show(drawing);
   expect(told.mock.calls).toEqual([[second], [first]]);
   remove();
+});
+
+test("what belongs to a drawing closes with it, and not when that is shown anew", async () => {
+  const setPhase = (phase: "ready" | "empty" | "error") => appStore.set({ doc: { ...appStore.get().doc, phase } });
+  const closes = async (...steps: (() => unknown)[]) => {
+    const close = vi.fn();
+    const remove = closeWithDrawing(close);
+    for (const step of steps) await step();
+    remove();
+    return close.mock.calls.length === 1;
+  };
+  const left = () => show(null);
+  const [firstShown, secondShown] = [() => show(first), () => show(second)];
+  await firstShown();
+  setPhase("ready");
+  expect(await closes(left, firstShown)).toBe(false);
+  expect(await closes(left, secondShown, firstShown)).toBe(true);
+  await left();
+  expect(await closes(firstShown)).toBe(false); // it was opened during a page edit
+  expect(await closes(left, () => setPhase("error"))).toBe(true);
+  await firstShown();
+  setPhase("ready");
+  const seen = drawingSeen();
+  await secondShown();
+  const late = vi.fn();
+  closeWithDrawing(late, seen); // it was asked for on the first one
+  expect(late).toHaveBeenCalledOnce();
+  setPhase("error");
+  // Nothing is open: what is shown now belongs to the next drawing, whichever that is.
+  expect(await closes(secondShown, () => setPhase("ready"))).toBe(false);
+  setPhase("empty");
+  expect(await closes(firstShown, () => setPhase("ready"), left, secondShown)).toBe(true);
 });
 
 test("a drawing remembers every markup that it ever held", () => {

@@ -10,6 +10,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
+import type { Typed, Typing } from "./typing";
 
 /**
  * A drawing, from its opening until its tab closes, in front or not. Everything worth keeping stands here: the engine
@@ -40,6 +41,8 @@ export interface Drawing {
   history: MarkupHistory | null;
   /** The id of every markup that the drawing ever held, the deleted ones too: no save touches others in the file. */
   readonly heldIds: Set<string>;
+  /** What is being typed about its markups, in the fields that show them. */
+  readonly typing: Map<Typing, Typed>;
   /** The markups that older drafts changed or brought back after the opening, as they were then. */
   readonly drafted: ReadonlyMap<string, Annotation>;
   /** The markups that the file brought along. */
@@ -140,6 +143,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     store,
     history: null,
     heldIds,
+    typing: new Map(),
     drafted,
     ownMarkups: "unread",
     looks: new Map(),

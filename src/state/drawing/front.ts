@@ -1,4 +1,5 @@
 import { Emitter } from "@quorvel/core/events/emitter";
+import { appStore } from "../app-store/appStore";
 import type { Drawing } from "./drawing";
 import type { Turn } from "./turns";
 
@@ -11,15 +12,24 @@ const events = new Emitter<{ change: FrontChange }>({
   onListenerError: (error) => console.error("A listener of the drawing in front failed:", error),
 });
 let front: Drawing | null = null;
+/** The drawing in front, or the last that was: between two, and during a page edit, there is none. It may be closed, and is big. */
+let latest: WeakRef<Drawing> | null = null;
 
 /** The drawing that is shown and ready, or null. */
 export function frontDrawing(): Drawing | null {
   return front;
 }
 
+/** Work was meant for a drawing that is no longer in front. It did nothing to any other. */
+export class DrawingLeftError extends Error {
+  constructor(drawing: Drawing | null) {
+    super(drawing ? `${drawing.name} is no longer in front` : "another drawing was opened meanwhile");
+  }
+}
+
 /** For work that took a while, and is for the drawing that was in front when it began. */
 export function assertInFront(drawing: Drawing | null): void {
-  if (front !== drawing) throw new Error("another drawing was opened meanwhile");
+  if (front !== drawing) throw new DrawingLeftError(drawing);
 }
 
 /** For showing and leaving a drawing alone, which happen only inside a turn. */
@@ -28,6 +38,7 @@ export function setFrontDrawing(drawing: Drawing | null, turn: Turn): void {
   if (drawing === front) return;
   const before = front;
   front = drawing;
+  if (drawing) latest = new WeakRef(drawing);
   events.emit("change", { drawing, before });
 }
 
@@ -36,15 +47,51 @@ export function onFrontChange(listener: (change: FrontChange) => void): () => vo
   return events.on("change", listener);
 }
 
-/**
- * Tells of a drawing that comes to the front after another. One that is shown anew, as after a page edit, is none. Returns the
- * function that removes the listener.
- */
+/** Tells of each drawing that takes the place of another; one that is shown anew does not. For what was chosen for one alone. */
 export function onOtherDrawing(listener: (drawing: Drawing) => void): () => void {
-  let last = front && new WeakRef(front); // it may be closed, and is big
+  let last = latest;
   return onFrontChange(({ drawing }) => {
     if (!drawing || drawing === last?.deref()) return;
-    last = new WeakRef(drawing);
+    last = latest;
     listener(drawing);
   });
+}
+
+/** The drawing that the person has before them, to be compared later; null while there is none. */
+export function drawingSeen(): WeakRef<Drawing> | null {
+  return isNoneThere() ? null : latest;
+}
+
+/**
+ * For what belongs to the drawing in front, as a dialog does: tells once when another has taken its place, or none is left. A
+ * page edit shows the same drawing anew, and doesn't count. What was there before any drawing belongs to the first that comes.
+ * What was asked for earlier names the drawing `seen` then. Returns the function that removes the listener.
+ */
+export function closeWithDrawing(close: () => void, seen: WeakRef<Drawing> | null = null): () => void {
+  let own = seen ?? drawingSeen();
+  if (own?.deref() !== drawingSeen()?.deref()) {
+    close();
+    return () => {};
+  }
+  const end = () => {
+    stop();
+    close();
+  };
+  const offs = [
+    onFrontChange(({ drawing }) => {
+      if (!drawing) return;
+      if (own && own.deref() !== drawing) end();
+      else own = latest;
+    }),
+    appStore.subscribe(() => own && isNoneThere() && end()),
+  ];
+  const stop = () => {
+    for (const off of offs) off();
+  };
+  return stop;
+}
+
+function isNoneThere(): boolean {
+  const { phase } = appStore.get().doc;
+  return phase === "empty" || phase === "error";
 }

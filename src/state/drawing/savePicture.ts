@@ -14,6 +14,8 @@ export interface SavePicture {
   /** With the values typed into form fields; a `BlobLike` for a drawing that is read by ranges. */
   readonly bytes: Uint8Array | BlobLike;
   readonly markups: readonly Annotation[];
+  /** The ids of the markups that a layer or a filter kept off the sheet. */
+  readonly unseen?: ReadonlySet<string>;
   /** Worked out when the picture was taken: nothing in them may ask the engine. */
   readonly options: MarkupWriteOptions;
   /** The drawing's count of changes when the picture was taken. */

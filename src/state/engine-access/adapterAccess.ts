@@ -2,7 +2,9 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store/annotatio
 import { messageOf } from "@quorvel/core/messageOf";
 import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { showToast } from "../app-store/toasts";
-import type { MarkupAdapter } from "./markupAdapter";
+import type { Drawing } from "../drawing/drawing";
+import { assertInFront, DrawingLeftError, frontDrawing } from "../drawing/front";
+import type { DrawingEngine, MarkupAdapter } from "./markupAdapter";
 
 let adapter: MarkupAdapter | null = null;
 
@@ -16,6 +18,23 @@ export function currentAdapter(): MarkupAdapter {
   return adapter;
 }
 
+/**
+ * The engine for one drawing, to be kept through every wait. Once that drawing is no longer in front, its operations throw
+ * `DrawingLeftError`: they never act on another. Null stands for the time in which none is in front.
+ */
+export function engineFor(drawing: Drawing | null): DrawingEngine {
+  return new Proxy(currentAdapter(), {
+    get(engine, name) {
+      const operation = Reflect.get(engine, name);
+      if (typeof operation !== "function") return operation;
+      return (...given: unknown[]) => {
+        assertInFront(drawing);
+        return Reflect.apply(operation, engine, given);
+      };
+    },
+  });
+}
+
 /** The markups of the drawing in front, for reading; null while there is none. */
 export function storeInFront(): AnnotationStore | null {
   return adapter?.annotationStore() ?? null;
@@ -23,11 +42,16 @@ export function storeInFront(): AnnotationStore | null {
 
 /**
  * Lets the adapter do something for the person, who knows it by this label. A failure is shown under the label: then the
- * result is missing, or the promise is rejected for those who wait for it.
+ * result is missing, or the promise is rejected for those who wait for it. The engine is bound to the drawing that is in
+ * front now, or to the one that is named: the work may wait, and keeps to it.
  */
-export function callEngine<Result>(label: string, work: (adapter: MarkupAdapter) => Result): Result | undefined {
+export function callEngine<Result>(
+  label: string,
+  work: (engine: DrawingEngine) => Result,
+  drawing: Drawing | null = frontDrawing(),
+): Result | undefined {
   try {
-    const result = work(currentAdapter());
+    const result = work(engineFor(drawing));
     return result instanceof Promise ? (reported(label, result) as Result) : result;
   } catch (error) {
     reportEngineFailure(label, error);
@@ -43,6 +67,10 @@ function reported<Value>(label: string, work: Promise<Value>): Promise<Value> {
 
 export function reportEngineFailure(label: string, error: unknown): void {
   const message = messageOf(error);
+  if (error instanceof DrawingLeftError) {
+    showToast(`${label} was stopped: ${message}.`, "error");
+    return;
+  }
   const isWaiting = error instanceof EngineNotReadyError || /not implemented/i.test(message);
   showToast(isWaiting ? `${label} is waiting on the engine. ${message}.` : `${label} failed: ${message}`, "error");
   console.error(`${label}:`, error);

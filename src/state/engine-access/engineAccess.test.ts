@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { appStore } from "../app-store/appStore";
 import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { makeDrawing, newPageIds } from "../drawing/drawing";
+import { DrawingLeftError, frontDrawing, setFrontDrawing } from "../drawing/front";
 import { inTurn } from "../drawing/turns";
-import { callEngine, setCurrentAdapter } from "./adapterAccess";
+import { callEngine, engineFor, setCurrentAdapter } from "./adapterAccess";
 import { fakeAdapter } from "./fakeAdapter";
 import { answerPassword, askForPassword, pendingPassword } from "./passwordPrompt";
 import {
@@ -94,4 +95,26 @@ test("one question for a password at a time", async () => {
   opening.abort();
   expect(await dropped).toBeNull();
   expect(pendingPassword()).toBeNull();
+});
+
+test("work that waits keeps to its drawing: once that is left, it stops and says so", async () => {
+  const [plan, other] = ["plan.pdf", "other.pdf"].map((name) =>
+    makeDrawing({ name, bytes: new Uint8Array(), pageIds: newPageIds(1) }),
+  );
+  const added: string[] = [];
+  const addReply = (id: string) => void added.push(`${frontDrawing()?.name} ${id}`);
+  setCurrentAdapter(fakeAdapter({ addReply }));
+  const show = (drawing: typeof plan) => inTurn((turn) => setFrontDrawing(drawing, turn));
+  await show(plan);
+  const work = callEngine("Replying", async (engine) => {
+    engine.addReply("first", "", "");
+    await show(other);
+    engine.addReply("second", "", "");
+  });
+  await expect(work).rejects.toThrow(DrawingLeftError);
+  expect([added, toast()]).toEqual([["plan.pdf first"], "Replying was stopped: plan.pdf is no longer in front."]);
+  const [engine, none] = [engineFor(other), engineFor(null)];
+  expect(() => none.addReply("third", "", "")).toThrow(DrawingLeftError);
+  await show(plan);
+  expect(() => engine.addReply("third", "", "")).toThrow("other.pdf is no longer in front");
 });

@@ -76,6 +76,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
       drawingInFront().bytes = bytes;
     },
     pageBoxes: none,
+    readerSpace: none,
     publishForms: nothing,
     setLayout: nothing,
     rotate: nothing,
@@ -116,6 +117,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
 
     annotationStore: () => frontDrawing()?.store ?? null,
     updateMarkups: nothing,
+    markupWithEdit: (markup) => markup,
     addReply: nothing,
     deleteReply: nothing,
     toggleReaction: nothing,

@@ -44,3 +44,21 @@ export interface MarkupAdapter
     PagingOperations,
     SelectionAndSearchOperations,
     PagePictureOperations {}
+
+/** What changes which drawing is in front, or is about none. */
+export type FrontOperation =
+  | "mount"
+  | "unmount"
+  | "showDrawing"
+  | "openAhead"
+  | "prepareDrawing"
+  | "dropFirstBytes"
+  | "leaveDrawing"
+  | "open"
+  | "openLazyFile"
+  | "close"
+  | "openFilePreview"
+  | "openPreview";
+
+/** What can be done with one drawing while it is in front. */
+export type DrawingEngine = Omit<MarkupAdapter, FrontOperation>;

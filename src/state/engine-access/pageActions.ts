@@ -12,7 +12,7 @@ export interface PageActions {
   /** The drawing as a PDF without its hidden markups, and how many were left out. */
   copyOfOpenPdf(): Promise<{ readonly bytes: Uint8Array; readonly left: number }>;
   /** False when a live session forbids it. */
-  downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
+  downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string, drawing: Drawing | null): boolean;
   goTo(pageNumber: PageNumber): void;
   /** Null when the drawing could not be opened, which the page shows. */
   openBytes(bytes: Uint8Array, name: string, options?: { readonly newCopy?: NewCopy }): Promise<Drawing | null>;

@@ -1,6 +1,5 @@
-import { parseJson } from "@quorvel/core/parseJson";
+import { keptSetting } from "@app/model/keptSetting";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { storedText, storeText } from "../browserStorage";
 import { Store } from "../store";
 
 /** Percent. */
@@ -22,7 +21,6 @@ export interface AccessibilityPrefs {
 
 export const DEFAULT_ACCESSIBILITY_PREFS: AccessibilityPrefs = { scale: 100, contrast: "off", palette: "standard" };
 
-const STORAGE_KEY = "quorvel-markup.a11y61";
 /** Between a dialog and the window, both sides together. */
 const WINDOW_MARGIN = 16;
 
@@ -39,9 +37,8 @@ export function cleanAccessibilityPrefs(value: unknown): AccessibilityPrefs {
   };
 }
 
-export function readAccessibilityPrefs(): AccessibilityPrefs {
-  return cleanAccessibilityPrefs(parseJson(storedText(STORAGE_KEY)));
-}
+const kept = keptSetting("quorvel-markup.a11y61", cleanAccessibilityPrefs);
+export const readAccessibilityPrefs = kept.get;
 
 export function contrastIsOn(mode: ContrastMode, { wantsContrast, forcesColours }: typeof system): boolean {
   return mode === "on" || (mode === "system" && (wantsContrast || forcesColours));
@@ -80,7 +77,7 @@ export function applyAccessibility(prefs = store.get()): void {
 }
 
 export function setAccessibilityPrefs(prefs: AccessibilityPrefs): void {
-  storeText(STORAGE_KEY, JSON.stringify(prefs));
+  kept.set(prefs);
   applyAccessibility(prefs);
 }
 

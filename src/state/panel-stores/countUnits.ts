@@ -1,4 +1,4 @@
-import { readStoredJson, storeJson } from "@app/model/storedJson";
+import { keptSetting } from "@app/model/keptSetting";
 import {
   COUNT_AREA_UNITS,
   COUNT_LENGTH_UNITS,
@@ -13,16 +13,17 @@ export interface CountUnits {
   readonly areaUnit?: CountAreaUnit;
 }
 
-const STORAGE_KEY = "quorvel-markup.countUnits";
+const kept = keptSetting("quorvel-markup.countUnits", readUnits);
 
-export function readCountUnits(storage: Pick<Storage, "getItem"> | null): CountUnits {
-  const stored = readStoredJson(storage, STORAGE_KEY);
+export const readCountUnits = kept.get;
+
+export function saveCountUnits(changed: CountUnits): void {
+  kept.set({ ...kept.get(), ...changed });
+}
+
+function readUnits(stored: unknown): CountUnits {
   if (!isPlainObject(stored)) return {};
   const lengthUnit = COUNT_LENGTH_UNITS.find((unit) => unit === stored.lengthUnit);
   const areaUnit = COUNT_AREA_UNITS.find((unit) => unit === stored.areaUnit);
   return { ...(lengthUnit && { lengthUnit }), ...(areaUnit && { areaUnit }) };
-}
-
-export function saveCountUnits(storage: Pick<Storage, "getItem" | "setItem"> | null, patch: CountUnits): void {
-  storeJson(storage, STORAGE_KEY, { ...readCountUnits(storage), ...patch });
 }

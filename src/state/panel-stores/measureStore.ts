@@ -3,9 +3,9 @@ import type { CountStyle } from "@quorvel/annotations/model/data-records/countSt
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
-import { browserStorage } from "../browserStorage";
 import { Store } from "../store";
 import { readCountUnits } from "./countUnits";
+import type { TypedUnits } from "./typedSizes";
 
 /** What the measuring tools are given, and what they ask or offer. */
 export interface MeasureState {
@@ -14,6 +14,8 @@ export interface MeasureState {
   readonly height: number;
   /** The area of all openings of a wall. */
   readonly openings: number;
+  /** The units in which sizes were typed. */
+  readonly typedIn: TypedUnits;
   /** How wide a gap a fill doesn't run through, in points; 0 is off. */
   readonly fillGap: number;
   readonly slopeRise: number;
@@ -74,10 +76,11 @@ export interface RescaleOffer {
 
 function startState(): MeasureState {
   return {
-    countStyle: { shape: "check", size: 20, label: "", numbered: false, ...readCountUnits(browserStorage()) },
+    countStyle: { shape: "check", size: 20, label: "", numbered: false, ...readCountUnits() },
     depth: 1,
     height: 1,
     openings: 0,
+    typedIn: {},
     fillGap: 2,
     slopeRise: 1,
     slopeAs: "percent",
@@ -102,11 +105,11 @@ function startState(): MeasureState {
 class MeasureStore extends Store<MeasureState> {
   /** For another drawing: all but what the user set for every drawing starts afresh. */
   reset(): void {
-    const { countStyle, depth, height, openings, fillGap, slopeRise, slopeAs } = this.get();
+    const { countStyle, depth, height, openings, typedIn, fillGap, slopeRise, slopeAs } = this.get();
     const { lengthWidth, lengthDepth, labelVolume, showViewports } = this.get();
     this.replace({
       ...startState(),
-      ...{ countStyle, depth, height, openings, fillGap, slopeRise, slopeAs },
+      ...{ countStyle, depth, height, openings, typedIn, fillGap, slopeRise, slopeAs },
       ...{ lengthWidth, lengthDepth, labelVolume, showViewports },
     });
   }

@@ -1,7 +1,7 @@
+import { keptSetting } from "@app/model/keptSetting";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
-import { browserStorage, storeText } from "../browserStorage";
 import { Store } from "../store";
 
 /** The state of the pages panel and of the page dialogs. */
@@ -82,7 +82,6 @@ export interface PageUndoStep {
   readonly reopen: boolean;
 }
 
-const WIDTH_KEY = "quorvel-markup.thumbWidth";
 const MIN_STORED_WIDTH = 100;
 const DEFAULT_WIDTH = 150;
 
@@ -106,14 +105,9 @@ function startState(thumbWidth: number): PagePanelState {
   };
 }
 
-function storedWidth(storage: Pick<Storage, "getItem"> | null): number {
-  try {
-    const width = Number(storage?.getItem(WIDTH_KEY));
-    return Number.isFinite(width) && width >= MIN_STORED_WIDTH ? width : DEFAULT_WIDTH;
-  } catch {
-    return DEFAULT_WIDTH;
-  }
-}
+const keptWidth = keptSetting("quorvel-markup.thumbWidth", (width) =>
+  typeof width === "number" && width >= MIN_STORED_WIDTH ? width : DEFAULT_WIDTH,
+);
 
 class PagePanelStore extends Store<PagePanelState> {
   /** For another drawing. */
@@ -122,11 +116,11 @@ class PagePanelStore extends Store<PagePanelState> {
   }
 }
 
-export const pagePanelStore = new PagePanelStore(startState(storedWidth(browserStorage())));
+export const pagePanelStore = new PagePanelStore(startState(keptWidth.get()));
 
 export function setThumbWidth(thumbWidth: number): void {
   pagePanelStore.set({ thumbWidth });
-  storeText(WIDTH_KEY, String(thumbWidth));
+  keptWidth.set(thumbWidth);
 }
 
 /** Waits until no page command runs. */

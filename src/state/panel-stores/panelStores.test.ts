@@ -1,5 +1,6 @@
 import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
+import { fakeStorage } from "@app/model/testStorage";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isUnsaved } from "../drawing/changes";
 import { makeDrawing, newPageIds } from "../drawing/drawing";
@@ -36,18 +37,10 @@ test("another drawing starts without joins and offers, but with the user's own v
 });
 
 test("count units are kept where they are known", () => {
-  let text: string | null = '{"lengthUnit":"league","areaUnit":"ha"}';
-  const storage = {
-    getItem: () => text,
-    setItem: (_: string, value: string) => {
-      text = value;
-    },
-  };
-  expect(readCountUnits(storage)).toEqual({ areaUnit: "ha" });
-  saveCountUnits(storage, { lengthUnit: "ft" });
-  expect(readCountUnits(storage)).toEqual({ lengthUnit: "ft", areaUnit: "ha" });
-  text = "{";
-  expect(readCountUnits(storage)).toEqual({});
+  fakeStorage({ "quorvel-markup.countUnits": '{"lengthUnit":"league","areaUnit":"ha"}' });
+  expect(readCountUnits()).toEqual({ areaUnit: "ha" });
+  saveCountUnits({ lengthUnit: "ft" });
+  expect(readCountUnits()).toEqual({ lengthUnit: "ft", areaUnit: "ha" });
 });
 
 test("whoever waits for the pages panel goes on when its command has ended", async () => {

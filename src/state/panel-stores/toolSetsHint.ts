@@ -1,26 +1,28 @@
-import { browserStorage, storeText } from "../browserStorage";
+import { keptFlag, keptText } from "@app/model/keptSetting";
 import { Store } from "../store";
 
-const HINT_KEY = "quorvel-markup.hint.toolsets.v1";
-/** Shows the hint under browser automation too, where it would be in the way of other tests. */
-const SHOWN_IN_TESTS_KEY = "quorvel-markup.toolsets.seed-under-test";
+const kept = keptText("quorvel-markup.hint.toolsets.v1", (text) => text);
+const showsInTests = keptFlag("quorvel-markup.toolsets.seed-under-test");
 
 /** Whether the hint was marked as seen since the page was loaded. */
 export const toolSetsHintStore = new Store({ isDone: false });
 
+/**
+ * Browsers that a test drives start without the default tool sets and their hint, which would be in its way, unless the
+ * storage says "1". The desktop window is driven too, but by its own host.
+ */
+export function startsWithoutToolSets(): boolean {
+  const isDriven = globalThis.navigator?.webdriver === true && !globalThis.window?.quorvelDesktop;
+  return isDriven && !showsInTests.get();
+}
+
 export function showsToolSetsHint(): boolean {
   if (toolSetsHintStore.get().isDone) return false;
-  const storage = browserStorage();
-  try {
-    if (globalThis.navigator?.webdriver && storage?.getItem(SHOWN_IN_TESTS_KEY) !== "1") return false;
-    return storage?.getItem(HINT_KEY) !== "done";
-  } catch {
-    return true;
-  }
+  return !startsWithoutToolSets() && kept.get() !== "done";
 }
 
 export function markToolSetsHintDone(): void {
   if (toolSetsHintStore.get().isDone) return;
-  storeText(HINT_KEY, "done");
+  kept.set("done");
   toolSetsHintStore.set({ isDone: true });
 }

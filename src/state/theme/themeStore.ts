@@ -1,3 +1,4 @@
+import { keptSetting, keptText } from "@app/model/keptSetting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseHex, schemeOf, type ThemeName } from "@quorvel/core/theme/colours";
 import {
@@ -8,7 +9,6 @@ import {
   type ThemeMode,
   type ThemePrefs,
 } from "@quorvel/core/theme/prefs";
-import { browserStorage, storeText } from "../browserStorage";
 import { subscribeAccessibility } from "../interface-options/interfaceOptions";
 import { Store } from "../store";
 import { themeCss } from "./derivedColours";
@@ -22,9 +22,13 @@ export interface ThemeSnapshot {
   readonly name: ThemeName;
 }
 
-const STORAGE_KEY = "quorvel-markup.appearance";
 /** Older versions kept only "light" or "dark". */
-const OLD_STORAGE_KEY = "quorvel-markup.theme";
+const keptMode = keptText("quorvel-markup.theme", (text) =>
+  text === "light" || text === "dark" ? text : DEFAULT_THEME_PREFS.mode,
+);
+const kept = keptSetting("quorvel-markup.appearance", (stored) =>
+  isPlainObject(stored) ? parseThemePrefs(stored) : { ...DEFAULT_THEME_PREFS, mode: keptMode.get() },
+);
 const STYLE_ID = "quorvel-theme-colours";
 const BAR_COLOURS = {
   light: { color: "#f5f7fa", symbolColor: "#3f4b5e" },
@@ -55,16 +59,7 @@ export function startTheme(): void {
 export function readStoredThemePrefs(): ThemePrefs {
   const settings = window.quorvelDesktop?.settings;
   if (settings) return parseThemePrefs(settings.theme);
-  try {
-    const storage = browserStorage();
-    const stored = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null") as unknown;
-    if (isPlainObject(stored)) return parseThemePrefs(stored);
-    const oldMode = storage?.getItem(OLD_STORAGE_KEY);
-    if (oldMode === "light" || oldMode === "dark") return { ...DEFAULT_THEME_PREFS, mode: oldMode };
-  } catch {
-    // What can't be read counts as never stored.
-  }
-  return DEFAULT_THEME_PREFS;
+  return kept.get();
 }
 
 export function storeThemePrefs(stored: ThemePrefs): void {
@@ -73,7 +68,7 @@ export function storeThemePrefs(stored: ThemePrefs): void {
     desktop.saveSettings({ theme: stored });
     return;
   }
-  storeText(STORAGE_KEY, JSON.stringify(stored));
+  kept.set(stored);
 }
 
 export function applyTheme(): void {

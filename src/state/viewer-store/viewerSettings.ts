@@ -1,4 +1,4 @@
-import { readStoredRecord, storeJson } from "@app/model/storedJson";
+import { keptSetting, overDefaults } from "@app/model/keptSetting";
 
 export interface ViewerSettings {
   readonly fadePageBar: boolean;
@@ -23,8 +23,6 @@ export interface ViewerSettingRow {
   readonly label: string;
   readonly line: string;
 }
-
-const STORAGE_KEY = "quorvel-markup.viewer-settings";
 
 export const DEFAULT_VIEWER_SETTINGS: ViewerSettings = Object.freeze({
   fadePageBar: false,
@@ -61,14 +59,10 @@ export const viewerSettingRows: readonly ViewerSettingRow[] = [
   row("confirmCloseTab", "Compare and tabs", "Ask before closing unsaved tabs", ""),
 ];
 
-/** What is stored and of the right type, over the defaults. */
-export function readViewerSettings(storage: Pick<Storage, "getItem"> | null): ViewerSettings {
-  return readStoredRecord(storage, STORAGE_KEY, DEFAULT_VIEWER_SETTINGS);
-}
-
-export function saveViewerSettings(storage: Pick<Storage, "setItem"> | null, settings: ViewerSettings): void {
-  storeJson(storage, STORAGE_KEY, settings);
-}
+export const { get: readViewerSettings, set: saveViewerSettings } = keptSetting(
+  "quorvel-markup.viewer-settings",
+  overDefaults(DEFAULT_VIEWER_SETTINGS),
+);
 
 /** The rows that hold every word of the query. */
 export function searchSettings(query: string, rows: readonly ViewerSettingRow[] = viewerSettingRows) {

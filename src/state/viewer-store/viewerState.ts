@@ -2,7 +2,6 @@ import { readShortcutOverrides, type ShortcutOverrides } from "@app/model/shortc
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
-import { browserStorage } from "../browserStorage";
 import type { ClientRect } from "../engine-access/operations/paging";
 import type { CompareState } from "./compareState";
 import type { TabList } from "./tabList";
@@ -28,6 +27,8 @@ export interface ViewerState {
   readonly compare: CompareState | null;
   readonly tabs: TabList;
   readonly media: MediaLists;
+  /** Something on the sheets of the drawing in front is too much to be shown. */
+  readonly isPartlyShown: boolean;
   /** The name of the open dialog. */
   readonly dialog: string | null;
   readonly help: boolean;
@@ -148,10 +149,10 @@ export interface MediaClipRow {
 
 export const NO_MEDIA: MediaLists = Object.freeze({ scripts: [], files: [], sounds: [], clips: [] });
 
-export function startViewerState(storage = browserStorage()): ViewerState {
+export function startViewerState(): ViewerState {
   return {
-    settings: readViewerSettings(storage),
-    shortcuts: readShortcutOverrides(storage),
+    settings: readViewerSettings(),
+    shortcuts: readShortcutOverrides(),
     menu: null,
     textSelection: null,
     linkDialog: null,
@@ -165,6 +166,7 @@ export function startViewerState(storage = browserStorage()): ViewerState {
     compare: null,
     tabs: { tabs: [], active: null },
     media: NO_MEDIA,
+    isPartlyShown: false,
     dialog: null,
     help: false,
     helpField: null,

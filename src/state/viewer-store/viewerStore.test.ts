@@ -1,3 +1,4 @@
+import { fakeStorage } from "@app/model/testStorage";
 import { expect, test } from "vitest";
 import {
   type DrawingTab,
@@ -61,10 +62,12 @@ test.each([
 });
 
 test("stored settings count where they are of the right type", () => {
-  const read = (text: string | null) => readViewerSettings({ getItem: () => text });
+  const kept = fakeStorage();
+  expect(readViewerSettings()).toEqual(DEFAULT_VIEWER_SETTINGS);
+  const read = (text: string) => kept.set("quorvel-markup.viewer-settings", text) && readViewerSettings();
   const stored = { showLinks: "yes", selectText: false, toString: true, other: true };
   expect(read(JSON.stringify(stored))).toEqual({ ...DEFAULT_VIEWER_SETTINGS, selectText: false });
-  for (const text of [null, "{", "[]", "7"]) expect(read(text)).toEqual(DEFAULT_VIEWER_SETTINGS);
+  for (const text of ["{", "[]", "7"]) expect(read(text)).toEqual(DEFAULT_VIEWER_SETTINGS);
 });
 
 test("settings are found by all words of a query", () => {

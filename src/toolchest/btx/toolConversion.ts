@@ -1,3 +1,4 @@
+import { markedUpright, uprightShape } from "@app/adapter/tools/eraser-and-placing/rescaleMarkups";
 import type { NumberingSettings, NumberingStyle } from "@app/model/countNumbering";
 import { newSavedToolId } from "@app/model/saved-tools/savedTool";
 import type { SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
@@ -105,7 +106,7 @@ function btxItemToTool(item: BtxItem, lost: string[]): ChestDocumentItem | null 
   const link = item.action && linkFromEngine(item.action);
   return {
     ...{ id: newSavedToolId(), name: item.name || main.subject || type, type },
-    markup: writeXfdf([main, ...members]),
+    markup: writeXfdf([main, ...members].map(markedUpright)),
     mode: MEASURING.has(type) ? "properties" : type === "stamp" ? "drawing" : item.mode,
     ...(item.scale !== null &&
       item.scale > 0 &&
@@ -281,7 +282,7 @@ function toolToBtxItem(tool: ChestDocumentItem): { readonly item: BtxItem; reado
 
 function markupsIn(xfdf: string | undefined): readonly Annotation[] {
   try {
-    return xfdf ? readXfdf(xfdf).annotations : [];
+    return xfdf ? uprightShape(readXfdf(xfdf).annotations) : [];
   } catch {
     return [];
   }

@@ -1,3 +1,4 @@
+import { markedUpright } from "@app/adapter/tools/eraser-and-placing/rescaleMarkups";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { expect, test } from "vitest";
@@ -13,7 +14,7 @@ const style = { color: "#d0312d", width: 2, opacity: 1, fill: null, fontSize: 12
 
 function toolOf(type: ChestDocumentItem["type"], markup: Parameters<typeof writeXfdf>[0]): ChestDocumentItem {
   const properties = { style, subject: type, layer: "Markups" };
-  return { id: type, name: type, type, mode: "drawing", markup: writeXfdf(markup), properties };
+  return { id: type, name: type, type, mode: "drawing", markup: writeXfdf(markup.map(markedUpright)), properties };
 }
 
 /** Without what is made anew for each copy. */

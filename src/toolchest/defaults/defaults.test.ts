@@ -1,5 +1,6 @@
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
+import { fakeStorage } from "@app/model/testStorage";
 import { appStore } from "@app/state/app-store/appStore";
 import { beforeEach, expect, test, vi } from "vitest";
 import { chestHooks } from "../chestHooks";
@@ -15,11 +16,7 @@ import { mergeDefaultsRecord } from "./sync";
 const REVIEW = "quorvel.default.review";
 
 beforeEach(() => {
-  const texts = new Map<string, string>();
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: string) => void texts.set(key, text),
-  });
+  fakeStorage();
   chestHooks.server = undefined;
   appStore.reset();
   chestStore.set({ sets: [], unsettled: [] });
@@ -43,6 +40,14 @@ test("everybody gets the default sets once", () => {
   deleteSet("Review");
   expect([seedDefaultToolSets(), names().length]).toEqual([[], 5]);
   expect(storedDefaults()).toMatchObject({ version: 4, deleted: [REVIEW] });
+});
+
+test("browsers that a test drives start empty, the desktop window doesn't", () => {
+  vi.stubGlobal("navigator", { webdriver: true });
+  expect(seedDefaultToolSets()).toBeNull();
+  vi.stubGlobal("window", { quorvelDesktop: {} });
+  expect(seedDefaultToolSets()).toHaveLength(5);
+  vi.unstubAllGlobals();
 });
 
 test("a full chest gets the others when there is room", () => {

@@ -1,5 +1,4 @@
-import { storedText, storeText } from "@app/state/browserStorage";
-import { parseJson } from "@quorvel/core/parseJson";
+import { keptSetting } from "@app/model/keptSetting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** Which default tool sets a person was given, and which of them they deleted: those don't come back. */
@@ -11,7 +10,6 @@ export interface DefaultsRecord {
   readonly deleted: readonly string[];
 }
 
-const KEY = "quorvel-markup.toolsets.defaults.v1";
 const MAX_VERSION = 999_999;
 const MAX_IDS = 200;
 const MAX_ID = 80;
@@ -33,10 +31,7 @@ export function lastIds(ids: Iterable<string>): string[] {
   return [...new Set(ids)].slice(-MAX_IDS);
 }
 
-export function storedDefaults(): DefaultsRecord {
-  return readDefaultsRecord(parseJson(storedText(KEY)));
-}
-
-export function storeDefaults(record: DefaultsRecord): void {
-  storeText(KEY, JSON.stringify(record));
-}
+export const { get: storedDefaults, set: storeDefaults } = keptSetting(
+  "quorvel-markup.toolsets.defaults.v1",
+  readDefaultsRecord,
+);

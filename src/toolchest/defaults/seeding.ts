@@ -1,8 +1,9 @@
 import type { ToolChestLists } from "@app/adapter/tools/toolSets";
+import { browserStorage } from "@app/model/keptSetting";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { MAX_SAVED_TOOLS, mergeSavedTools } from "@app/model/saved-tools/toolSetFile";
 import { appStore } from "@app/state/app-store/appStore";
-import { browserStorage } from "@app/state/browserStorage";
+import { startsWithoutToolSets } from "@app/state/panel-stores/toolSetsHint";
 import { chestLists, chestStore, freeToolName, isSameSetName, MAX_SETS, setChestLists } from "../model/toolChest";
 import {
   CONTROLS_SET,
@@ -16,19 +17,11 @@ import {
 } from "./defaultToolSets";
 import { type DefaultsRecord, lastIds, storeDefaults, storedDefaults } from "./record";
 
-/** Automated browsers start with an empty chest, unless this says "1". */
-const SEEDS_IN_TESTS_KEY = "quorvel-markup.toolsets.seed-under-test";
 const NAME_BASE = 54;
 
 /** Whether the chest may be given tools: what couldn't be read or written must not be mixed with them. */
 function maySeed(): boolean {
-  const storage = browserStorage();
-  if (!storage || appStore.get().savedToolsError !== null) return false;
-  try {
-    return !globalThis.navigator?.webdriver || storage.getItem(SEEDS_IN_TESTS_KEY) === "1";
-  } catch {
-    return false;
-  }
+  return browserStorage() !== null && appStore.get().savedToolsError === null && !startsWithoutToolSets();
 }
 
 /** Gives the default sets that the person has not had yet, and the names of those. Null when it may not. */

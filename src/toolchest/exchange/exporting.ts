@@ -13,7 +13,7 @@ export async function exportSetAsBtx(name: string): Promise<void> {
     if (!set) return;
     const converted = chestSetToBtxSet(set);
     const fileName = name.replace(/[^\p{L}\p{N}_ .()-]+/gu, "_").trim() || "tools";
-    const isGiven = await keepFile(writeBtx(converted.set), `${fileName}.btx`, "application/xml");
+    const isGiven = await keepFile(writeBtx(converted.set), `${fileName}.btx`, "application/xml", null);
     if (isGiven) showToast(`Exported "${name}" as .btx.${leftOutNote(converted.skipped)}`);
   } catch (error) {
     showToast(`Tool set not exported: ${messageOf(error)}`, "error");

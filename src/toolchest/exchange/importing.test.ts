@@ -1,7 +1,8 @@
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
 import { readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { fakeStorage } from "@app/model/testStorage";
 import { appStore } from "@app/state/app-store/appStore";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { writeBtx } from "../btx/file/writeBtx";
 import { chestSetToBtxSet } from "../btx/toolConversion";
 import { chestHistory, redoChest, undoChest } from "../model/chestHistory";
@@ -9,7 +10,7 @@ import { chestLists, chestStore, toChestDocument } from "../model/toolChest";
 import { type ImportMode, importIntoChest } from "./importing";
 
 beforeEach(() => {
-  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
+  fakeStorage();
   appStore.reset();
   chestStore.set({ sets: [] });
   chestHistory.set({ done: [], undone: [] });

@@ -1,6 +1,7 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
 import { digest } from "@quorvel/forms/digital/keys/provider/digests";
-import { base64ToBytes, bytesToBase64, hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
+import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 const MAX_ORIGINALS = 16;
 const MAX_TOTAL = 32_000_000;

@@ -1,7 +1,8 @@
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
 import { readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { fakeStorage } from "@app/model/testStorage";
 import { appStore } from "@app/state/app-store/appStore";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { storedDefaults } from "../defaults/record";
 import { deleteTool, renameTool } from "../using-tools/toolEdits";
 import { asChestStep, chestHistory, redoChest, undoChest } from "./chestHistory";
@@ -19,11 +20,7 @@ import {
 } from "./toolChest";
 
 beforeEach(() => {
-  const texts = new Map<string, string>();
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: string) => void texts.set(key, text),
-  });
+  fakeStorage();
   appStore.reset();
   chestStore.set({ sets: [] });
   chestHistory.set({ done: [], undone: [] });

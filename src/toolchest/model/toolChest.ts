@@ -13,7 +13,6 @@ import { type Refusal, refuse } from "@app/model/refusal";
 import { newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
 import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";
 import { appStore } from "@app/state/app-store/appStore";
-import { browserStorage } from "@app/state/browserStorage";
 import { Store } from "@app/state/store";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -54,7 +53,7 @@ export interface ChestState {
 }
 
 export const chestStore = new Store<ChestState>({
-  sets: readToolSetList(browserStorage()),
+  sets: readToolSetList(),
   unsettled: [],
   placing: null,
   newSet: null,
@@ -72,7 +71,7 @@ export function chestSets(): readonly ToolSet[] {
 }
 
 export function setChestSets(sets: readonly ToolSet[]): void {
-  writeToolSetList(browserStorage(), sets);
+  writeToolSetList(sets);
   chestStore.set({ sets });
 }
 

@@ -9,8 +9,9 @@ import { NameField } from "@app/widgets/field/NameField";
 import { Icon } from "@app/widgets/Icon";
 import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
 import type { PopupAnchor } from "@app/widgets/popup/Popup";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { chestStore } from "../model/toolChest";
+import { standingNumbers } from "../using-tools/standingNumbers";
 import { clickSavedTool, toolUse } from "../using-tools/takingTools";
 import { deleteTool, followToolLink, moveToolsToSet, renameTool, toggleToolMode } from "../using-tools/toolEdits";
 import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
@@ -152,6 +153,10 @@ function menuRows(tool: SavedTool, canMove: boolean): readonly MenuRow[] {
 function NextNumber({ tool: { sequence, counter } }: { readonly tool: SavedTool }) {
   const doc = useAppStore((state) => state.doc.name);
   const page = useAppStore((state) => state.page - 1);
-  if (!sequence?.enabled) return null;
-  return <span className="count">{peekNumberText(sequence, counter, doc, page) || "#"}</span>;
+  const markups = useAppStore((state) => state.markups);
+  const isNumbering = sequence?.enabled === true;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the numbers stand on them
+  const standsThere = useMemo(() => (isNumbering ? standingNumbers() : undefined), [markups, isNumbering]);
+  if (!isNumbering) return null;
+  return <span className="count">{peekNumberText(sequence, counter, doc, page, standsThere) || "#"}</span>;
 }

@@ -2,7 +2,6 @@ import { savedToolMode } from "@app/adapter/tools/toolSets";
 import {
   adoptExistingNumbers,
   isCounterOf,
-  type LabelledMarkup,
   type NumberChange,
   type NumberingCounter,
   numberingAfterPageMove,
@@ -22,6 +21,7 @@ import { chestHistory } from "../model/chestHistory";
 import { isNumbering, type NumberingTool, putCounters } from "./counters";
 import { finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
+import { labelledMarkups } from "./standingNumbers";
 
 const MAX_DELETED = 500;
 
@@ -252,17 +252,6 @@ export class DrawingNumbers {
     });
     putCounters(new Map(counters));
   }
-}
-
-/** A tag's text may stand on the markup that it belongs to as well: then the tag alone counts. */
-function labelledMarkups(): readonly LabelledMarkup[] {
-  const comments = callEngine("Reading numbers", (adapter) => adapter.markupComments()) ?? [];
-  const labelled = new Map<string, LabelledMarkup>();
-  for (const { id, root, page, contents: text } of comments) {
-    const key = `${root} ${text}`;
-    if (id !== root || !labelled.has(key)) labelled.set(key, { id, root, page, text });
-  }
-  return [...labelled.values()];
 }
 
 /** Takes part in the step that made or deleted the markup of this id. */

@@ -1,14 +1,21 @@
-import { recordPlaced, takeNumber } from "@app/model/countNumbering";
+import {
+  adoptExistingNumbers,
+  isCounterOf,
+  type NumberingCounter,
+  recordPlaced,
+  takeNumber,
+} from "@app/model/countNumbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { linkToEngine } from "@app/model/saved-tools/toolLinks";
 import { symbolLabelPlace } from "@app/model/tool-registry/controlsSymbols";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { chestHooks } from "../chestHooks";
 import { isNumbering, type NumberingTool, putCounters } from "./counters";
+import { labelledMarkups, standingNumbers } from "./standingNumbers";
 
 /** Markups that a saved tool has just put on the sheet. */
 export interface Placement {
@@ -30,22 +37,36 @@ export function finishPlacement(tool: SavedTool, placement: Placement): void {
   );
 }
 
-function numberMarkups(adapter: MarkupAdapter, tool: NumberingTool, { page, ids, isDrawn }: Placement): void {
+function numberMarkups(adapter: DrawingEngine, tool: NumberingTool, { page, ids, isDrawn }: Placement): void {
   const doc = frontDrawing()?.name ?? "";
-  const { text, value, counter } = takeNumber(tool.sequence, tool.counter, doc, page);
+  const { text, value, counter } = takeNumber(tool.sequence, tool.counter, doc, page, standingNumbers(ids));
   const tagged = isDrawn ? tagDrawn(adapter, tool, ids[0]!, text) : tagCopy(adapter, ids, text);
-  if (tagged) putCounters(new Map([[tool.id, recordPlaced(counter, tagged, page, value)]]));
+  if (!tagged) return;
+  const placed = recordPlaced(counter, tagged, page, value);
+  // Those that it passes over are its own from now on: their numbers close up with the others.
+  const isNewHere = !isCounterOf(tool.counter, doc);
+  putCounters(new Map([[tool.id, isNewHere ? withStanding(tool, placed) : placed]]));
+}
+
+function withStanding({ id, sequence }: NumberingTool, counter: NumberingCounter): NumberingCounter {
+  const others = appStore.get().savedTools.filter((tool) => tool.id !== id && isNumbering(tool));
+  return adoptExistingNumbers(
+    sequence,
+    counter,
+    labelledMarkups(),
+    others.flatMap((tool) => tool.sequence ?? []),
+  );
 }
 
 /** Gives the markup and its tag; null for a markup that can't have one, which takes no number. */
-function tagDrawn(adapter: MarkupAdapter, { symbol }: SavedTool, id: string, text: string): readonly string[] | null {
+function tagDrawn(adapter: DrawingEngine, { symbol }: SavedTool, id: string, text: string): readonly string[] | null {
   if (symbol) adapter.addChestSymbol(id, symbol);
   const tag = adapter.addChestTag(id, text, symbol && symbolLabelPlace(symbol));
   return tag === null ? null : [id, tag];
 }
 
 /** The copy has a text of its own for the number. An empty one would only wipe that out. */
-function tagCopy(adapter: MarkupAdapter, ids: readonly string[], text: string): readonly string[] {
+function tagCopy(adapter: DrawingEngine, ids: readonly string[], text: string): readonly string[] {
   const tagged = text === "" ? null : adapter.setChestTagText(ids, text);
   return tagged === null ? ids : [tagged, ...ids.filter((id) => id !== tagged)];
 }

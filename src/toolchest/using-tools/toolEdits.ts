@@ -1,6 +1,6 @@
 import { moveToolBefore, moveToolToSet, renameSavedTool, toggleSavedToolMode } from "@app/adapter/tools/toolSets";
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
-import type { NumberingSettings as ToolSequence } from "@app/model/countNumbering";
+import { restartedCounter, type NumberingSettings as ToolSequence } from "@app/model/countNumbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { readLinkTarget, type SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
 import { appStore } from "@app/state/app-store/appStore";
@@ -57,8 +57,10 @@ export function setToolSequence(id: string, sequence: ToolSequence | null): void
   changeTool(id, ({ sequence: _sequence, counter: _counter, ...tool }) => (sequence ? { ...tool, sequence } : tool));
 }
 
+/** It counts from the start again, also where those numbers stand on the drawing. */
 export function restartToolCounter(id: string): void {
-  changeTool(id, ({ counter: _, ...tool }) => tool);
+  const { name } = appStore.get().doc;
+  changeTool(id, (tool) => (tool.sequence ? { ...tool, counter: restartedCounter(tool.sequence, name) } : tool));
 }
 
 /** Null takes the link away; one that leads nowhere changes nothing. */

@@ -76,6 +76,7 @@ export function PortfolioDialog() {
       wide
       title="Create PDF portfolio"
       onClose={close}
+      outlivesDrawing
       holdsBackdrop={rows.length > 0}
       footer={
         <>

@@ -1,3 +1,4 @@
+import { frontDrawing } from "@app/state/drawing/front";
 import "./documentTools.css";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import {
@@ -51,17 +52,18 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
     }
     setIsChecking(false);
   };
-  const convert = async () => {
+  const convert = async (drawing = frontDrawing()) => {
     setProblem(null);
-    const converted = await pdfxOpenDrawing(part, guard.allow);
+    const converted = await pdfxOpenDrawing(part, guard.allow, drawing);
     if (!converted) return;
     setOutcome(converted);
     setReport(converted.report);
   };
   const flattenAndConvert = async () => {
+    const drawing = frontDrawing();
     if (!(await flattenOpenDrawing({ scope: "all", markups: true, fields: true, allowSigned: guard.allow }))) return;
     setIsFlat(true);
-    await convert();
+    await convert(drawing);
   };
   const isConverted = outcome?.ok === true;
   const isDone = isConverted && keepsStandard(outcome);
@@ -78,7 +80,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
           mayConvert={!guard.blocked && !isHopeless}
           onClose={close}
           onCheck={check}
-          onConvert={convert}
+          onConvert={() => convert()}
         />
       }
     >

@@ -110,6 +110,15 @@ test("a custom tool changes the drawing in one step, takes only markups that it 
   expect(toast()).toBe("None has no steps");
   expect(await runActionOnOpenDrawing("clean")).toBe(true);
   expect([marks(), await hasStamps("Watermark")]).toEqual(["", true]);
+  await undo();
+
+  const stop = appStore.subscribe(() => {
+    const action = appStore.get().toast?.action;
+    if (action?.label === "Cancel" && "run" in action) action.run();
+  });
+  expect(await runActionOnOpenDrawing("issue")).toBe(false);
+  stop();
+  expect([marks(), toast()]).toEqual(["a b hidden undrawn", "Issue was cancelled. The drawing is as it was."]);
   setActionLists([]);
 });
 
@@ -196,7 +205,7 @@ test("files are joined to a drawing that is not saved yet, one of them with its 
   const combined = frontDrawing()!;
   expect([combined.name, combined.pageIds.length, isUnsaved(combined), combined.disk, toast()]).toEqual([
     ...["Combined.pdf", 4, true, null],
-    "Combined 2 files",
+    "Combined 2 files. The combined file has no password",
   ]);
 });
 

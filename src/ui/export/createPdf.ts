@@ -4,9 +4,9 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { CREATE_ENDINGS, createKind, OFFICE_PROGRAMS } from "@quorvel/convert/create/createKinds";
 import type { CreatedPdf } from "@quorvel/convert/create/creating";
 
-const ACCEPTED = ".docx,.xlsx,.pptx,.png,.jpg,.jpeg";
 const FIRST_NOTICE_MS = 300;
 /** A notice goes after a while, but the work may go on. */
 const NEXT_NOTICE_MS = 5000;
@@ -20,7 +20,7 @@ const FONTS = {
 } as const;
 
 export function pickFilesForCreatePdf(): void {
-  pickFiles({ accept: ACCEPTED, multiple: true }, (files) => void createPdfFromFiles(files));
+  pickFiles({ accept: CREATE_ENDINGS, multiple: true }, (files) => void createPdfFromFiles(files));
 }
 
 /** Opens pictures, or one Office file, as a new drawing. */
@@ -57,9 +57,9 @@ function tellCreated(name: string, leftOut: CreatedPdf["leftOut"]): void {
 }
 
 async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<CreatedPdf> {
-  const [{ createInBackground }, { CreateError, createKind }] = await Promise.all([
+  const [{ createInBackground }, { CreateError }] = await Promise.all([
     import("@quorvel/convert/create/creating"),
-    import("@quorvel/convert/create/source-files"),
+    import("@quorvel/convert/create/source-files/sourceFileLimits"),
   ]);
   const read = [];
   for (const file of files) read.push({ name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) });
@@ -69,7 +69,8 @@ async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<Creat
     throw new CreateError("Choose images, or one Office file.");
   }
   if (!kind) {
-    throw new CreateError(`${files[0]!.name} is not a Word, Excel or PowerPoint file or a PNG or JPEG image.`);
+    const programs = new Intl.ListFormat("en-GB", { type: "disjunction" }).format(Object.values(OFFICE_PROGRAMS));
+    throw new CreateError(`${files[0]!.name} is not a ${programs} file or a PNG or JPEG image.`);
   }
   const address = (name: string) => new URL(`standard_fonts/${name}`, document.baseURI).href;
   const fonts = { r: address(FONTS.r), b: address(FONTS.b), i: address(FONTS.i), bi: address(FONTS.bi) };

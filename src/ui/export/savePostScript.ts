@@ -21,7 +21,7 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   const title = drawingBaseName(drawing.name);
   const hiddenLayers = appStore.get().pdfLayers.length > 0 ? hiddenPdfLayers() : null;
   try {
-    const { bytes, left } = await copyOfOpenPdf();
+    const { bytes, left } = await copyOfOpenPdf({ forPrint: true, drawing });
     const source = options.vector ? await openVectorSource(bytes, hiddenLayers) : undefined;
     const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),

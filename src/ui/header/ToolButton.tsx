@@ -2,8 +2,8 @@ import { chooseTool, isOnlyOffered } from "@app/commands/tool-choice/chooseTool"
 import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useIsReady } from "./useIsReady";
 
 interface ToolButtonProps {

@@ -2,6 +2,7 @@
  * What shows in the header and in the tool rows, but whose code stands elsewhere. What only shows after a drawing is open
  * comes `later`.
  */
+import type { ToolOptionProps } from "@app/measure/tool-options/optionParts";
 import { later } from "@app/ui/shell/frame/later";
 
 // In the header
@@ -24,7 +25,7 @@ export const LegendPopup = later(async () => (await import("@app/ui/panels/measu
 export const ScaleControl = later(
   async () => (await import("@app/measure/scale/scale-control/ScaleControl")).ScaleControl,
 );
-export const MeasureToolOptions = later(
+export const MeasureToolOptions = later<ToolOptionProps>(
   async () => (await import("@app/measure/tool-options/MeasureToolOptions")).MeasureToolOptions,
 );
 export const MarkupPropertyBar = later(

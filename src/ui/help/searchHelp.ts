@@ -6,7 +6,7 @@ import {
   type ToolKind,
   toolRegistry,
 } from "@app/model/tool-registry/toolRegistry";
-import { shortcutCommands } from "../menus/commands/settings";
+import { shortcutCommands } from "@app/ui/menus/commands/shortcuts";
 import { HELP_TOPICS, type HelpTarget, type HelpTopic, type KeyLookup, menuEntry, toolHelpTarget } from "./topics";
 
 export const MAX_QUERY_CHARS = 80;

@@ -1,5 +1,10 @@
+import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
+import type { IconName } from "@app/model/tool-registry/icons";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { MenuTarget } from "@app/state/viewer-store/viewerState";
 import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { type CommandId, commands } from "./commands/commands";
+import { type PageCommandId, pageCommand } from "./commands/pageCommands";
 import { tidySeparators } from "./tidySeparators";
 
 /** What the menu over the sheet offers, and where it goes. `runMenuAction` runs the ids. */
@@ -7,6 +12,7 @@ import { tidySeparators } from "./tidySeparators";
 export interface ContextMenuItem {
   readonly id: string;
   readonly label: string;
+  readonly icon?: IconName;
   /** The command whose key stands at the row's end. */
   readonly key?: string;
   /** Stands there where there is no key. */
@@ -21,12 +27,23 @@ export type ContextMenuRow = ContextMenuItem | "separator";
 type MarkupTarget = Extract<MenuTarget, { kind: "markup" }>;
 type PageTarget = Extract<MenuTarget, { kind: "page" }>;
 type LinkTarget = Extract<MenuTarget, { kind: "link" }>;
-type MenuItemExtras = Omit<ContextMenuItem, "id" | "label">;
+type MenuItemExtras = Omit<ContextMenuItem, "id">;
 
-const item = (id: string, label: string, extras: MenuItemExtras = {}): ContextMenuItem => ({ id, label, ...extras });
-/** The same with the key of the command of this id. */
-const keyed = (id: string, label: string, extras: MenuItemExtras = {}): ContextMenuItem =>
-  item(id, label, { key: id, ...extras });
+/** The row of a command. What depends on the target stands in `extras`. */
+function row(id: CommandId, extras: Partial<MenuItemExtras> = {}): ContextMenuItem {
+  return { id, ...commands[id].sheet!, ...extras };
+}
+
+/** The page that was clicked is what it is done to. */
+function pageRow(id: PageCommandId, isOff: boolean): ContextMenuItem {
+  const { sheet, danger } = pageCommand(id);
+  return { id: `page:${id}`, ...sheet!, danger, disabled: isOff };
+}
+
+function toolRow(tool: ToolKind, label = toolsById.get(tool)!.label): ContextMenuItem {
+  const { icon, key } = toolsById.get(tool)!;
+  return { id: `tool:${tool}`, label, icon, key: key === "" ? undefined : `tool:${tool}` };
+}
 
 export function contextMenuItems(target: MenuTarget): readonly ContextMenuRow[] {
   return tidySeparators(rowsFor(target));
@@ -36,46 +53,35 @@ function rowsFor(target: MenuTarget): readonly ContextMenuRow[] {
   switch (target.kind) {
     case "field":
       return [
-        item("field:properties", "Properties", { disabled: target.count > 1 }),
-        item("field:duplicate", "Duplicate", { key: "duplicate" }),
+        row("field:properties", { disabled: target.count > 1 }),
+        row("field:duplicate"),
         "separator",
-        item("field:delete", "Delete", { key: "delete", danger: true }),
+        row("field:delete"),
       ];
     case "page":
       return pageRows(target);
     case "markup":
       return target.mayEdit ? markupRows(target) : othersMarkupRows(target);
     case "text":
-      return TEXT_ROWS;
+      return TEXT_ROWS.map((id) => (id === "separator" ? id : row(id)));
     case "link":
       return linkRows(target);
   }
 }
 
 function pageRows({ canPaste, pagesOff }: PageTarget): readonly ContextMenuRow[] {
-  const disabled = pagesOff;
   return [
-    keyed("paste", "Paste here", { disabled: !canPaste }),
+    row("paste", { label: "Paste here", disabled: !canPaste }),
     "separator",
-    keyed("tool:select", "Select"),
-    keyed("tool:pan", "Pan"),
-    item("tool:note", "Note"),
-    item("tool:highlight", "Highlight"),
-    keyed("tool:ink", "Ink"),
-    item("tool:highlighter", "Highlighter"),
-    keyed("tool:freeText", "Text"),
-    item("tool:insertText", "Insert text"),
-    item("tool:replaceText", "Replace text"),
-    item("tool:snip", "Snapshot"),
+    ...(["select", "pan", "note", "highlight", "ink", "highlighter"] as const).map((tool) => toolRow(tool)),
+    ...(["freeText", "insertText", "replaceText"] as const).map((tool) => toolRow(tool)),
+    toolRow("snip", "Snapshot"),
     "separator",
-    item("zoomHere", "Zoom in here"),
-    keyed("fitPage", "Fit page"),
-    item("rotateCw", "Rotate view"),
+    row("zoomHere"),
+    row("fitPage"),
+    row("rotateCw"),
     "separator",
-    item("rotatePageCcw", "Rotate page left", { disabled }),
-    item("rotatePageCw", "Rotate page right", { disabled }),
-    item("longPage", "One long page", { disabled }),
-    item("deletePage", "Delete page", { disabled, danger: true }),
+    ...(["rotateCcw", "rotateCw", "longPage", "delete"] as const).map((id) => pageRow(id, pagesOff)),
   ];
 }
 
@@ -90,61 +96,53 @@ function markupRows({
 }: MarkupTarget): readonly ContextMenuRow[] {
   const severalOrLocked = count > 1 || locked;
   return [
-    item("comment", "Comment", { disabled: count > 1 }),
-    item("style", "Style"),
-    keyed("zoomSelection", "Zoom to"),
+    row("comment", { disabled: count > 1 }),
+    row("style"),
+    row("zoomSelection"),
     "separator",
-    keyed("copy", "Copy"),
-    keyed("paste", "Paste", { disabled: !canPaste }),
-    keyed("duplicate", "Duplicate", { disabled: locked }),
-    item("link", "Add link", { disabled: severalOrLocked }),
-    ...(canGroup ? [item("group", "Group")] : []),
-    ...(canUngroup ? [item("ungroup", "Ungroup")] : []),
-    item("lock", locked && !partlyLocked ? "Unlock" : "Lock"),
-    item("rename", "Rename", { disabled: severalOrLocked }),
-    item("rotateMarkupCw", "Rotate right", { disabled: locked }),
-    item("rotateMarkupCcw", "Rotate left", { disabled: locked }),
-    item("chest", "Save to tool chest"),
+    row("copy"),
+    row("paste", { disabled: !canPaste }),
+    row("duplicate", { disabled: locked }),
+    row("link", { disabled: severalOrLocked }),
+    ...(canGroup ? [row("group")] : []),
+    ...(canUngroup ? [row("ungroup")] : []),
+    row("lock", locked && !partlyLocked ? { label: "Unlock", icon: "unlock" } : {}),
+    row("rename", { disabled: severalOrLocked }),
+    row("rotateMarkupCw", { disabled: locked }),
+    row("rotateMarkupCcw", { disabled: locked }),
+    { id: "chest", label: "Save to tool chest", icon: "toolChest" },
     ...(count === 1 ? stampStatusEntry(stampStatus, locked) : []),
     "separator",
-    keyed("delete", "Delete", { disabled: locked, danger: true }),
+    row("delete", { disabled: locked }),
   ];
 }
 
 /** Markups that the person may look at and answer, but not change. */
 function othersMarkupRows({ count, canPaste, canUngroup }: MarkupTarget): readonly ContextMenuRow[] {
   return [
-    item("comment", "Comment", { disabled: count > 1 }),
-    keyed("zoomSelection", "Zoom to"),
+    row("comment", { disabled: count > 1 }),
+    row("zoomSelection"),
     "separator",
-    keyed("paste", "Paste", { disabled: !canPaste }),
-    ...(canUngroup ? [item("ungroup", "Ungroup")] : []),
+    row("paste", { disabled: !canPaste }),
+    ...(canUngroup ? [row("ungroup")] : []),
   ];
 }
 
-const TEXT_ROWS: readonly ContextMenuRow[] = [
-  item("copyText", "Copy", { key: "copy" }),
+const TEXT_ROWS: readonly (CommandId | "separator")[] = [
+  "copyText",
   "separator",
-  item("text:highlight", "Highlight"),
-  item("text:underline", "Underline"),
-  item("text:squiggly", "Squiggly"),
-  item("text:strikeout", "Strikeout"),
+  ...(["text:highlight", "text:underline", "text:squiggly", "text:strikeout"] as const),
   "separator",
-  item("textEdit:insertText", "Insert text"),
-  item("textEdit:replaceText", "Replace text"),
+  ...(["textEdit:insertText", "textEdit:replaceText"] as const),
   "separator",
-  item("textLink", "Add link"),
-  item("textRedact", "Mark for redaction"),
-  item("textComment", "Comment"),
+  ...(["textLink", "textRedact", "textComment"] as const),
 ];
 
 function linkRows({ editable, web }: LinkTarget): readonly ContextMenuRow[] {
   return [
-    item("followLink", web ? "Open link" : "Go to page"),
-    ...(web ? [item("copyLink", "Copy address")] : []),
-    ...(editable
-      ? (["separator", item("editLink", "Edit link"), item("removeLink", "Remove link", { danger: true })] as const)
-      : []),
+    row("followLink", web ? { label: "Open link" } : {}),
+    ...(web ? [row("copyLink")] : []),
+    ...(editable ? (["separator", row("editLink"), row("removeLink")] as const) : []),
   ];
 }
 
@@ -155,18 +153,20 @@ const menuStampStatuses: readonly string[] = [
 /** The row that opens the list of statuses; none for a markup without one. */
 function stampStatusEntry(status: string | undefined, locked: boolean): readonly ContextMenuRow[] {
   if (!status) return [];
-  return ["separator", item("stampStatus", "Stamp status", { hint: status, disabled: locked })];
+  return ["separator", { id: "stampStatus", label: "Stamp status", icon: "stamp", hint: status, disabled: locked }];
 }
 
 /** That list. It takes the place of the other rows until "Back" is picked. */
 export function stampStatusMenuItems(current: string, locked: boolean): readonly ContextMenuRow[] {
   const statuses = menuStampStatuses.includes(current) ? menuStampStatuses : [...menuStampStatuses, current];
   return [
-    ...statuses.map((status) =>
-      item(`stampStatus:${status}`, `Status: ${status}`, { disabled: locked || status === current }),
-    ),
+    ...statuses.map((status) => ({
+      id: `stampStatus:${status}`,
+      label: `Status: ${status}`,
+      disabled: locked || status === current,
+    })),
     "separator",
-    item("stampStatusBack", "Back"),
+    { id: "stampStatusBack", label: "Back", icon: "backward" },
   ];
 }
 

@@ -13,26 +13,36 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { PageCommandsGroup } from "./command-search/pageCommands";
 import { runCommand } from "./commands/runCommand";
-import { setShortcuts } from "./commands/settings";
+import { setShortcuts } from "./commands/shortcuts";
 import { handleViewKey } from "./commands/viewKeys";
 import { AppMenuBar } from "./menu-bar/AppMenuBar";
+import { allCommands } from "./testCommands";
 
 /** What the commands asked for. */
 const done: string[] = [];
 const modes = vi.hoisted(() => ({ scrolls: false }));
-
-vi.mock("./features", async (importOriginal) => {
-  const note = (name: string) => (argument?: unknown) => void done.push([name, argument].join(" ").trim());
-  return {
-    ...(await importOriginal<object>()),
-    isAutoScrolling: () => modes.scrolls,
-    changeAutoScrollSpeed: note("speed"),
-    stopAutoScroll: note("stop"),
-    setReadMode: note("readMode"),
-    setPresentation: note("presentation"),
-    setMarquee: note("marquee"),
-  };
+const note = vi.hoisted(() => (name: string) => (argument?: unknown) => {
+  done.push([name, argument].join(" ").trim());
 });
+
+vi.mock("@app/ui/sheet/view-modes/autoScroll", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  isAutoScrolling: () => modes.scrolls,
+  changeAutoScrollSpeed: note("speed"),
+  stopAutoScroll: note("stop"),
+}));
+vi.mock("@app/ui/sheet/view-modes/readMode", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  setReadMode: note("readMode"),
+}));
+vi.mock("@app/ui/sheet/view-modes/presentation", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  setPresentation: note("presentation"),
+}));
+vi.mock("@app/ui/sheet/pointer-input/marqueeZoom", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  setMarquee: note("marquee"),
+}));
 
 const PAGES = [1, 2, 3].map((number) => ({ number, width: 9, height: 9, label: "" }));
 const READY = { phase: "ready", name: "plan.pdf", error: null, pages: PAGES } as const;
@@ -84,6 +94,14 @@ function addField(): HTMLInputElement {
   field.focus();
   return field;
 }
+
+test("whoever walks through all commands finds each with what it does, or why it can't", () => {
+  const found = allCommands();
+  expect(found.length).toBeGreaterThan(250);
+  expect(found.filter(({ disabled, why }) => disabled && !why)).toEqual([]);
+  const names = found.map(({ path, label }) => `${path} > ${label}`);
+  expect(names).toEqual(expect.arrayContaining(["File > Save", "Insert > Pages > Crop pages", "Tools > Length"]));
+});
 
 test("what the view is doing has the first word on keys", () => {
   const field = addField();

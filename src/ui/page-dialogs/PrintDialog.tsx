@@ -2,7 +2,7 @@ import "./printDialog.css";
 import { printPages, spreadPages } from "@app/commands/pages/cropLabelsSelection";
 import type { PrintLayout, PrintOptions } from "@app/commands/pages/print/buildPrint";
 import { print } from "@app/commands/pages/print/print";
-import { printSheets } from "@app/commands/pages/print/printSheets";
+import { posterSheetCount, printSheets } from "@app/commands/pages/print/printSheets";
 import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -13,6 +13,7 @@ import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import { CheckRow, Choice, RadioRow, Segments } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { useId, useState } from "react";
 
 type Range = PrintOptions["range"];
@@ -43,9 +44,9 @@ export function PrintDialog() {
 
   const choice = range === "pages" ? { range, pages: typed.pages } : { range };
   const pages = printPages(choice);
+  const sizes = pages.map((page) => doc.pages[page - 1]!);
   const hasComments = markups && markupCount > 0;
-  const isMixed =
-    layout.value === null && range !== "view" && printSheets(pages.map((page) => doc.pages[page - 1])).mixed;
+  const isMixed = layout.value === null && range !== "view" && printSheets(sizes).mixed;
   const isOff = pages.length === 0 || busy !== null;
   const start = (download: boolean) =>
     void print({
@@ -63,7 +64,7 @@ export function PrintDialog() {
       footer={
         <>
           <span className="fill" role="status">
-            {busy !== null ? busyText(progress) : sheetsText(pages.length, layout.kind)}
+            {busy !== null ? busyText(progress) : sheetsText(sizes, layout.value)}
           </span>
           <Button disabled={isOff} onClick={() => start(true)}>
             Save as PDF
@@ -215,8 +216,9 @@ function busyText(progress: { readonly done: number; readonly total: number } | 
   return progress ? `Preparing page ${progress.done + 1} of ${progress.total}` : "Preparing";
 }
 
-function sheetsText(pages: number, layout: LayoutKind): string {
-  if (pages === 0) return "No pages chosen";
-  if (layout !== "booklet") return countText(pages, "sheet");
-  return `${countText(Math.ceil(pages / PAGES_ON_BOOKLET_SHEET), "sheet")}, both sides`;
+function sheetsText(pages: readonly Size[], layout: PrintLayout | null): string {
+  if (pages.length === 0) return "No pages chosen";
+  if (!layout) return countText(pages.length, "sheet");
+  if (layout.kind === "poster") return countText(posterSheetCount(pages, layout.paper, layout.scale), "sheet");
+  return `${countText(Math.ceil(pages.length / PAGES_ON_BOOKLET_SHEET), "sheet")}, both sides`;
 }

@@ -108,6 +108,13 @@ test("the popup of a link waits for the pointer", async () => {
   await vi.waitFor(() => expect(popup.query()).toBeNull());
 });
 
+test("it stays in sight that something on the sheets can't be shown", async () => {
+  viewerStore.set({ isPartlyShown: true });
+  await expect.element(page.getByText("Parts can't be shown")).toBeVisible();
+  viewerStore.set({ isPartlyShown: false });
+  await expect.poll(() => page.getByText("Parts can't be shown").elements()).toEqual([]);
+});
+
 test("the drawing's scripts are listed, and one alone is open", async () => {
   const script = { where: "Document open", source: "app.alert('Hello')", alerts: ["Hello"] };
   viewerStore.set({ media: { ...NO_MEDIA, scripts: [script] } });

@@ -1,9 +1,9 @@
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import { subscribeAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { type RefObject, useLayoutEffect } from "react";
 
 /** What a row of tools was for last, its width and its height. */
-const LAST_ROW = "quorvel-markup.wrappedRow";
+const keptRow = keptText("quorvel-markup.wrappedRow", (text) => text ?? "");
 /** No row takes more, whatever is stored. */
 const MAX_HEIGHT = 200;
 
@@ -26,7 +26,7 @@ export function useKeptLines(tools: RefObject<HTMLElement | null>, rowIsFor: str
     const resized = new ResizeObserver(() => {
       startAnew();
       element.style.minHeight = `${element.offsetHeight}px`;
-      storeText(LAST_ROW, `${row} ${element.offsetHeight}`);
+      keptRow.set(`${row} ${element.offsetHeight}`);
     });
     resized.observe(element);
     // Told of the window's size, too, before anything is laid out for it: so all below gets its new place in one step.
@@ -40,7 +40,7 @@ export function useKeptLines(tools: RefObject<HTMLElement | null>, rowIsFor: str
 
 /** A row that is as it was when the page was left has its lines from the start, though most of its tools come later. */
 function lastHeight(row: string): number {
-  const stored = storedText(LAST_ROW) ?? "";
+  const stored = keptRow.get();
   const height = stored.startsWith(`${row} `) ? Number(stored.slice(row.length)) : 0;
   return height <= MAX_HEIGHT ? height : 0;
 }

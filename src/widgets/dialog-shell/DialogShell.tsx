@@ -1,8 +1,19 @@
-import { type MouseEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { closeWithDrawing } from "@app/state/drawing/front";
+import {
+  type MouseEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup/escape";
 import { useFocusReturn } from "../popup/useFocusReturn";
+import { AskedFor } from "./askedFor";
 
 const CONTROL = ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [hidden])";
 
@@ -22,6 +33,8 @@ interface DialogShellProps {
   readonly holdsBackdrop?: boolean;
   /** Screen readers say its text, too, before the button that has the focus. */
   readonly isQuestion?: boolean;
+  /** It is about files, or the application: it stays when the person goes to another drawing. Questions stay, too. */
+  readonly outlivesDrawing?: boolean;
 }
 
 /** What gets the focus: the first field or the main button, or else any button but the cross. */
@@ -41,12 +54,19 @@ export function DialogShell({
   isReading,
   holdsBackdrop,
   isQuestion,
+  outlivesDrawing = isQuestion,
 }: DialogShellProps) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
   const textId = useId();
   useFocusReturn(dialog);
   useEscape(true, onClose);
+  const closeOnChange = useEffectEvent(onClose);
+  const asked = useContext(AskedFor);
+  useEffect(() => {
+    const { seen } = asked;
+    return outlivesDrawing ? undefined : closeWithDrawing(() => closeOnChange(), seen);
+  }, [outlivesDrawing, asked]);
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();

@@ -40,6 +40,9 @@ interface MenuProps<Id extends string> {
   readonly place?: PlaceRule;
 }
 
+/** More than these wouldn't fit under each other in a small window. */
+const MOST_IN_COLUMN = 24;
+
 const ROWS = "[role^='menuitem']:not(:disabled)";
 
 /** An open menu. It closes before what was picked is done, so that the focus is back where it was by then. */
@@ -49,6 +52,7 @@ export function Menu<Id extends string>({ label, rows, onPick, onClose, anchor, 
     onClose();
     onPick(id);
   };
+  const columnRows = rows.length > MOST_IN_COLUMN ? Math.ceil(rows.length / 2) : null;
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
     const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ROWS)];
     if (event.key === "Tab") onClose();
@@ -57,7 +61,11 @@ export function Menu<Id extends string>({ label, rows, onPick, onClose, anchor, 
   return (
     <Popup anchor={anchor} label={label} role="menu" onClose={onClose} className="menu" place={place}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of the menu's rows */}
-      <div onKeyDown={onKeyDown}>
+      <div
+        className={classNames(columnRows !== null && "columns")}
+        style={columnRows === null ? undefined : { gridTemplateRows: `repeat(${columnRows}, auto)` }}
+        onKeyDown={onKeyDown}
+      >
         {rows.map((row, place) => {
           // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing but their place
           if (row === "separator") return <hr key={`line ${place}`} />;

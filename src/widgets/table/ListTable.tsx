@@ -5,7 +5,7 @@ import { onFirstClick } from "../button/onFirstClick";
 import { Icon } from "../Icon";
 import { SortHeading } from "./SortHeading";
 
-export interface ListColumn {
+export interface TableColumn {
   readonly text: string;
   /** Numbers stand at the right. */
   readonly numeric?: boolean;
@@ -18,7 +18,7 @@ export interface ListColumn {
 }
 
 interface ListTableProps {
-  readonly columns: readonly ListColumn[];
+  readonly columns: readonly TableColumn[];
   /** Given where rows can be ticked: the box that ticks all of them. */
   readonly ticking?: Ticking;
   readonly children: ReactNode;

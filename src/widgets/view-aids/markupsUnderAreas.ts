@@ -40,6 +40,8 @@ function judged(markup: Annotation): JudgedAnnotation {
     case "strikeout":
     case "squiggly":
       return { kind: "textMarkup", box: markup.rect, quads: markup.quads };
+    case "text":
+      return { kind: "note", box: markup.rect };
     default:
       return { kind: "other", box: markup.rect };
   }

@@ -3,7 +3,7 @@ import { chmod, chown, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symli
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { atomicWrite, atomicWriteReleasing, clearAbandoned, savingPlace } from "./atomicWrite";
+import { atomicWrite, atomicWriteReleasing, clearAbandoned, SaveError, savingPlace } from "./atomicWrite";
 
 let folder: string;
 beforeEach(async () => {
@@ -82,4 +82,14 @@ test("what a killed save left behind goes with the next one, but not a save that
   await writeFile(temporary.replace(`-${process.pid}-`, `-${ended}-`), "killed");
   await clearAbandoned(plan);
   expect(await readdir(folder)).toEqual([basename(temporary), "plan.pdf"]);
+});
+
+test.each([
+  ["ENOTCONN", "plan.pdf could not be saved: its disk or network drive isn't connected.", false],
+  ["EIO", "plan.pdf could not be saved: its disk or network drive doesn't work as it should.", false],
+  ["EBUSY", "plan.pdf could not be saved. It may be open in another program, or read-only.", true],
+])("%s is told in words", (code, message, isBusy) => {
+  const cause = Object.assign(new Error(`${code}: open '/mnt/plans/plan.pdf'`), { code });
+  const error = new SaveError("/mnt/plans/plan.pdf", new SaveError("/mnt/plans/plan.pdf", cause));
+  expect([error.message, error.isBusy]).toEqual([message, isBusy]);
 });

@@ -1,13 +1,11 @@
 import { open, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { messageOf } from "@quorvel/core/messageOf";
+import { diskReason } from "./diskReason";
 import { asOnlyWriter } from "./onlyWriter";
 import { displayName } from "./paths";
 import { putInPlace } from "./putInPlace";
 import { behindLinks, isRunning, UNFINISHED, unfinishedPath, unfinishedStart } from "./unfinishedFiles";
-
-const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
 
 export interface RetryOptions {
   readonly attempts?: number;
@@ -58,7 +56,7 @@ export async function atomicWrite(
     });
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
-    throw new Error(saveErrorMessage(target, error));
+    throw new SaveError(target, error);
   }
 }
 
@@ -73,7 +71,7 @@ export async function atomicWriteReleasing(
   return retryWhileBusy(() => atomicWrite(target, bytes, mayReplace), options);
 }
 
-/** Tries again what failed with the sentence for a file that another program holds. */
+/** Tries again what failed because another program holds the file. */
 export async function retryWhileBusy<Result>(
   write: () => Promise<Result>,
   { attempts = 3, waitMs = 150 }: RetryOptions = {},
@@ -82,7 +80,7 @@ export async function retryWhileBusy<Result>(
     try {
       return await write();
     } catch (error) {
-      const isBusy = (error as Error).message.includes(MAYBE_OPEN_ELSEWHERE);
+      const isBusy = error instanceof SaveError && error.isBusy;
       if (!isBusy || attempt >= attempts) throw error;
       await wait(waitMs);
     }
@@ -112,16 +110,27 @@ export async function writeFlushed(path: string, bytes: Uint8Array, mode?: numbe
   }
 }
 
-export function saveErrorMessage(target: string, error: unknown): string {
+/** Other programs hold the file: EBUSY, ETXTBSY for a program that runs or what somebody has locked on a share, EPERM. */
+const BUSY: readonly (string | undefined)[] = ["EBUSY", "ETXTBSY", "EPERM"];
+
+/** Tells the person in a sentence why a file was not saved. */
+export class SaveError extends Error {
+  /** Another program may let go of the file in a moment. */
+  readonly isBusy: boolean;
+
+  constructor(target: string, cause: unknown) {
+    super(cause instanceof SaveError ? cause.message : sentenceFor(target, cause), { cause });
+    this.isBusy = cause instanceof SaveError ? cause.isBusy : BUSY.includes((cause as NodeJS.ErrnoException)?.code);
+  }
+}
+
+function sentenceFor(target: string, error: unknown): string {
   const failed = `${displayName(target)} could not be saved`;
   const { code, syscall, path } = (error ?? {}) as NodeJS.ErrnoException;
+  if (BUSY.includes(code)) return `${failed}. It may be open in another program, or read-only.`;
   if (code === "EACCES" && syscall === "open" && path && !path.endsWith(UNFINISHED))
     return `${failed}: it is read-only.`;
   switch (code) {
-    case "EBUSY":
-    case "ETXTBSY": // a program that runs, or on a share a file that somebody has locked
-    case "EPERM":
-      return `${failed}. It ${MAYBE_OPEN_ELSEWHERE}, or read-only.`;
     case "EACCES":
       return `${failed}: you do not have permission to write to that folder.`;
     case "EROFS":
@@ -133,6 +142,6 @@ export function saveErrorMessage(target: string, error: unknown): string {
     case "ENOENT":
       return `${failed}: its folder no longer exists.`;
     default:
-      return `${failed}: ${messageOf(error)}`;
+      return `${failed}: ${diskReason(error)}`;
   }
 }

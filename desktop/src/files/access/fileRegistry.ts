@@ -12,7 +12,10 @@ export class FileRegistry {
   readonly #paths = new Map<unknown, string>();
   readonly #tokens = new Map<string, FileToken>();
 
-  constructor(private readonly platform = process.platform) {}
+  constructor(
+    private readonly platform = process.platform,
+    private readonly tokenFor: (pathKey: string) => FileToken = () => randomUUID(),
+  ) {}
 
   /** One file always has the same token. */
   register(path: string): FileToken {
@@ -20,7 +23,7 @@ export class FileRegistry {
     const key = pathKey(whole, this.platform);
     const known = this.#tokens.get(key);
     if (known) return known;
-    const token = randomUUID();
+    const token = this.tokenFor(key);
     this.#tokens.set(key, token);
     this.#paths.set(token, whole);
     return token;

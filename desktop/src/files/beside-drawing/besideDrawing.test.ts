@@ -33,7 +33,8 @@ test("the page reaches a drawing's side files in the picked folder, and no other
   expect(await host.ask("desktop:side-pick", ["..\\A.pdf"])).toBe(false);
   expect(host.dialogs.shown).toEqual([]);
   await expect(host.ask("desktop:side-read", [side])).rejects.toThrow("not a side file");
-  host.dialogs.answers.push(shared, folder);
+  host.dialogs.answers.push(null, shared, folder);
+  expect(await host.ask("desktop:side-pick", ["A.pdf"])).toBeNull();
   expect(await host.ask("desktop:side-pick", ["A.pdf"])).toBe(true);
   expect(await host.ask("desktop:side-pick", ["A.pdf"])).toBe(false); // the folder before stays
   expect(await host.ask("desktop:side-list", [])).toEqual(expect.arrayContaining(["A.pdf", side]));

@@ -4,7 +4,8 @@ import { dirname, isAbsolute, join } from "node:path";
 import { StatedRefusal } from "../../bridge/refusals";
 import { atomicWrite } from "../access/atomicWrite";
 
-export const SIDE_FILES_MAX = 50;
+/** The page reads fewer, and finds out which of them are of use. */
+const MOST_LISTED = 200;
 export const SIDE_FILE_MAX_BYTES = 2 * 2 ** 20;
 const MAX_NAME = 255;
 const CHANGE_PAUSE_MS = 400;
@@ -34,6 +35,12 @@ function isShortName(name: unknown): name is string {
   return typeof name === "string" && name.length <= MAX_NAME;
 }
 
+/** 0 for one that has just gone. */
+async function sizeOf(path: string): Promise<number> {
+  const found = await lstat(path).catch(() => null);
+  return found?.size ?? 0;
+}
+
 interface OpenSideFolder {
   readonly folder: string;
   readonly drawing: string;
@@ -52,11 +59,12 @@ export class SideFolder {
     this.#pause = pause;
   }
 
-  /** Whether the chosen folder holds the drawing. If not, the one before it stays. */
-  async pick(drawing: unknown, choose: () => Promise<string | null>): Promise<boolean> {
+  /** Whether the chosen folder holds the drawing; null when none was chosen. If not, the one before it stays. */
+  async pick(drawing: unknown, choose: () => Promise<string | null>): Promise<boolean | null> {
     if (!isShortName(drawing) || drawing === "" || /[\\/\0]/.test(drawing)) return false;
     const folder = await choose();
-    if (!folder || !isAbsolute(folder)) return false;
+    if (!folder) return null;
+    if (!isAbsolute(folder)) return false;
     const holdsDrawing = await stat(join(folder, drawing)).then(
       (found) => found.isFile(),
       () => false,
@@ -72,10 +80,13 @@ export class SideFolder {
     if (!this.#open) return [];
     const { folder, drawing } = this.#open;
     const names = (await readdir(folder)).sort();
-    // However many copies there are, they push no reviewer's own file off the list.
     const own = names.filter((name) => isSideName(drawing, name));
     const copies = names.filter((name) => isReadableSideName(drawing, name) && !isSideName(drawing, name));
-    return [...names.filter((name) => name === drawing), ...[...own, ...copies].slice(0, SIDE_FILES_MAX + 1)];
+    // However many copies and empty files there are, they push no reviewer's own file off the list.
+    const sizes = await Promise.all([...own, ...copies].map((name) => sizeOf(join(folder, name))));
+    const filled = [...own, ...copies].filter((_, index) => sizes[index] > 0);
+    const empty = [...own, ...copies].filter((_, index) => sizes[index] === 0);
+    return [...names.filter((name) => name === drawing), ...[...filled, ...empty].slice(0, MOST_LISTED)];
   }
 
   async size(name: unknown): Promise<number> {

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { NamedBytes } from "@quorvel/core/bridge/files";
-import { saveErrorMessage, savingPlace, writeFlushed } from "../access/atomicWrite";
+import { SaveError, savingPlace, writeFlushed } from "../access/atomicWrite";
 import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { plainFileName } from "./plainFileName";
 
@@ -38,6 +38,6 @@ async function writeBeside(folder: string, { name, bytes }: NamedBytes): Promise
     return await placeNoOverwrite(temporary, folder, name);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
-    throw new Error(saveErrorMessage(target, error));
+    throw new SaveError(target, error);
   }
 }

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { retryWhileBusy, type SavingPlace, saveErrorMessage, savingPlace } from "../access/atomicWrite";
+import { retryWhileBusy, SaveError, type SavingPlace, savingPlace } from "../access/atomicWrite";
 import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { putInPlace } from "../access/putInPlace";
 
@@ -66,7 +66,7 @@ export class StreamSaves {
       return id;
     } catch (error) {
       this.#count--;
-      throw new Error(saveErrorMessage(target, error));
+      throw new SaveError(target, error);
     }
   }
 
@@ -105,7 +105,7 @@ export class StreamSaves {
       return await this.#inTurn(target, () => retryWhileBusy(() => this.#move(target, place)));
     } catch (error) {
       await discard(save);
-      throw asSentence(target, error);
+      throw new SaveError(target, error);
     }
   }
 
@@ -138,7 +138,7 @@ export class StreamSaves {
       await putInPlace(temporary, file, this.#files.rename);
       return target;
     } catch (error) {
-      throw new Error(saveErrorMessage(target, error));
+      throw new SaveError(target, error);
     }
   }
 
@@ -164,7 +164,7 @@ async function writeWhole({ file, target }: StreamSave, part: Uint8Array): Promi
       done += taken;
     }
   } catch (error) {
-    throw new Error(saveErrorMessage(target, error));
+    throw new SaveError(target, error);
   }
 }
 
@@ -173,11 +173,6 @@ async function discard({ writing, file, place }: StreamSave): Promise<void> {
   await writing.catch(() => {});
   await file.close().catch(() => {});
   await rm(place.temporary, { force: true }).catch(() => {});
-}
-
-function asSentence(target: string, error: unknown): Error {
-  const isSentence = error instanceof Error && error.message.includes(" could not be saved");
-  return isSentence ? error : new Error(saveErrorMessage(target, error));
 }
 
 async function openNew(path: string, mode?: number): Promise<StreamFile> {

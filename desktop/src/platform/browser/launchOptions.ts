@@ -4,7 +4,7 @@ import type { Size } from "@quorvel/core/geometry/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { crc32 } from "@quorvel/core/zip/crc32";
 import type { HiddenPageOptions, WindowOptions } from "../desktopHost";
-import { FIRST_PAGE, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
+import { SERVED_HOST, SERVED_ORIGIN, START_PAGE } from "../pages/addresses";
 import { DESKTOP_NAME } from "../system/desktopEntry";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */
@@ -47,7 +47,7 @@ export function windowSwitches({ profile, program, port, bounds }: WindowStart):
     // The page reaches this one port under our name, and nothing else anywhere.
     `--host-resolver-rules=MAP ${SERVED_HOST} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
     ...(hasPlace ? [`--window-position=${bounds.x},${bounds.y}`] : []),
-    `--app=${SERVED_ORIGIN}${FIRST_PAGE}`,
+    `--app=${SERVED_ORIGIN}${START_PAGE}`,
   ];
 }
 

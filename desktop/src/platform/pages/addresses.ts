@@ -5,7 +5,7 @@ export const SERVED_HOST = "quorvel.localhost";
 export const SERVED_ORIGIN = `http://${SERVED_HOST}`;
 
 /** The page that the window begins with. */
-export const FIRST_PAGE = "/index.html";
+export const START_PAGE = "/index.html";
 
 /** Addresses of the host itself, which are no files of the page. */
 export const HOST_PATHS = {

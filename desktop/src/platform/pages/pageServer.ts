@@ -6,11 +6,11 @@ import type { MessageSender, PageResponse } from "../desktopHost";
 import {
   APP_ORIGIN,
   DOCUMENT_HEADER,
-  FIRST_PAGE,
   HOST_PATHS,
   KEY_HEADER,
   SERVED_HOST,
   SERVED_ORIGIN,
+  START_PAGE,
 } from "./addresses";
 import { DocumentLink } from "./documentLink";
 import { decode } from "./encoding";
@@ -127,7 +127,7 @@ export class PageServer {
     const path = request.url ?? "/";
     if (request.headers.host !== SERVED_HOST) return REFUSED;
     if (!sameKey(readCookie(request), this.cookieKey)) {
-      return path === FIRST_PAGE && !this.link.isUsed ? this.#answerFirst() : REFUSED;
+      return path === START_PAGE && !this.link.isUsed ? this.#answerFirst() : REFUSED;
     }
     this.#strangers.trust(request.socket);
     // What a page puts between itself and the host would still be there at the next start.
@@ -147,7 +147,7 @@ export class PageServer {
   /** The window is given its key while it waits here. Nothing in the page's own file is secret. */
   async #answerFirst(): Promise<PageResponse> {
     const url = await this.#firstPage;
-    if (url === SERVED_ORIGIN + FIRST_PAGE) return this.#answerPage(APP_ORIGIN + FIRST_PAGE);
+    if (url === SERVED_ORIGIN + START_PAGE) return this.#answerPage(APP_ORIGIN + START_PAGE);
     return { status: 302, headers: { location: url }, body: "" };
   }
 

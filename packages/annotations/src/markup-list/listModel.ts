@@ -10,8 +10,6 @@ import {
 } from "./markupListRow";
 import { type KnownDays, type MarkupGroupKey, markupListGroup, sortMarkupRows } from "./ordering";
 
-export * from "./markupListRow";
-
 /** Numbers the rows from 1 in the order in which they were made, by id; those without a time come last. */
 export function numberByCreation(rows: readonly Pick<MarkupListRow, "id" | "createdAt">[]): Map<string, number> {
   const sorted = [...rows].sort((a, b) => {

@@ -137,6 +137,12 @@ export function dayKey(time: number): string {
   return `${date.getFullYear()}-${month}-${day}`;
 }
 
+/** The local calendar day of a time as rows write it; empty without one. */
+export function dayOfRow(written: string): string {
+  const time = Date.parse(written);
+  return Number.isNaN(time) ? "" : dayKey(time);
+}
+
 /** True when nobody would tell the two colours apart in a list. */
 export function coloursLookAlike(a: string | null | undefined, b: string | null | undefined): boolean {
   if (!a || !b) return a === b;

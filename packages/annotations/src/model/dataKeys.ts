@@ -104,4 +104,6 @@ export const MARKUP_DATA_KEYS = {
 
   chestTag: "quorvel.chestTag",
   chestSymbol: "quorvel.chestSymbol",
+  /** True in the shape of a saved tool that lies as people see it, and not as the sheet of its markup is stored. */
+  uprightShape: "quorvel.uprightShape",
 } as const;

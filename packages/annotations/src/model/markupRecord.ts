@@ -2,6 +2,7 @@ import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry/geometry"
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import type { MeasureSettings } from "@quorvel/measure/scales/scale";
 import type { LineEnding } from "../geometry/paths/pathOp";
 
@@ -79,8 +80,7 @@ export interface MarkupBorder {
 }
 
 export interface MarkupMeasure {
-  /** "distance", "perimeter", "area" and the others that `measureGeometryOf` tells apart. */
-  readonly kind: string;
+  readonly kind: MeasureGeometry["kind"];
   readonly settings: MeasureSettings;
   /** The measured value as it is shown. */
   readonly label: string;

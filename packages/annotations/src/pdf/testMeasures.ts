@@ -3,7 +3,7 @@ import type { Colour, Point } from "@quorvel/core/geometry/geometry";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { refreshDerivedLabel } from "../drawing/captions/labelText";
-import type { Annotation, LineMarkup, MarkupData } from "../model/markupRecord";
+import type { Annotation, LineMarkup, MarkupData, MarkupMeasure } from "../model/markupRecord";
 import { createAnnotation } from "../model/operations/createAndUpdate";
 
 const RED = makeColour(208, 48, 32);
@@ -12,7 +12,7 @@ const GREEN = makeColour(20, 130, 60);
 const settings = { scale: makeScale(1, "cm", 1, "m"), precision: { display: "decimal", places: 2 } } as const;
 
 const at = (x: number, y: number): Point => ({ x, y });
-const measure = (kind: string) => ({ kind, settings, label: "", showCaption: true });
+const measure = (kind: MarkupMeasure["kind"]) => ({ kind, settings, label: "", showCaption: true });
 
 /** Measurements of every kind, to be compared on the screen and in other programs. */
 export function sampleMeasures(page: number): Annotation[] {
@@ -29,7 +29,7 @@ export function sampleMeasures(page: number): Annotation[] {
       measure: measure("distance"),
       ...fields,
     });
-  const run = (points: readonly Point[], kind: string | null, data: MarkupData = {}) =>
+  const run = (points: readonly Point[], kind: MarkupMeasure["kind"] | null, data: MarkupData = {}) =>
     createAnnotation("polyline", {
       ...base(GREEN),
       points,
@@ -38,7 +38,7 @@ export function sampleMeasures(page: number): Annotation[] {
       measure: kind === null ? null : measure(kind),
       data,
     });
-  const area = (points: readonly Point[], kind: string, data: MarkupData = {}) =>
+  const area = (points: readonly Point[], kind: MarkupMeasure["kind"], data: MarkupData = {}) =>
     createAnnotation("polygon", {
       ...base(RED),
       points,

@@ -40,7 +40,7 @@ function make<T extends MarkupType>(type: T, fields: Omit<NewMarkup<T>, "page">)
   return createAnnotation(type, { ...COMMON, toolName: "some-tool", ...fields } as unknown as NewMarkup<T>);
 }
 
-function measured(kind: string, more: Partial<MeasureSettings> = {}): MarkupMeasure {
+function measured(kind: MarkupMeasure["kind"], more: Partial<MeasureSettings> = {}): MarkupMeasure {
   const settings = {
     scale: makeScale(0.25, "in", 1, "ft-in"),
     precision: { display: "fraction", denominator: 16 },

@@ -1,9 +1,9 @@
 import { askOnce } from "@quorvel/core/events/workerReply";
 import { XmlError } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { CreateKind } from "./createKinds";
 import type { FaceVariant } from "./faces/faceSet";
 import type { SourceFile } from "./source-files/imagePages";
-import type { CreateKind } from "./source-files/pictureFiles";
 import { CreateError, type LeftOutKind } from "./source-files/sourceFileLimits";
 import { ZipError } from "./source-files/zipPackage";
 

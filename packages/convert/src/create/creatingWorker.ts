@@ -1,3 +1,4 @@
+import type { OfficeKind } from "./createKinds";
 import { type CreateReply, type CreateRequest, replyOf } from "./creating";
 import type { CreatedFileOptions, FaceVariant } from "./faces/faceSet";
 import { pdfFromPptx } from "./presentations";
@@ -6,7 +7,11 @@ import type { LeftOutKind } from "./source-files/sourceFileLimits";
 import { pdfFromDocx } from "./wordLayout/pdfFromDocx";
 import { pdfFromXlsx } from "./workbooks/pdfFromXlsx";
 
-const OFFICE_FILES = { docx: pdfFromDocx, xlsx: pdfFromXlsx, pptx: pdfFromPptx } as const;
+const OFFICE_FILES: { readonly [kind in OfficeKind]: typeof pdfFromDocx } = {
+  docx: pdfFromDocx,
+  xlsx: pdfFromXlsx,
+  pptx: pdfFromPptx,
+};
 
 self.onmessage = async ({ data }: MessageEvent<CreateRequest>) => {
   const { kind, files, fonts } = data;

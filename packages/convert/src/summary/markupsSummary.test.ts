@@ -1,8 +1,10 @@
 import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { PAGE_ASSETS } from "../../../../scripts/pageAssets.mjs";
 import { buildSummaryPdf, type ReportedMarkup } from "./markupsSummary";
-import { cutText, fitText, winAnsiSafe, wrapCellText } from "./reportTexts";
+import { cutText, fitText, wrapCellText } from "./reportTexts";
 
 const letters = (text: string) => text.length;
 
@@ -13,8 +15,7 @@ test.each([
   ["abc", 0, ["a", "b", "c"]],
 ])("wraps %j to %i letters", (text, width, lines) => expect(wrapCellText(text, width, letters)).toEqual(lines));
 
-test("texts have only what the standard fonts have, and no more than there is room for", () => {
-  expect(winAnsiSafe("caf\u00e9\r\n\t5 \u20ac \u{1f600}\f")).toBe("caf\u00e9 5 ? ??");
+test("texts are no longer than there is room for", () => {
   expect([cutText("x".repeat(400), 400), cutText("x".repeat(401), 400)].map(letters)).toEqual([400, 400]);
   expect([fitText("Ann Lee", 7, letters), fitText("Ann Leeson", 7, letters)]).toEqual(["Ann Lee", "Ann ..."]);
 });
@@ -55,6 +56,19 @@ test.skipIf(!hasPdftotext)("lists markups by page and age", async () => {
     ...["Ann: Done", "Quorvel PDF - page 1 of 1"],
   ]);
   expect((await loadPdfAsIs(pdf)).getTitle()).toBe("Plan - markups summary");
+});
+
+test.skipIf(!hasPdftotext)("writes every language, and the day that it is where the reader is", async () => {
+  const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
+  const { TZ } = process.env;
+  process.env.TZ = "Asia/Tokyo";
+  const row = markup("a", { author: "Łukasz", created: "2026-05-20T18:30:00Z", contents: "Привет 平面図 5 €" });
+  const lines = linesOf(await buildSummaryPdf([row], "Łódź", loadFont));
+  process.env.TZ = TZ;
+  expect([lines[0], lines[3]]).toEqual([
+    "Łódź - markups summary",
+    "1|3|Cloud|Łukasz|2026-05-21|None|Привет 平面図 5 €",
+  ]);
 });
 
 test.skipIf(!hasPdftotext)("says how many it had no room for", async () => {

@@ -1,13 +1,15 @@
+import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
 import {
   MARKUP_TYPE_NAMES,
   type MarkupKind,
   type StatusRow,
   statusText,
 } from "@quorvel/annotations/model/markupRecord";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { embedReportFonts, letterWidths, REPORT_COLOURS, ReportPage } from "./reportPages";
-import { cutText, fitText, inReportOrder, type TextWidth, winAnsiSafe, wrapCellText } from "./reportTexts";
+import { REPORT_COLOURS, ReportFonts, ReportPage } from "./reportPages";
+import { cutText, fitText, inReportOrder, type TextWidth, wrapCellText } from "./reportTexts";
 
 /** What the report tells of a markup. */
 export interface ReportedMarkup extends StatusRow {
@@ -15,7 +17,7 @@ export interface ReportedMarkup extends StatusRow {
   readonly page: PageNumber;
   readonly kind: MarkupKind;
   readonly author: string;
-  /** The date first. */
+  /** As `Date` reads it. */
   readonly created: string;
   readonly contents: string;
   readonly replies: readonly { readonly author: string; readonly text: string }[];
@@ -47,13 +49,18 @@ export const SUMMARY_COLUMNS = [
 const COMMENT = SUMMARY_COLUMNS[6];
 
 /** A PDF that lists the markups of a drawing. */
-export async function buildSummaryPdf(markups: readonly ReportedMarkup[], drawingName: string): Promise<Uint8Array> {
-  const title = winAnsiSafe(`${drawingName} - markups summary`);
+export async function buildSummaryPdf(
+  markups: readonly ReportedMarkup[],
+  drawingName: string,
+  loadFont?: FontFileLoader,
+): Promise<Uint8Array> {
+  const heading = `${drawingName} - markups summary`;
   const document = await PDFDocument.create({ updateMetadata: false });
-  document.setTitle(title);
+  document.setTitle(heading);
   document.setProducer("Quorvel PDF");
-  const fonts = await embedReportFonts(document);
-  const widthOf = letterWidths(fonts.regular, TEXT_SIZE);
+  const listed = inReportOrder(markups).slice(0, MAX_ROWS);
+  const fonts = await ReportFonts.for(document, [heading, ...listed.flatMap(textsOf)], loadFont);
+  const widthOf = fonts.widths(TEXT_SIZE);
 
   const pages: ReportPage[] = [];
   const startPage = () => {
@@ -63,13 +70,13 @@ export async function buildSummaryPdf(markups: readonly ReportedMarkup[], drawin
   };
   let page = startPage();
   const count = `${markups.length} ${markups.length === 1 ? "markup" : "markups"}, made by Quorvel PDF`;
-  page.write(title, LEFT, 547, { size: 13, colour: REPORT_COLOURS.title, bold: true });
+  page.write(fonts.drawable(heading), LEFT, 547, { size: 13, colour: REPORT_COLOURS.title, bold: true });
   page.write(count, LEFT, 533, { size: TEXT_SIZE, colour: [0.35, 0.4, 0.5] });
   let y = writeHeadings(page, FIRST_TOP);
   if (markups.length === 0) page.write("No markups.", LEFT, y - 8, { size: 9, colour: [0.2, 0.2, 0.2] });
 
-  for (const [place, markup] of inReportOrder(markups).slice(0, MAX_ROWS).entries()) {
-    const comment = commentLines(markup, widthOf);
+  for (const [place, markup] of listed.entries()) {
+    const comment = commentLines(markup, fonts, widthOf);
     const height = comment.length * LINE_STEP + 4;
     if (y - height < BOTTOM) {
       page = startPage();
@@ -78,7 +85,7 @@ export async function buildSummaryPdf(markups: readonly ReportedMarkup[], drawin
     const look = { size: TEXT_SIZE, colour: REPORT_COLOURS.text };
     for (const [column, text] of cellsOf(markup, place + 1).entries()) {
       const { x, width } = SUMMARY_COLUMNS[column]!;
-      page.write(fitText(winAnsiSafe(text), width - CELL_GAP, widthOf), x, y - 8, look);
+      page.write(fitText(fonts.drawable(text), width - CELL_GAP, widthOf), x, y - 8, look);
     }
     for (const [line, text] of comment.entries()) page.write(text, COMMENT.x, y - 8 - line * LINE_STEP, look);
     y -= height;
@@ -95,7 +102,12 @@ export async function buildSummaryPdf(markups: readonly ReportedMarkup[], drawin
     written.write(footer, LEFT, 20, { size: 7, colour: REPORT_COLOURS.footer });
     written.finish();
   }
+  await fonts.finish();
   return savePdfAsIs(document);
+}
+
+function textsOf({ author, contents, replies }: ReportedMarkup): string[] {
+  return [author, contents, ...replies.flatMap((reply) => [reply.author, reply.text])];
 }
 
 /** Gives where the first row begins. */
@@ -111,13 +123,15 @@ function writeHeadings(page: ReportPage, top: number): number {
 function cellsOf(markup: ReportedMarkup, number: number): string[] {
   const { page, kind, author, created } = markup;
   const type = MARKUP_TYPE_NAMES[kind] ?? kind;
-  return [String(number), String(page), type, author, created.slice(0, 10), statusText(markup)];
+  return [String(number), String(page), type, author, dayOfRow(created), statusText(markup)];
 }
 
-function commentLines({ contents, replies }: ReportedMarkup, widthOf: TextWidth): string[] {
+function commentLines({ contents, replies }: ReportedMarkup, fonts: ReportFonts, widthOf: TextWidth): string[] {
   const texts = [
-    cutText(winAnsiSafe(contents), MAX_COMMENT),
-    ...replies.slice(0, MAX_REPLIES).map(({ author, text }) => cutText(winAnsiSafe(`${author}: ${text}`), MAX_REPLY)),
+    cutText(fonts.drawable(contents), MAX_COMMENT),
+    ...replies
+      .slice(0, MAX_REPLIES)
+      .map(({ author, text }) => cutText(fonts.drawable(`${author}: ${text}`), MAX_REPLY)),
   ];
   return texts.flatMap((text) => wrapCellText(text, COMMENT.width - CELL_GAP, widthOf));
 }

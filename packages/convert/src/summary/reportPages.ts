@@ -1,3 +1,7 @@
+import { isStandard } from "@quorvel/annotations/drawing/appearance-stream/drawnLetters";
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { type FormLine, TextForms } from "@quorvel/annotations/pdf/textForms";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
 import type { PDFDocument, PDFFont, PDFName, PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import type { TextWidth } from "./reportTexts";
 
@@ -13,30 +17,57 @@ export const REPORT_COLOURS = {
   footer: [0.4, 0.45, 0.55],
 } as const satisfies { readonly [use: string]: ReportColour };
 
-export interface ReportFonts {
-  readonly regular: PDFFont;
-  readonly bold: PDFFont;
-}
+/** What reports are written with: the standard fonts, and for letters that these lack our own. */
+export class ReportFonts {
+  private constructor(
+    readonly regular: PDFFont,
+    readonly bold: PDFFont,
+    readonly forms: TextForms | null,
+  ) {}
 
-export async function embedReportFonts(document: PDFDocument): Promise<ReportFonts> {
-  return { regular: await document.embedFont("Helvetica"), bold: await document.embedFont("Helvetica-Bold") };
-}
+  /** `texts` are those that may have other letters. */
+  static async for(
+    document: PDFDocument,
+    texts: readonly string[] = [],
+    loadFont?: FontFileLoader | null,
+  ): Promise<ReportFonts> {
+    const lines = [...new Set(texts)].flatMap((text) => [lineOf(text, PLAIN), lineOf(text, { ...PLAIN, bold: true })]);
+    const forms = await TextForms.for(document, lines, loadFont);
+    return new ReportFonts(await document.embedFont("Helvetica"), await document.embedFont("Helvetica-Bold"), forms);
+  }
 
-/** Measures text as it is drawn: letter by letter, without kerning. */
-export function letterWidths(font: PDFFont, size: number): TextWidth {
-  const widths = new Map<string, number>();
-  return (text) => {
-    let sum = 0;
-    for (const letter of text) {
-      let width = widths.get(letter);
-      if (width === undefined) {
-        width = font.widthOfTextAtSize(letter, size);
-        widths.set(letter, width);
+  /** A text on one line, with a question mark for each character that no font has. */
+  drawable(text: string): string {
+    const { font } = lineOf(text, PLAIN);
+    const isDrawn = (letter: string) =>
+      !/\p{Cc}/u.test(letter) && (isStandard(letter) || this.forms?.has(letter, font) === true);
+    return Array.from(text.replace(/[\r\n\t]+/g, " "), (letter) => (isDrawn(letter) ? letter : "?")).join("");
+  }
+
+  /** Measures text as it is drawn: letter by letter, without kerning. */
+  widths(size: number, bold = false): TextWidth {
+    const widths = new Map<string, number>();
+    const font = bold ? this.bold : this.regular;
+    return (text) => {
+      let sum = 0;
+      for (const letter of text) {
+        let width = widths.get(letter);
+        if (width === undefined) {
+          const isForeign = this.forms?.isFor(letter);
+          const look = { ...PLAIN, size, bold };
+          width = isForeign ? this.forms!.width(lineOf(letter, look)) : font.widthOfTextAtSize(letter, size);
+          widths.set(letter, width);
+        }
+        sum += width;
       }
-      sum += width;
-    }
-    return sum;
-  };
+      return sum;
+    };
+  }
+
+  /** To be called once everything is written. */
+  async finish(): Promise<void> {
+    await this.forms?.write();
+  }
 }
 
 interface TextLook {
@@ -45,11 +76,17 @@ interface TextLook {
   readonly bold?: boolean;
 }
 
+const PLAIN: TextLook = { size: 10, colour: [0, 0, 0] };
+
+function lineOf(text: string, { size, colour, bold = false }: TextLook): FormLine {
+  return { text, font: { family: "Helvetica", size, bold, colour: colourFromPdf(colour) } };
+}
+
 /** A page that text and rules are written on. They are in it once `finish` was called. */
 export class ReportPage {
   readonly #page: PDFPage;
   readonly #fonts: ReportFonts;
-  readonly #names: { readonly [font in keyof ReportFonts]: PDFName };
+  readonly #names: { readonly [font in "regular" | "bold"]: PDFName };
   readonly #content: string[] = [];
 
   constructor(page: PDFPage, fonts: ReportFonts) {
@@ -59,9 +96,16 @@ export class ReportPage {
     this.#names = { regular: nameOf(fonts.regular), bold: nameOf(fonts.bold) };
   }
 
-  /** The text must be one that the standard fonts have. */
-  write(text: string, x: number, y: number, { size, colour, bold }: TextLook): void {
+  /** The text must be one that the fonts have. */
+  write(text: string, x: number, y: number, look: TextLook): void {
     if (text === "") return;
+    const { size, colour, bold } = look;
+    const { forms } = this.#fonts;
+    if (forms?.isFor(text)) {
+      const name = this.#page.node.newXObject("T", forms.form(lineOf(text, look)));
+      this.#content.push(`q 1 0 0 1 ${rounded(x)} ${rounded(y)} cm ${name} Do Q`);
+      return;
+    }
     const face = bold ? "bold" : "regular";
     const place = `${this.#names[face]} ${size} Tf ${rounded(x)} ${rounded(y)} Td`;
     this.#content.push(`BT ${colour.join(" ")} rg ${place} ${this.#fonts[face].encodeText(text)} Tj ET`);

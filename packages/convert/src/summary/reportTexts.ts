@@ -1,12 +1,5 @@
-/** Texts of reports as the standard fonts of PDF can write them. */
-
 /** How wide a text is, in points. */
 export type TextWidth = (text: string) => number;
-
-/** On one line, with a question mark for each character that the standard fonts lack. */
-export function winAnsiSafe(text: string): string {
-  return text.replace(/[\r\n\t]+/g, " ").replace(/[^\u0020-\u007e\u00a0-\u00ff]/gu, "?");
-}
 
 export function cutText(text: string, maxLength: number): string {
   return text.length > maxLength ? `${text.slice(0, maxLength - 3)}...` : text;

@@ -102,13 +102,16 @@ export interface PageRequests {
   "desktop:set-member-read": (setFile: PickedFile, relativePath: string, probe: boolean) => Uint8Array | null;
   /** What a picked drawing is called once it is open, or the one that a picked set file names; null for any other file. */
   "desktop:token-of": (picked: PickedFile, setMember: string | null) => FileToken | null;
+  /** Whether the file that had this token, perhaps in an earlier run, still lies where it did. */
+  "desktop:has-file": (token: FileToken) => boolean;
   /** Null when no folder was chosen. Fewer names than files when writing failed, which the person was told. */
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
   "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;
   "desktop:folder-end": () => void;
   "desktop:folder-abort": () => void;
-  "desktop:side-pick": (pdfName: string) => boolean;
+  /** Whether the folder that the person chose holds the drawing; null when they chose none. */
+  "desktop:side-pick": (pdfName: string) => boolean | null;
   "desktop:side-list": () => string[];
   /** This one, `side-read` and `side-write` reject when the shell refuses them. */
   "desktop:side-size": (name: string) => number;
@@ -126,6 +129,8 @@ export interface ShellMessages {
   "desktop:discard-all": [id: number];
   /** Answered like `save-all`. */
   "desktop:keep-all": [id: number];
+  /** The window is about to close: the page reports its drawings anew, with what is being typed. */
+  "desktop:report": [];
   "desktop:command": [command: MenuCommand];
   "desktop:update": [status: UpdateStatus];
   "desktop:lock-request": [callId: string, unsigned: Uint8Array];
@@ -171,6 +176,7 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:catalog-index-save": () => false,
   "desktop:set-member-read": () => null,
   "desktop:token-of": () => null,
+  "desktop:has-file": () => true,
   "desktop:folder-write": () => null,
   "desktop:folder-begin": () => null,
   "desktop:folder-put": () => null,
@@ -200,6 +206,7 @@ export const PAGE_CALLS = {
   onRecent: "desktop:recent",
   openRecent: "desktop:open-recent",
   openDialog: "desktop:open-dialog",
+  hasFile: "desktop:has-file",
   readRange: "desktop:read-range",
   save: "desktop:save",
   appendUpdate: "desktop:append-update",
@@ -213,6 +220,7 @@ export const PAGE_CALLS = {
   reportState: "desktop:state",
   keepSheet: "desktop:keep-sheet",
   onOpen: "desktop:open",
+  onReport: "desktop:report",
   onCommand: "desktop:command",
   onUpdate: "desktop:update",
   onNotSaved: "desktop:not-saved",

@@ -1,4 +1,7 @@
-/** Names a file that the user picked, opened, dropped or saved. Only the shell turns a token into a path. */
+/**
+ * Names a file that the user picked, opened, dropped or saved. Only the shell turns a token into a path, and only one that it
+ * gave out in this run. A file has the same one in the next.
+ */
 export type FileToken = string;
 
 /** What a file held when the shell last looked. A write names by it the file that it means to replace. */
@@ -59,12 +62,23 @@ export interface FailedWrite extends Failure {
  */
 export type SaveResult = { ok: true; ms: number; state: FileState } | (FailedWrite & { goneFrom?: string });
 
+/** Why an update doesn't fit the file that it was made for. */
+export type Mismatch =
+  /** Something else lies there than the page saw; `found` tells what, as far as the shell knows. */
+  | "changed"
+  /** No file lies there any more. */
+  | "gone"
+  /** The file doesn't end as a PDF does, so that nothing can follow. */
+  | "no-pdf-end"
+  /** A switch of the shell keeps it from adding to files. */
+  | "switched-off";
+
 /**
  * The answer to an appended update: `size` is the file's new size. After a `mismatch` without `found` the page writes
  * the whole file.
  */
 export type AppendResult =
-  { ok: true; size: number; ms: number; state: FileState } | (FailedWrite & { mismatch?: true });
+  { ok: true; size: number; ms: number; state: FileState } | (FailedWrite & { mismatch?: Mismatch });
 
 /** The ending of the file's name, in small letters. */
 export type SaveKind = string;

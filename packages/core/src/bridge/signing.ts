@@ -1,3 +1,5 @@
+import type { PageRotation } from "../geometry/geometry";
+
 /** Three components of one colour. */
 type Components = readonly [number, number, number];
 
@@ -11,6 +13,8 @@ export interface SignatureAppearance {
   /** Counted from 0. */
   page: number;
   rect: readonly [number, number, number, number];
+  /** The counter-clockwise turn on the page of what stands upright in it; as the page is shown without it. */
+  turn?: PageRotation;
   graphic?: SignatureGraphic;
   lines?: string[];
   seal?: true;

@@ -78,7 +78,7 @@ export interface PageViewOptions {
   readonly offsetY?: number;
 }
 
-export function makePageView(geometry: PageGeometry, options: PageViewOptions): PageView {
+export function makePageView(geometry: Pick<PageGeometry, "cropBox" | "rotation">, options: PageViewOptions): PageView {
   const { zoom, viewerRotation = 0, offsetX = 0, offsetY = 0 } = options;
   if (!(zoom > 0)) throw new RangeError(`zoom must be positive, got ${zoom}`);
   const { x1, y1, x2, y2 } = geometry.cropBox;

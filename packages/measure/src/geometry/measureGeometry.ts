@@ -6,10 +6,6 @@ import { arcThroughPoints, bulgedPolygonArea, bulgedRunLength, segmentLengths } 
 import { arcLabel } from "./labels";
 import { type MeasureGeometry, type Quantity, quantityOfKind, type RiseRecord } from "./quantity";
 
-export * from "./arcs";
-export * from "./labels";
-export * from "./quantity";
-
 const MAX_RISE = 1e9;
 
 type Perimeter = Extract<MeasureGeometry, { kind: "perimeter" }>;

@@ -72,15 +72,17 @@ test("a file with more pages than can be shown is refused", async () => {
 });
 
 test.each([
-  ["startxref\n9\n%%EOF\n", "\n12 0 obj\n<< /Type", true],
-  ["startxref\n9\n%%EOF", "\n12 0 o", true],
-  ["startxref\n9\n%%EOF", "\0\0\0", true],
+  ["startxref\n9\n%%EOF\r\n", "12 0 obj\n<< /Type", true],
+  ["startxref\n9\n%%EOF\n", "12 0 o", true],
+  ["startxref\n9\n%%EOF", "\0\0\0obj", true],
+  ["startxref\n9\n%%EOF\n", "\0", false],
+  ["startxref\n9\n%%EOF\r\n", "\0".repeat(5000), true],
   ["startxref\n9\n%%EOF", "\r\n", false],
   ["startxref\n9\n%%EOF", "\n12 0 obj\n1\nendobj\nxref startxref\n40\n%%E", false], // only its last letters are missing
   ["startxref\n0\n%%EOF", "\n12 0 obj\n<<", false], // the first part of a file made for the web
 ])("what broke off behind %j is cut off: %j", (file, rest, isCut) => {
   const bytes = new TextEncoder().encode(file + rest);
-  expect(new TextDecoder().decode(newestWholeState(bytes))).toBe(isCut ? file.trimEnd() : file + rest);
+  expect(new TextDecoder().decode(newestWholeState(bytes))).toBe(isCut ? file : file + rest);
 });
 
 test.each(["table", "stream"])("an update that broke off within its %s is whole", (kind) => {

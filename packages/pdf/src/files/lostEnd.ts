@@ -4,12 +4,14 @@ import { PdfObjects } from "../objects/reader/pdfObjects";
 import { scanHeaders } from "../objects/reader/scanHeaders";
 import { lastIndexOf } from "../objects/syntax/byteSearch";
 import { MAX_MEMBERS } from "../objects/syntax/parser";
+import { isWhitespace } from "../objects/syntax/pdfCharacters";
 import {
   dictValue,
   isDictValue,
   isNameValue,
   isRefValue,
   nameValue,
+  type PdfDict,
   type PdfValue,
   refValue,
 } from "../objects/syntax/pdfValue";
@@ -25,12 +27,11 @@ import { repairedCopy } from "../security/document-security/decryptCopy";
 import { appendUpdateSection, type CopyItem } from "../security/document-security/fileWriter";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { tailStartxref } from "./byte-ranges/startxref";
+import { INHERITED_KEYS, lostPageTree } from "./lostPageTree";
 import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
 /** No page tree is deeper, unless it leads back into itself. */
 const MAX_DEPTH = 100;
-/** What pages can have from the tree above them. */
-const INHERITED_KEYS = ["Resources", "MediaBox", "CropBox", "Rotate"];
 /** What an update's trailer takes over from the one before it. */
 const CARRIED_KEYS: ReadonlySet<string> = new Set(["Root", "Info", "ID", "Encrypt"]);
 
@@ -61,6 +62,13 @@ export function withLostEnd(bytes: Uint8Array, objects: PdfObjects): Uint8Array 
  */
 export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
   if (objects.encrypted) return bytes;
+  const tree = lostPageTree(objects, () => unusedNumber(objects));
+  if (!tree) return withTrueBranches(bytes, objects);
+  const mended = withObjects(bytes, objects, tree.items, tree.root);
+  return withTrueBranches(mended, PdfObjects.open(mended));
+}
+
+function withTrueBranches(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
   const branches = branchesWithLosses(objects);
   // A page that was too much to be read isn't lost.
   const certain = objects.complete ? branches : branches.filter((branch) => lacksOnlyCount(objects, branch));
@@ -75,7 +83,7 @@ function trunkOfLonePage(objects: PdfObjects): CopyItem[] {
   const entries = objects.dict(page)?.entries;
   if (!isRefValue(root) || !catalogue || !isRefValue(page) || !entries) return [];
   if (objects.name(entries.get("Type")) !== "Page" || entries.has("Kids")) return [];
-  const trunk = refValue(Math.max(freeNumber(objects), objects.highestReference() + 1));
+  const trunk = refValue(unusedNumber(objects));
   const tree: [string, PdfValue][] = [
     ["Type", nameValue("Pages")],
     ["Kids", [page]],
@@ -101,11 +109,17 @@ function lacksOnlyCount(objects: PdfObjects, { num, value }: CopyItem): boolean 
 }
 
 /** A file with other values of some of its objects behind it, where it has an end. */
-export function withObjects(bytes: Uint8Array, objects: PdfObjects, items: readonly CopyItem[]): Uint8Array {
+export function withObjects(
+  bytes: Uint8Array,
+  objects: PdfObjects,
+  items: readonly CopyItem[],
+  root = objects.trailer?.entries.get("Root"),
+): Uint8Array {
   const { trailer } = objects;
   const lastSection = tailStartxref(bytes);
   if (!trailer || lastSection === null || items.length === 0) return bytes;
-  const carried = [...trailer.entries].filter(([key]) => key === "Root" || key === "Info" || key === "ID");
+  const carried = [...trailer.entries].filter(([key]) => key === "Info" || key === "ID");
+  if (root !== undefined) carried.unshift(["Root", root]);
   const next = Math.max(freeNumber(objects), ...items.map(({ num }) => num + 1));
   const usesStreams = objects.name(trailer.entries.get("Type")) === "XRef";
   const entries: TrailerEntry[] = [["Size", next], ["Prev", lastSection], ...carried];
@@ -118,27 +132,47 @@ function freeNumber(objects: PdfObjects): number {
   return Math.max(highest + 1, objects.number(objects.trailer?.entries.get("Size")) ?? 0);
 }
 
+/** The same that nothing refers to either. */
+function unusedNumber(objects: PdfObjects): number {
+  return Math.max(freeNumber(objects), objects.highestReference() + 1);
+}
+
 /** The page tree without the pages that are lost: those behind them wouldn't be shown, and nothing is saved on them. */
 function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   const written: CopyItem[] = [];
   /** How many pages are left of each part; none of one that leads back into itself. */
   const counts = new Map<number, number>();
+  /** Pages that stood within the list of their parent, where nothing can be saved on them. */
+  const made = new Map<number, PdfDict>();
+  const ownObject = (kid: PdfValue, parent: PdfValue): PdfValue => {
+    if (!isDictValue(kid)) return kid;
+    const ref = refValue(made.size > 0 ? Math.max(...made.keys()) + 1 : unusedNumber(objects));
+    const value = dictValue(new Map(kid.entries).set("Parent", parent));
+    made.set(ref.num, value);
+    written.push({ num: ref.num, gen: 0, value });
+    return ref;
+  };
   let found = 0;
   function countPages(node: PdfValue | undefined, depth = 0): number {
-    const entries = objects.dict(node)?.entries;
-    if (!isRefValue(node) || !entries || depth > MAX_DEPTH) return 0;
+    if (!isRefValue(node)) return 0;
+    const entries = (made.get(node.num) ?? objects.dict(node))?.entries;
+    if (!entries || depth > MAX_DEPTH) return 0;
     const known = counts.get(node.num);
-    if (known !== undefined) return known;
+    // A page can stand in the file twice, but nobody shows a whole branch again.
+    if (known !== undefined) return entries.has("Kids") ? 0 : known;
     counts.set(node.num, 0);
-    const kids = objects.array(entries.get("Kids"));
-    const left = kids?.filter((kid) => countPages(kid, depth + 1) > 0);
-    const count = left ? left.reduce<number>((sum, kid) => sum + countPages(kid, depth + 1), 0) : 1;
+    const stored = objects.array(entries.get("Kids"));
+    const kids = stored?.map((kid) => ownObject(kid, node));
+    const sizes = kids?.map((kid) => countPages(kid, depth + 1));
+    const left = kids?.filter((_, index) => sizes![index] > 0);
+    const count = sizes ? sizes.reduce((sum, size) => sum + size, 0) : 1;
     if (!left) found++;
     // Of a list that is too long to be read whole, only its own count tells how long it is.
     const told = left && left.length >= MAX_MEMBERS ? (objects.number(entries.get("Count")) ?? 0) : 0;
     if (Math.max(found, count, told) > MAX_PAGES) throw new TooManyPagesError();
     counts.set(node.num, count);
-    if (left && (left.length < kids!.length || count !== objects.number(entries.get("Count")))) {
+    const isSame = left?.length === stored?.length && left?.every((kid, index) => kid === stored![index]);
+    if (left && (!isSame || count !== objects.number(entries.get("Count")))) {
       const value = dictValue(new Map(entries).set("Kids", left).set("Count", count));
       written.push({ num: node.num, gen: node.gen, value });
     }
@@ -149,19 +183,25 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
 }
 
 /** How an update begins, though it may break off within the first words, or its bytes may never have been filled in. */
-const BROKEN_UPDATE = /^\s*(?:\0|\d+\s*$|\d+\s+\d+\s*(?:$|o$|ob$|obj\b))/;
+const BROKEN_UPDATE = /^(?:\0|\d+\s*$|\d+\s+\d+\s*(?:$|o$|ob$|obj\b))/;
+/** With more zero bytes behind a file's end, programs don't find it. */
+const MOST_PADDING = 512;
 /** Behind the last object of an update: its cross-reference table. */
 const TABLE_START = /^(?:\s|%.*[\r\n])*x/;
 
 /**
  * The newest state of a file that is whole, where an update broke off behind another end, as after a loss of power. All
  * other programs still see the state before it. An update that lacks nothing but its own end gets one; any other is cut off.
+ * Some programs leave zero bytes behind a file, with which nothing is lost.
  */
 export function newestWholeState(bytes: Uint8Array): Uint8Array {
   const mark = lastIndexOf(bytes, "%%EOF", bytes.length);
   if (mark < 0) return bytes;
-  const sound = bytes.subarray(0, mark + "%%EOF".length);
-  const rest = bytes.subarray(sound.length);
+  let end = mark + "%%EOF".length;
+  while (end < bytes.length && bytes[end] !== 0 && isWhitespace(bytes[end])) end++; // a signature covers the line end, too
+  const sound = bytes.subarray(0, end);
+  const rest = bytes.subarray(end);
+  if (rest.every((byte) => byte === 0)) return rest.length > MOST_PADDING ? sound : bytes;
   if (!BROKEN_UPDATE.test(latin1Text(rest.subarray(0, 64))) || lastIndexOf(rest, "startxref", rest.length) >= 0) {
     return bytes;
   }

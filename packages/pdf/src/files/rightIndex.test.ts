@@ -60,6 +60,7 @@ test.each([
   ["two lists", plan(PAGE.replace(">>", "/Annots [] >>"))],
   ["a stray byte", plan(PAGE.replace("/Annots", "x /Annots"))],
   ["another generation", plan(PAGE, PAGES, CATALOG.replace("2 0 R", "2 7 R"))],
+  ["another generation of their resources", plan(PAGE.replace(">>", "/Resources 5 3 R >>"))],
 ])("pages with %s can be read in more ways than one", (_, file) => {
   expect(hasClearPages(PdfObjects.open(sound(file)))).toBe(false);
 });

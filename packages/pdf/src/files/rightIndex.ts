@@ -26,7 +26,9 @@ export function withRightIndex(bytes: Uint8Array, objects: PdfObjects): Uint8Arr
   sink.bytes(bytes.subarray(header));
   sink.text("\n");
   const written: WrittenObject[] = [];
-  for (const { num } of objects.objectNumbers()) {
+  // Where places are wrong, that of an object that is said to stand at the file's very start is so, too.
+  const numbers = new Set([...objects.objectNumbers().map(({ num }) => num), ...objects.unlistedNumbers()]);
+  for (const num of [...numbers].sort((a, b) => a - b)) {
     const place = objects.placeOf(num);
     if (place) {
       written.push({ num, gen: place.gen, offset: place.offset - header });
@@ -95,6 +97,8 @@ export function hasClearPages(objects: PdfObjects): boolean {
       continue;
     }
     if (!isThere(objects, entries.get("Contents") ?? null)) return false;
+    // Some read nothing of a page that asks for another generation of anything.
+    if (![...entries.values()].every((value) => hasRightGeneration(objects, value))) return false;
     const stored = entries.get("Annots") ?? null;
     const annotations = stored === null ? [] : objects.array(stored);
     if (!annotations?.slice(0, left).every((annotation) => isThere(objects, annotation))) return false;
@@ -103,10 +107,14 @@ export function hasClearPages(objects: PdfObjects): boolean {
   return objects.complete && !objects.ambiguous;
 }
 
+function hasRightGeneration(objects: PdfObjects, value: PdfValue): boolean {
+  return !isRefValue(value) || value.gen === (objects.placeOf(value.num)?.gen ?? 0);
+}
+
 /** Some programs find an object by its number alone, and others want its generation to be right. */
 function isThere(objects: PdfObjects, value: PdfValue): boolean {
   if (!isRefValue(value)) return true;
-  const place = objects.placeOf(value.num);
   // One that stands in the file itself is there, whatever it holds.
-  return value.gen === (place?.gen ?? 0) && (place !== null || objects.get(value.num) !== undefined);
+  const isFound = objects.placeOf(value.num) !== null || objects.get(value.num) !== undefined;
+  return isFound && hasRightGeneration(objects, value);
 }

@@ -27,6 +27,8 @@ import { sameBytes } from "@quorvel/core/bytes";
 import { hexText } from "@quorvel/core/hexText";
 import type { PdfObjects } from "../objects/reader/pdfObjects";
 import { holdsAt, indexOf } from "../objects/syntax/byteSearch";
+import { Lexer } from "../objects/syntax/lexer";
+import { Parser as SyntaxParser } from "../objects/syntax/parser";
 import { isRegular } from "../objects/syntax/pdfCharacters";
 import { isRefValue } from "../objects/syntax/pdfValue";
 import { latin1Bytes } from "../objects/syntax/text";
@@ -206,7 +208,7 @@ class LenientReading {
         const hasValue = this.#isInside() && this.#byte() !== GREATER;
         entries.set(key, hasValue ? this.parseObject(object) : PDFNull);
       } else {
-        const stray = this.parseObject(object);
+        const stray = this.#startsOpenArray() ? this.#bracket() : this.parseObject(object);
         // Other programs would take the end of a stray dictionary for that of the one around it, or refuse the whole.
         const isContainer = stray instanceof PDFDict || stray instanceof PDFArray;
         unread.push(isContainer ? stray : rawText(bytes.bytes.subarray(start, bytes.offset())));
@@ -229,6 +231,18 @@ class LenientReading {
     }
     if (this.#isInside()) parser.bytes.next();
     return array;
+  }
+
+  /** One that would take the rest of the dictionary with it. */
+  #startsOpenArray(): boolean {
+    const { bytes } = this.parser.bytes;
+    if (this.#byte() !== OPEN_SQUARE) return false;
+    return !new SyntaxParser(new Lexer(bytes, this.parser.bytes.offset() + 1, this.end)).isArrayClosed();
+  }
+
+  #bracket(): PDFObject {
+    this.parser.bytes.next();
+    return PDFNull;
   }
 
   #isInside(): boolean {

@@ -1,4 +1,4 @@
-import { type Arranging, arrange, cutAcross } from "./reading-order/arranging";
+import { type Arranging, arrangeBlocks, cutAcross } from "./reading-order/arranging";
 import { type BandedLine, type Block, buildBlocks, VERTICAL_REACH } from "./reading-order/blocks";
 import { PageWorkBudget } from "./reading-order/workBudget";
 
@@ -27,7 +27,7 @@ export function orderLines<Line extends BandedLine>(lines: readonly Line[], righ
 
 /** The line indexes of each flow, in reading order. */
 function arrangeFlows(blocks: readonly Block[], arranging: Arranging): number[][] {
-  return cutAcross(blocks, arranging).map((flow) => arrange(flow, arranging).flatMap((block) => block.lines));
+  return cutAcross(blocks, arranging).map((flow) => arrangeBlocks(flow, arranging).flatMap((block) => block.lines));
 }
 
 /** From top to bottom and from left to right; a wide gap starts a new flow. */

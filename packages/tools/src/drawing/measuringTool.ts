@@ -76,7 +76,7 @@ export abstract class MeasuringTool extends DrawingTool {
   }
 
   /** Null where the drawing has no scale. */
-  protected newMeasure(kind: string): MarkupMeasure | null {
+  protected newMeasure(kind: MarkupMeasure["kind"]): MarkupMeasure | null {
     const settings = this.measureSettings;
     return settings && { kind, settings, label: "", showCaption: true };
   }

@@ -43,8 +43,9 @@ export function selectionItems(
   const rights = { user: context.store.currentUser };
   const selected = selectedOn(context, page.index, previews);
   const handles = handleContextFor(context, page);
+  const view = { unitsPerPixel, viewRotation: page.rotation ?? context.page(page.index)?.rotation };
   return selected.flatMap((markup) => [
-    selectionOutline(markup, unitsPerPixel, canEditMarkup(markup, rights)),
+    selectionOutline(markup, view, canEditMarkup(markup, rights)),
     ...(handles ? handleItems(editHandles(markup, handles), unitsPerPixel) : []),
   ]);
 }

@@ -21,10 +21,13 @@ const fallback = { colour: { r: 1, g: 2, b: 3, a: 1 }, width: 3, opacity: 0.5 };
 
 test("what may be edited has a dashed outline, what may not a red one", () => {
   const markup = squareAt("a", 10, 10, { strokeWidth: 0 });
-  const outline = selectionOutline(markup, 0.5);
+  const outline = selectionOutline(markup, { unitsPerPixel: 0.5 });
   expect(outline.stroke).toMatchObject({ colour: { b: 215 }, width: 0.5, dashes: [2, 1] });
   expect(boundsOf(outline)).toEqual(markup.rect);
-  expect(selectionOutline(markup, 0.5, false).stroke).toMatchObject({ colour: { r: 255 }, dashes: null });
+  expect(selectionOutline(markup, { unitsPerPixel: 0.5 }, false).stroke).toMatchObject({
+    colour: { r: 255 },
+    dashes: null,
+  });
 });
 
 test("handles keep their size on the screen", () => {

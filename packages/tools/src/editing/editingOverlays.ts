@@ -1,17 +1,21 @@
 import { DEFAULT_DASHES } from "@quorvel/annotations/drawing/borderStyles";
+import { markerPixels } from "@quorvel/annotations/drawing/count-markers/countMarkerDrawing";
 import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import { pathItem } from "@quorvel/annotations/drawing/drawing-lists/shapes";
-import { isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { ICON_SIZE } from "@quorvel/annotations/drawing/text-and-legends/textNote";
+import { isCloudy, shownBounds } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { ellipsePath } from "@quorvel/annotations/geometry/paths/arcPaths";
 import { bulgedPolylinePath } from "@quorvel/annotations/geometry/paths/bulges";
 import { dashPath } from "@quorvel/annotations/geometry/paths/dashes";
 import { lineTo, moveTo, pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
 import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import type { Annotation, NoteMarkup } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, RED, WHITE, withAlpha } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectCorners } from "@quorvel/core/geometry/rect";
 import { freeTextFrameQuad } from "../selection/freeTextFrame";
+import { type HitView, noteSquare } from "../selection/hitShapes";
 import type { AreaMode } from "../selection/markupHitTest";
 import { draftCloudPath } from "./draftCloudPath";
 import type { EditHandle } from "./edit-handles/handleKinds";
@@ -22,6 +26,8 @@ const WINDOW_BLUE: Colour = Object.freeze({ r: 0, g: 100, b: 220, a: 1 });
 const CROSSING_GREEN: Colour = Object.freeze({ r: 0, g: 150, b: 60, a: 1 });
 
 const CLOUD_GAP = 4;
+/** Screen pixels between a count marker and its outline. */
+const SYMBOL_GAP = 4;
 const SNAP_SIZE = 18;
 /** The height of an equilateral triangle's corners beside its centre, for a circumradius of 1. */
 const TRIANGLE_SIDE = 0.866;
@@ -55,23 +61,36 @@ function circlePath(centre: Point, radius: number): PathOp[] {
 }
 
 /** The outline of a selected markup; one that may not be edited has a red one. */
-export function selectionOutline(markup: Annotation, unitsPerPixel: number, editable = true): PathItem {
+export function selectionOutline(markup: Annotation, view: HitView, editable = true): PathItem {
+  const { unitsPerPixel } = view;
   const gap = isCloudy(markup) ? CLOUD_GAP * unitsPerPixel : 0;
-  const corners = freeTextFrameQuad(markup, 1 / unitsPerPixel) ?? rectCorners(inflateRect(markup.rect, gap));
+  const corners =
+    markup.type === "text"
+      ? noteOutline(markup, view)
+      : (freeTextFrameQuad(markup, 1 / unitsPerPixel) ?? rectCorners(inflateRect(markup.rect, gap)));
   const stroke = editable ? strokeOf(HANDLE_BLUE, 1, unitsPerPixel, [4, 2]) : strokeOf(RED, 1, unitsPerPixel);
   return overlayItem(pathFromPoints(corners, true), stroke);
+}
+
+/** Round what is drawn of a note: that has its size on the screen. */
+function noteOutline(note: NoteMarkup, view: HitView): readonly Point[] {
+  const symbol = isCountMarker(note) ? markerPixels(countStyleOf(note), view.unitsPerPixel) + 2 * SYMBOL_GAP : null;
+  return noteSquare(note, view, symbol ?? ICON_SIZE);
 }
 
 /** The outlines of so many markups that dashes and handles would only slow them down, in one path. */
 export function joinedOutlines(markups: readonly Annotation[], unitsPerPixel: number, editable: boolean): PathItem {
   // Drawn round to the first corner: canvases take ever longer to close one more of thousands of figures.
-  const path = markups.flatMap(({ rect: { x1, y1, x2, y2 } }): PathOp[] => [
-    { op: "M", x: x1, y: y1 },
-    { op: "L", x: x2, y: y1 },
-    { op: "L", x: x2, y: y2 },
-    { op: "L", x: x1, y: y2 },
-    { op: "L", x: x1, y: y1 },
-  ]);
+  const path = markups.flatMap((markup): PathOp[] => {
+    const { x1, y1, x2, y2 } = shownBounds(markup);
+    return [
+      { op: "M", x: x1, y: y1 },
+      { op: "L", x: x2, y: y1 },
+      { op: "L", x: x2, y: y2 },
+      { op: "L", x: x1, y: y2 },
+      { op: "L", x: x1, y: y1 },
+    ];
+  });
   return overlayItem(path, strokeOf(withAlpha(editable ? HANDLE_BLUE : RED, 0.5), 1, unitsPerPixel));
 }
 

@@ -5,6 +5,7 @@ import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { markupOf, squareAt, storeOf } from "../testMarkups";
@@ -52,12 +53,12 @@ test("copies keep their group when its head is copied too", () => {
   );
   let count = 0;
   const options = { idGenerator: () => `copy ${++count}`, clock: () => 5 };
-  const group = duplicateMarkups(store, ["H", "A", "answer", "H"], 12, -12, options);
+  const group = duplicateMarkups(store, ["H", "A", "answer", "H"], () => at(12, -12), options);
   expect(group).toMatchObject([
     { id: "copy 1", author: "ann", createdAt: 5, box: { x1: 12, y1: -12 }, inReplyTo: null },
     { id: "copy 2", inReplyTo: "copy 1", replyType: "group" },
   ]);
-  expect(duplicateMarkups(store, ["A"], 0, 0, options)).toMatchObject([{ inReplyTo: null, replyType: null }]);
+  expect(duplicateMarkups(store, ["A"], () => at(0, 0), options)).toMatchObject([{ inReplyTo: null, replyType: null }]);
   expect(store.size).toBe(6);
 });
 
@@ -72,8 +73,7 @@ test("copied count markers keep the order of their numbers", () => {
   const copies = duplicateMarkups(
     storeOf(marker("a", 3), marker("b", 1), marker("c", 2)),
     ["a", "b", "c"],
-    0,
-    0,
+    () => at(0, 0),
     options,
   );
   const numbers = countNumbers(copies);
@@ -100,14 +100,14 @@ describe("pasting", () => {
   ])("what was copied %s", (_, x, point, corner) => {
     const store = storeOf();
     const copied = [squareAt("a", x, 20, { strokeWidth: 0 })];
-    const [copy] = pasteCopied(store, copied, { page: 1, geometry, at: point });
+    const [copy] = pasteCopied(store, copied, { page: 1, sheet: readerSpace({ ...geometry, userUnit: 1 }), at: point });
     expect(copy).toMatchObject({ page: 1, author: "ann", box: { x1: corner.x, y1: corner.y } });
   });
 
   test("text markups give nothing", () => {
     const store = storeOf();
     const copied = [markupOf("highlight", "h", { quads: [quadFromRect(geometry.cropBox)] })];
-    expect(pasteCopied(store, copied, { page: 1, geometry })).toEqual([]);
+    expect(pasteCopied(store, copied, { page: 1, sheet: readerSpace(geometry) })).toEqual([]);
     expect(store.size).toBe(0);
   });
 

@@ -1,5 +1,6 @@
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { annotationRect } from "@quorvel/annotations/geometry/bounds/markupBounds";
-import { moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { moveMarkup, moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
@@ -19,6 +20,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { inflateRect, rectCentre, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { withUserUnit } from "@quorvel/measure/scales/scale";
 import {
@@ -51,8 +53,8 @@ export interface PlaceCopiesOptions extends CopyOptions {
 
 export interface PasteTarget {
   readonly page: number;
-  readonly geometry: PageGeometry;
-  /** Where the middle of the pasted markups goes; without it they land a little beside their old place. */
+  readonly sheet: ReaderSpace;
+  /** Where the reader sees the middle of the pasted markups; without it they land a little beside their old place. */
   readonly at?: Point | null;
 }
 
@@ -63,7 +65,7 @@ export interface VertexInsertion {
 }
 
 const PASTE_OFFSET: Point = { x: 10, y: -10 };
-/** Page units that pasted markups keep from the edge of the crop box. */
+/** Points that pasted markups keep from the edge of the sheet. */
 const PASTE_MARGIN = 2;
 const MAX_PATH_POINTS = 5000;
 
@@ -126,18 +128,20 @@ function newIdsFor(originals: readonly Annotation[], idGenerator: () => string):
   return newIds;
 }
 
-/** Anyone may duplicate what they see. */
+/** Anyone may duplicate what they see. The copies lie so far beside the originals. */
 export function duplicateMarkups(
   store: AnnotationStore,
   ids: readonly string[],
-  dx: number,
-  dy: number,
+  offsetOn: (page: number) => Point,
   options?: CopyOptions,
 ): Annotation[] {
   const originals = [...new Set(ids)].map((id) => store.get(id)).filter((markup) => markup !== undefined);
   const known = originals.filter(({ type }) => type !== "unknown");
   return addCopies(store, "duplicate", options, (dated) =>
-    copyWithNewIds(known, store.currentUser, dated).map(moverBy(dx, dy)),
+    copyWithNewIds(known, store.currentUser, dated).map((copy) => {
+      const { x, y } = offsetOn(copy.page);
+      return moveMarkup(copy, x, y);
+    }),
   );
 }
 
@@ -181,7 +185,11 @@ function shiftInside(shift: number, low: number, high: number, span: readonly [n
 }
 
 /** A measured markup takes the user unit of the page it comes to, which may be one of another drawing. */
-export function movedToPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
+export function movedToPage(
+  markup: Annotation,
+  page: number,
+  geometry: Pick<PageGeometry, "userUnit"> | null,
+): Annotation {
   const { measure } = markup;
   const settings = measure && geometry && withUserUnit(measure.settings, geometry.userUnit);
   return updateAnnotation(markup, {
@@ -214,11 +222,11 @@ export function copyableMarkupsXfdf(markups: readonly Annotation[]): string {
   return writeXfdf(markups.filter(isCopyable));
 }
 
-/** Copies of markups that were taken from any drawing. */
+/** Copies of markups that were taken from any sheet, as the reader saw them there. */
 export function pasteCopied(
   store: AnnotationStore,
   copied: readonly Annotation[],
-  { page, geometry, at = null }: PasteTarget,
+  { page, sheet, at = null }: PasteTarget,
   options?: CopyOptions,
 ): Annotation[] {
   const markups = copied.filter(isCopyable);
@@ -226,7 +234,7 @@ export function pasteCopied(
   const bounds = jointBounds(markups);
   const middle = rectCentre(bounds);
   const shift = at ? { x: at.x - middle.x, y: at.y - middle.y } : PASTE_OFFSET;
-  const room = inflateRect(geometry.cropBox, -PASTE_MARGIN);
+  const room = inflateRect({ x1: 0, y1: 0, x2: sheet.width, y2: sheet.height }, -PASTE_MARGIN);
   // Markups that don't fit start at the left and at the top.
   const dx =
     rectWidth(bounds) > rectWidth(room)
@@ -238,7 +246,9 @@ export function pasteCopied(
       : shiftInside(shift.y, bounds.y1, bounds.y2, [room.y1, room.y2]);
   const move = moverBy(dx, dy);
   return addCopies(store, "paste", options, (dated) =>
-    copyWithNewIds(markups, store.currentUser, dated).map((copy) => movedToPage(move(copy), page, geometry)),
+    copyWithNewIds(markups, store.currentUser, dated).map((copy) =>
+      movedToPage(markupOnSheet(move(copy), sheet), page, sheet),
+    ),
   );
 }
 

@@ -122,8 +122,12 @@ function arcOutline({ points }: ArcMarkup): Ring {
 }
 
 /** A note hangs from its position, a count marker is centred on it. */
-function noteSquare({ position, count }: NoteMarkup, { unitsPerPixel, viewRotation = 0 }: HitView): Ring {
-  const [right, down] = SCREEN_DIRECTIONS[viewRotation].map((side) => scalePoint(side, NOTE_PIXELS * unitsPerPixel));
+export function noteSquare(
+  { position, count }: NoteMarkup,
+  { unitsPerPixel, viewRotation = 0 }: HitView,
+  pixels = NOTE_PIXELS,
+): Ring {
+  const [right, down] = SCREEN_DIRECTIONS[viewRotation].map((side) => scalePoint(side, pixels * unitsPerPixel));
   const diagonal = addPoints(right, down);
   const corner = count ? addPoints(position, scalePoint(diagonal, -0.5)) : position;
   return [corner, addPoints(corner, right), addPoints(corner, diagonal), addPoints(corner, down)];

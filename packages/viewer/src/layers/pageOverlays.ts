@@ -1,9 +1,9 @@
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import type { Matrix, PageView, Rect } from "@quorvel/core/geometry/geometry";
 import { type CanvasContext, drawApart, isEmptyCanvas } from "../painting/canvas";
-import { remapPageMap } from "../rendering/memoryBudget";
 import { freeCanvas } from "../rendering/picture-cache/freeCanvas";
 import { clampPixelRatio } from "../rendering/planning/planRenders";
+import { remapPageMap } from "../rendering/remapPageMap";
 import type { ViewerLayer } from "../viewer/pdf-viewer/layer";
 import { nextFrame } from "./page-overlays/moments";
 import {

@@ -1,6 +1,6 @@
 import type { PageGeometry, Size } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { addRotations, pageSize, rotatedSize } from "@quorvel/core/geometry/page";
+import { makePageView, viewSize } from "@quorvel/core/geometry/page";
 
 export const MIN_ZOOM = 0.05;
 export const MAX_ZOOM = 100;
@@ -16,7 +16,7 @@ export function fitZoom(
   margin = DEFAULT_MARGIN,
 ): number {
   const sizes = geometries.map((geometry) =>
-    rotatedSize(pageSize(geometry), addRotations(geometry.rotation, rotation)),
+    viewSize(makePageView(geometry, { zoom: geometry.userUnit, viewerRotation: rotation })),
   );
   const width = sizes.reduce((sum, size) => sum + size.width, 0);
   const height = sizes.reduce((most, size) => Math.max(most, size.height), 0);

@@ -25,7 +25,7 @@ import {
 /** Lengths are pixels of the surface on which all pages lie, y running down. */
 export interface LayoutOptions {
   readonly mode: ViewMode;
-  /** Pixels per PDF unit. */
+  /** Pixels per point of paper. */
   readonly zoom: number;
   /** Degrees, added to each page's own. */
   readonly rotation: number;
@@ -175,7 +175,9 @@ export function layoutPages(geometries: readonly PageGeometry[], options: Layout
   const settled = { ...options, margin };
   if (geometries.length === 0) return new PageLayout(settled, minWidth, 0, [], []);
 
-  const sizes = geometries.map((geometry) => viewSize(makePageView(geometry, { zoom, viewerRotation: rotation })));
+  const viewOf = (geometry: PageGeometry, place = {}) =>
+    makePageView(geometry, { zoom: zoom * geometry.userUnit, viewerRotation: rotation, ...place });
+  const sizes = geometries.map((geometry) => viewSize(viewOf(geometry)));
   const widest = sizes.reduce((most, { width }) => Math.max(most, width), 0);
   const columns = isGridMode(mode) ? gridColumns(widest + 2 * margin, minWidth, sizes.length) : columnsOf(mode);
   const slotRows = shownRows(sizes.length, columns, options);
@@ -201,7 +203,7 @@ export function layoutPages(geometries: readonly PageGeometry[], options: Layout
       pages.push({
         index,
         bounds: { x1: x, y1: y, x2: x + width, y2: y + height },
-        view: makePageView(geometries[index], { zoom, viewerRotation: rotation, offsetX: x, offsetY: y }),
+        view: viewOf(geometries[index], { offsetX: x, offsetY: y }),
         row: rows.length,
       });
     }

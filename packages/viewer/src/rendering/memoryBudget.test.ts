@@ -4,10 +4,6 @@ import {
   chunkBudget,
   imageAreaBudget,
   imageAreaChanged,
-  operatorListBytes,
-  pagesToRelease,
-  remapPageMap,
-  vectorPagesToRelease,
   viewerBudgets,
   wholeReadAllowed,
 } from "./memoryBudget";
@@ -61,57 +57,4 @@ test("whole files are read below 128 MiB only", () => {
     false,
     false,
   ]);
-});
-
-const used = (...pages: number[]) => new Map(pages.map((page, index) => [page, index]));
-
-test.each<[string, Parameters<typeof pagesToRelease>, number[]]>([
-  ["outside the window", [used(0, 1, 2, 3, 4, 5, 6, 7, 8, 9), 5, 5, 1, 2], [0, 1, 2, 3, 8, 9]],
-  ["beyond the most held", [used(4, 5, 6, 7), 5, 5, 1, 2, 3], [7]],
-  ["never the page drawn or looked at", [used(5, 40), 40, 5, 1, 2, 1], []],
-])("releases pages %s", (_name, args, released) => {
-  expect(pagesToRelease(...args).sort((a, b) => a - b)).toEqual(released);
-});
-
-test("of the big pages only the nearest keeps its drawing list", () => {
-  const sizes = new Map([
-    [3, 20 * MIB],
-    [6, 30 * MIB],
-    [9, MIB],
-    [5, 90 * MIB],
-  ]);
-  expect(vectorPagesToRelease(sizes, 5)).toEqual([3]);
-});
-
-test("page records follow their pages", () => {
-  const moved = remapPageMap(
-    new Map([
-      [0, "a"],
-      [1, "b"],
-      [2, "c"],
-    ]),
-    new Map([
-      [0, 2],
-      [2, 0],
-    ]),
-  );
-  expect(moved).toEqual({
-    held: new Map([
-      [2, "a"],
-      [0, "c"],
-    ]),
-    dropped: [1],
-  });
-});
-
-test("estimates drawing lists, long ones by their beginning", () => {
-  const path = [91, [new Float32Array(100)], new Float32Array(4)];
-  // Per path: its operation, three members, one nested member and both arrays.
-  const pathBytes = 4 + 3 * 8 + 8 + 400 + 16;
-  expect(operatorListBytes({ fnArray: [91, 10], argsArray: [path, null] })).toBe(pathBytes + 4);
-  expect(operatorListBytes({ fnArray: [10, 11] })).toBe(8);
-
-  const many = { fnArray: new Array(100_000).fill(91), argsArray: new Array(100_000).fill(path) };
-  const estimate = operatorListBytes(many, 1000);
-  expect(Math.abs(estimate / (pathBytes * 100_000) - 1)).toBeLessThan(0.01);
 });

@@ -50,7 +50,7 @@ export function updateEncryptedFile(
 }
 
 /** Whether a file keeps to the standards that it says it keeps to, as far as that can be told. */
-export async function keepsClaims(file: Uint8Array): Promise<boolean> {
+export async function stillKeepsClaims(file: Uint8Array): Promise<boolean> {
   const work = { kind: "checkClaims", original: file } as const;
   return (await doFileWork(work, null).catch(() => null))?.bytes === file;
 }

@@ -219,7 +219,6 @@ function clearView(adapter: Adapter): void {
     scaleRatios: [],
     calibration: null,
     formFields: [],
-    cursor: null,
     snapIndicator: null,
     search: { ...search, hits: [], current: -1, busy: false, isAnswered: false, error: null },
   });

@@ -33,8 +33,8 @@ test.each([
   const options = { fonts: null, heldIds: new Set(["new"]) };
   const update = await markupsAsUpdate(opened.bytes, markups, options);
   const saved = update ? joinBytes([opened.bytes, update]) : await pdfWithMarkups(opened.bytes, markups, options);
-  const [kinds] = (await pagesFound(saved))!;
+  const { kinds } = (await pagesFound(saved))![0]!;
   expect(kinds).toContain("Square");
-  expect(kinds!.filter((kind) => kind === "Link").length).toBeGreaterThanOrEqual(links);
+  expect(kinds.filter((kind) => kind === "Link").length).toBeGreaterThanOrEqual(links);
   expect((await readPdfAnnotations(saved)).xfdf).toContain('name="new"');
 });

@@ -5,11 +5,13 @@ import { joinBytes } from "@quorvel/core/bytes";
 import { withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
-import { type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
+import { type FoundPage, type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 
 const TRIAL_KIND = "Square";
+/** Of its operations, a page that was saved still has at least so many. */
+const LEAST_SHARE = 0.9;
 /** After this time no other form is tried: the person waits. What isn't tried may lose work, so a busy machine gets long enough. */
 const MOST_MS = 20_000;
 
@@ -41,11 +43,13 @@ export async function savableForm(
       return null; // no markups can be written into it
     }
   };
-  const whole = (await keepsAll(() => mended)) ?? (await keepsAll(() => clearForm(mended)));
+  const whole =
+    (await keepsAll(() => mended)) ?? (await keepsAll(() => clearForm(mended))) ?? (await keepsAll(() => stored));
   // A rebuilt file has lost its signatures.
   const rebuilt = whole || isSignedFileBytes(stored) ? null : await keepsAll(() => writtenByRenderer(stored, library));
-  // What the renderer refuses isn't shown as empty sheets.
-  const bytes = whole ?? rebuilt ?? (before.some(isReadable) ? mended : stored);
+  // What the renderer refuses isn't shown as empty sheets, nor less than it finds.
+  const showsAll = !whole && !rebuilt && before.some(isReadable) && (await showsAsMuch(mended, before, library));
+  const bytes = whole ?? rebuilt ?? (showsAll ? mended : stored);
   return { bytes, isRebuilt: rebuilt !== null };
 }
 
@@ -66,20 +70,37 @@ async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: Rende
   const update = await markupsAsUpdate(bytes, markups, options);
   const saved = update ? joinBytes([bytes, update]) : await pdfWithMarkups(bytes, markups, options);
   const after = (await pagesFound(saved, library)) ?? [];
-  // Pages that nobody could read may be gone, or there again.
-  const found = after.filter(isReadable);
-  const isAllThere = before.filter(isReadable).every((kinds) => {
-    const at = found.findIndex((page) => holdsAll(page, kinds));
-    found.splice(0, at + 1);
-    return at >= 0;
-  });
   return (
-    isAllThere &&
-    pages.every((kinds, page) => !drawnOn.has(page) || holdsAll(after[page] ?? [], [...kinds!, TRIAL_KIND]))
+    holdsPages(after, before) &&
+    pages.every((page, index) => {
+      const now = after[index];
+      return !drawnOn.has(index) || (now && holdsAll(now.kinds, [...page!.kinds, TRIAL_KIND]) && drawsAll(now, page!));
+    })
   );
 }
 
-const isReadable = (page: FoundPages[number]): page is readonly string[] => page !== null;
+async function showsAsMuch(bytes: Uint8Array, before: FoundPages, library?: RendererLibrary): Promise<boolean> {
+  const pages = await pagesFound(bytes, library);
+  return pages === null || holdsPages(pages, before);
+}
+
+/** Whether all that could be read is there, in its order. Pages that nobody could read may be gone, or there again. */
+function holdsPages(pages: FoundPages, before: FoundPages): boolean {
+  const found = pages.filter(isReadable);
+  return before.filter(isReadable).every((page) => {
+    // What was mended may show a newer state, but not an empty sheet.
+    const at = found.findIndex((now) => holdsAll(now.kinds, page.kinds) && !(now.operations === 0 && page.operations));
+    found.splice(0, at + 1);
+    return at >= 0;
+  });
+}
+
+/** A font that can be read now takes other steps. */
+function drawsAll(now: FoundPage, before: FoundPage): boolean {
+  return now.operations === null || now.operations >= LEAST_SHARE * (before.operations ?? 0);
+}
+
+const isReadable = (page: FoundPages[number]): page is FoundPage => page !== null;
 
 function holdsAll(found: readonly string[], wanted: readonly string[]): boolean {
   const left = [...found];

@@ -60,7 +60,7 @@ export async function readableBytes(
     bytes,
     lock: unlocked?.lock ?? null,
     disk: isMended ? null : { bytes: whole, plain, from: bytes },
-    isCutOff: ended !== whole || whole.length < given.length,
+    isCutOff: ended !== whole || given.subarray(whole.length).some((byte) => byte !== 0),
     isRebuilt,
   };
 }

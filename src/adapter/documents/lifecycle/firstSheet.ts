@@ -1,7 +1,6 @@
 import "@app/widgets/look";
-import { storedText, storeText } from "@app/state/browserStorage";
 import { startAccessibility } from "@app/state/interface-options/interfaceOptions";
-import { endKeptSheet, PLACE_KEY, type SheetElements } from "@app/state/keptSheet";
+import { endKeptSheet, keptSheetPlace, type SheetElements } from "@app/state/keptSheet";
 import { startTheme } from "@app/state/theme/themeStore";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
@@ -96,12 +95,12 @@ function paperIn({ clientWidth }: HTMLElement, { width, height }: Size): HTMLEle
 export function noteSheetPlace({ left, top, right, bottom }: Pick<DOMRect, "left" | "top" | "right" | "bottom">): void {
   if (right <= left || bottom <= top) return; // it is hidden
   const edges = [left, top, innerWidth - right, innerHeight - bottom];
-  storeText(PLACE_KEY, [innerWidth, innerHeight, ...edges].join(" "));
+  keptSheetPlace.set([innerWidth, innerHeight, ...edges].join(" "));
 }
 
 /** It is known where the page has the same size as then: the application will look the same, as far as one can tell. */
 function notedPlace(): { readonly inset: string; readonly isKnown: boolean } {
-  const numbers = (storedText(PLACE_KEY) ?? "").split(" ").map((length) => Number(length) || 0);
+  const numbers = (keptSheetPlace.get() ?? "").split(" ").map((length) => Number(length) || 0);
   const [width, height, left = 0, top = 0, right = 0, bottom = 0] = numbers;
   const isKnown = width === innerWidth && height === innerHeight;
   return { inset: `${top}px ${right}px ${bottom}px ${left}px`, isKnown };

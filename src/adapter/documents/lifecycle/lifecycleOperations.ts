@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import type { LifecycleOperations } from "@app/state/engine-access/operations/lifecycle";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import { bytesOperations } from "./bytesOperations";
@@ -19,6 +20,10 @@ export function lifecycleOperations(adapter: Adapter): LifecycleOperations & Inn
     ...geoOperations(adapter),
 
     pageBoxes: (pageNumber) => state.doc && sheetBoxesOf(state.doc.backend, pageNumber),
+    readerSpace: (pageNumber) =>
+      state.doc && pageNumber >= 1 && pageNumber <= state.doc.backend.pageCount
+        ? readerSpace(state.doc.backend.geometry(pageNumber - 1), state.viewer?.rotation)
+        : null,
     publishForms: () => publishForm(state.doc?.forms ?? null),
     setLayout(mode) {
       adapter.requireEngine("viewer");

@@ -1,9 +1,11 @@
 import type { SheetRecord } from "@app/state/app-store/appState";
 import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { Adapter } from "../../engine/adapter";
 
 /** The pages as the interface lists them. Their own labels come later. */
 export function sheetRecords(backend: PdfDocument): SheetRecord[] {
@@ -12,10 +14,18 @@ export function sheetRecords(backend: PdfDocument): SheetRecord[] {
   );
 }
 
-export function sheetRecord({ index, cropBox, rotation }: PageGeometry, label: string): SheetRecord {
-  const [width, height] = [rectWidth(cropBox), rectHeight(cropBox)];
-  const lies = rotation % 180 !== 0;
-  return { number: index + 1, width: lies ? height : width, height: lies ? width : height, label };
+export function sheetRecord(page: PageGeometry, label: string): SheetRecord {
+  const { width, height } = readerSpace(page);
+  return { number: page.index + 1, width, height, label };
+}
+
+/** The sheet that a markup lies on, of the drawing or the preview in front; null for one outside it. */
+export function geometryUnder(
+  { state }: Pick<Adapter, "state">,
+  { page }: Pick<Annotation, "page">,
+): PageGeometry | null {
+  const backend = state.doc?.backend ?? state.preview?.backend;
+  return backend && page >= 0 && page < backend.pageCount ? backend.geometry(page) : null;
 }
 
 export function sheetBoxesOf(backend: PdfDocument, pageNumber: PageNumber): SheetBoxes | null {

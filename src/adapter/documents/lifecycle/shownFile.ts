@@ -1,4 +1,5 @@
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
+import { notePartlyShown } from "@app/state/partlyShown";
 import type { MemoryRangeSource } from "@quorvel/pdf/files/byte-ranges/memoryRangeSource";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { TooManyPagesError } from "@quorvel/pdf/files/pageLimit";
@@ -50,6 +51,8 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
   };
   const source = content instanceof Uint8Array ? null : new SteadyFile(content, tellLost);
   const ranges: MemoryRangeSource[] = [];
+  let backend: PdfDocument | null = null;
+  let isPartly = false;
   const open = async () => {
     const readable = source ? await partsOf(source) : (content as Uint8Array);
     return openPdfWithRenderer(readable, {
@@ -61,7 +64,11 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
       cMapUrl: cmapBaseUrl(),
       rendererSrc: RENDERER_WORKER_SCRIPT,
       glyphAdvances: true,
-      onContentTooLarge: () => void tell(`Parts of ${name} can't be shown: they would take more memory than there is.`),
+      onContentTooLarge() {
+        isPartly = true;
+        if (backend) notePartlyShown(backend);
+        void tell(`Parts of ${name} can't be shown: they would take more memory than there is.`);
+      },
       onLocalRanges(held) {
         held.hold();
         ranges.push(held);
@@ -74,13 +81,14 @@ export async function openShownFile(content: Uint8Array | BlobLike, options: Ope
       },
     });
   };
-  const backend = await open().catch((error) => {
+  backend = await open().catch((error) => {
     source?.close();
     signal?.throwIfAborted();
     if (error instanceof TooManyPagesError) throw error;
     if (lost.signal.aborted) throw new Error(`${lostText}: open it again.`);
     throw new Error(error instanceof PasswordCancelledError ? needsPasswordText : damagedText(name), { cause: error });
   });
+  if (isPartly) notePartlyShown(backend);
   if (backend.pageCount === 0) {
     source?.close();
     await backend.destroy();

@@ -7,7 +7,7 @@ import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes"
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
-import { keepsClaims } from "../../checks-and-waits/file-work/fileWork";
+import { stillKeepsClaims } from "../../checks-and-waits/file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
 
 /** A larger file isn't read whole for a check: after a change nobody can tell whether it is right. */
@@ -37,7 +37,7 @@ export async function updateWithTrueClaims(
   const claims = await readClaims(changed);
   // All these standards forbid encryption.
   const canBeKept = !drawing.lock && changed.size <= MAX_CHECKED_BYTES;
-  if (!claims || (canBeKept && (await keepsClaims(await wholeBytes(changed))))) return update;
+  if (!claims || (canBeKept && (await stillKeepsClaims(await wholeBytes(changed))))) return update;
   if (!told.has(drawing)) {
     told.add(drawing);
     const standards = claims.standards.join(" and ");

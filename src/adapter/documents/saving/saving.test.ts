@@ -79,7 +79,7 @@ async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
     requireEngine() {},
     settleBackgroundWork: async () => {},
     needDoc: () => open,
-    endTextEdit() {},
+    keepInput() {},
     otherElements: () => beside,
     labelRecord: () => null,
     readWhole: async () => drawing.bytes,

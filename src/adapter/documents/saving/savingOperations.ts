@@ -1,4 +1,6 @@
 import { countLeftOut, leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { DrawingLeftError } from "@app/state/drawing/front";
+import type { SavePicture } from "@app/state/drawing/savePicture";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
@@ -6,10 +8,18 @@ import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { isSignedFileBytes, signedOriginal, signedRevision } from "../../checks-and-waits/signedOriginals";
 import type { Adapter } from "../../engine/adapter";
+import { unseenMarkups } from "../../markups/exchange/layerStates";
 import { protectionOperations } from "./protection";
 import { takePicture } from "./takePicture";
 import { appendPlan, bytesOf, plainFile, rangedUpdate, saveParts, saveReport } from "./writers";
 import { writtenOf } from "./written";
+
+/** What is for the screen alone stays off paper. */
+function printedOnly(picture: SavePicture): SavePicture {
+  const { markups, unseen = [] } = picture;
+  const forScreen = markups.filter(({ flags }) => !flags.print).map(({ id }) => id);
+  return { ...picture, unseen: new Set([...unseen, ...forScreen]) };
+}
 
 /** The drawing as bytes. Where they go is decided elsewhere. */
 export function savingOperations(adapter: Adapter): SavingOperations {
@@ -35,8 +45,10 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     async savePlainPdf(options = {}) {
       const picture = await pictureOf(options);
       const bytes = await bytesOf(picture);
-      const shown = { ...picture, options: { ...picture.options, hiddenByLayer: undefined } };
-      const written = await plainFile(bytes, writtenOf(options.asSaved ? picture : shown, options.hideMarkups));
+      const hiddenByLayer = options.hidesUnseen ? picture.unseen : undefined;
+      const shown = { ...picture, options: { ...picture.options, hiddenByLayer } };
+      const chosen = options.forPrint ? printedOnly(picture) : options.asSaved ? picture : shown;
+      const written = await plainFile(bytes, writtenOf(chosen, options.hideMarkups));
       return written === bytes && !options.incremental ? bytes.slice() : written;
     },
 
@@ -54,20 +66,26 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     },
 
     async signedUpdate() {
+      const drawing = state.doc?.drawing ?? null;
       await adapter.settleBackgroundWork();
       const open = state.doc;
+      if (open && open.drawing !== drawing) throw new DrawingLeftError(drawing);
       const original = open && signedOriginal(open.drawing);
       if (!original) return null;
       const bytes = await withFormValues(await adapter.readWhole(open));
-      return signedRevision(original, bytes);
+      return bytes === original.plain ? null : signedRevision(original, bytes, open.drawing.lock);
     },
 
-    hiddenMarkupCount: (allHidden, pages) => countLeftOut(markupsInFront(), allHidden, pages),
-    hiddenMarkupIds: (allHidden) => leftOutIds(markupsInFront(), allHidden),
+    hiddenMarkupCount: (allHidden, pages) => countLeftOut(markupsInFront(), allHidden, pages, unseenMarkups(state)),
+    hiddenMarkupIds: (allHidden) => leftOutIds(markupsInFront(), allHidden, unseenMarkups(state)),
     leftOutStaysSigned(allHidden) {
       const { disk = null, bytes = null } = state.doc?.drawing ?? {};
       const file = disk?.plain ?? bytes;
-      return file !== null && leftOutIds(markupsInFront(), allHidden).size > 0 && isSignedFileBytes(file);
+      return (
+        file !== null &&
+        leftOutIds(markupsInFront(), allHidden, unseenMarkups(state)).size > 0 &&
+        isSignedFileBytes(file)
+      );
     },
   };
 }

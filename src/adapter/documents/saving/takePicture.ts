@@ -1,5 +1,7 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
+import { DrawingLeftError } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
+import { markupsAsTyped } from "@app/state/drawing/typing";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -12,20 +14,21 @@ import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { TYPED_VALUES } from "../../markups/exchange/drawingElements";
-import { idsOnHiddenLayers } from "../../markups/exchange/layerStates";
+import { idsOnHiddenLayers, unseenMarkups } from "../../markups/exchange/layerStates";
 import { isAsRead, leavesBeside } from "./asRead";
 import { unannotated } from "./written";
 
 /** All that a save needs of the drawing in front. What is drawn after the call isn't in it. */
 export async function takePicture(adapter: Adapter): Promise<SavePicture> {
   adapter.requireEngine("annotations");
+  const { drawing } = adapter.needDoc();
   await adapter.settleBackgroundWork();
   const open = adapter.needDoc();
-  const { drawing } = open;
-  adapter.endTextEdit();
-  open.mk?.history.flush();
-  const { token, changes, store } = drawing;
-  const picture = { drawing, token, changes, markups: store.all(), options: writeOptions(adapter, open) };
+  if (open.drawing !== drawing) throw new DrawingLeftError(drawing);
+  const { token, changes } = drawing;
+  const markups = markupsAsTyped(drawing);
+  const unseen = unseenMarkups(adapter.state);
+  const picture = { drawing, token, changes, markups, unseen, options: writeOptions(adapter, open) };
   const content = drawing.bytes ?? drawing.file;
   if (!needsFormValues()) {
     if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");

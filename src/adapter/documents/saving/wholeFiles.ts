@@ -5,11 +5,10 @@ import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpda
 import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { joinBytes } from "@quorvel/core/bytes";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
-import type { SignatureStatus } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
-import { doFileWork, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work/fileWork";
-import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
+import { encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work/fileWork";
+import { isSignedFileBytes, signedRevision } from "../../checks-and-waits/signedOriginals";
 import { wholeBytes } from "../lifecycle/fileBytes";
 import { fileWithTrueClaims, updateWithTrueClaims } from "./claims";
 import { type Written, writtenOf } from "./written";
@@ -65,18 +64,11 @@ export async function bytesOf({ bytes }: Pick<SavePicture, "bytes">): Promise<Ui
 }
 
 async function signedReport(base: FileOnDisk, plain: Uint8Array, lock: DocumentSecurity | null): Promise<SaveReport> {
-  const isEncrypted = lock !== null && base.bytes !== base.plain;
   try {
-    const encrypted = isEncrypted ? base.bytes : null;
-    const work = { kind: "revise", original: base.plain, edited: plain, encrypted } as const;
-    const { bytes, signatures } = await doFileWork(work, lock);
-    if (!bytes) throw new Error("Nothing was written");
-    if (!lock) return { bytes, breaks: brokenFields(signatures) };
-    if (isEncrypted) {
-      return {
-        bytes: await updateEncryptedFile(base.bytes, base.plain, bytes, lock),
-        breaks: brokenFields(signatures),
-      };
+    const { bytes, breaks } = await signedRevision(base, plain, lock);
+    if (!lock) return { bytes, breaks };
+    if (base.bytes !== base.plain) {
+      return { bytes: await updateEncryptedFile(base.bytes, base.plain, bytes, lock), breaks };
     }
   } catch (error) {
     console.error("The signed file can't be continued, so it is written anew:", error);
@@ -84,9 +76,4 @@ async function signedReport(base: FileOnDisk, plain: Uint8Array, lock: DocumentS
   // Without its signatures, when the person agrees, the work still has somewhere to go.
   const { signatures } = await scanPdfSignatures(base.plain);
   return { bytes: lock ? await encryptFile(plain, lock) : plain, breaks: signatures.map(({ field }) => field) };
-}
-
-function brokenFields(signatures: readonly SignatureStatus[]): string[] {
-  const isBroken = ({ status }: SignatureStatus) => status === "disallowed" || status === "warning";
-  return signatures.filter(isBroken).map(({ field }) => field);
 }

@@ -14,11 +14,11 @@ export interface Written {
 }
 
 export function writtenOf(
-  { markups, options }: Pick<SavePicture, "markups" | "options">,
+  { markups, options, unseen }: Pick<SavePicture, "markups" | "options" | "unseen">,
   mode: WrittenMarkups = false,
 ): Written {
   if (mode === true) return withUnannotated(hidden(markups, options));
-  const kept = mode ? markupsKept(markups, mode) : markups;
+  const kept = mode ? markupsKept(markups, mode, unseen) : markups;
   const leftOut = kept.length < markups.length;
   return withUnannotated({ markups: kept, options: leftOut ? { ...options, leftOut, leavesBeside: false } : options });
 }

@@ -11,6 +11,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { pendingToolColumnValues } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import {
   DYNAMIC_STAMP_KEY,
@@ -23,6 +24,7 @@ import type { Annotation, MarkupData, MarkupMeasure } from "@quorvel/annotations
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
+import { LineToolBase } from "@quorvel/tools/drawing/two-point/lineTools";
 import type { Adapter } from "../../engine/adapter";
 import { isNoScale, noScaleSettings } from "../../measuring/page-scales/noScale";
 import { defaultSubjectFor } from "../../models/subjects";
@@ -48,7 +50,8 @@ export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Ann
   const { measure } = markup;
   if (!measure) return relabelled(adapter, updateAnnotation(markup, common));
 
-  const measured = measuredFields(adapter, markup, measure);
+  const isReversed = tool instanceof LineToolBase && tool.isReversed;
+  const measured = measuredFields(adapter, markup, measure, isReversed);
   const patch = { ...common, measure: measured.measure, data: { ...data, ...measured.data } };
   const labelled = relabelled(adapter, updateAnnotation(markup, patch));
   const caption = adapter.state.doc?.mk?.takeoff.captionSnaps([labelled]).get(labelled.id);
@@ -72,6 +75,7 @@ function measuredFields(
   adapter: Adapter,
   markup: Annotation,
   measure: MarkupMeasure,
+  isReversed: boolean,
 ): { readonly measure: MarkupMeasure; readonly data: MarkupData } {
   const { units, unitsAuto, precision } = adapter.state.toolOptions;
   const found = adapter.chestSettings() ?? adapter.settingsFor(markup);
@@ -89,7 +93,7 @@ function measuredFields(
       ...(unitsAuto && { [MARKUP_DATA_KEYS.unitsAuto]: true }),
       [MARKUP_DATA_KEYS.precision]: precision,
       ...(rises && { [RISE_KEY]: [...rises] }),
-      ...runData(adapter, markup),
+      ...runData(adapter, markup, isReversed),
       ...thicknessData(markup, adapter.typesFeet()),
     },
   };
@@ -100,10 +104,10 @@ function isRun({ type, measure }: Annotation): boolean {
 }
 
 /** A length that goes on over the next sheet is a part of a run. */
-function runData(adapter: Adapter, markup: Annotation): MarkupData {
+function runData(adapter: Adapter, markup: Annotation, isReversed: boolean): MarkupData {
   if (!isRun(markup)) return {};
   const { joins, joinRun } = measureStore.get();
-  const offer = joins.length > 0 ? adapter.matchlineOffer(markup) : null;
+  const offer = joins.length > 0 ? adapter.matchlineOffer(markup, isReversed) : null;
   measureStore.set({ continueOffer: offer, continueMark: null });
   return joinRun || offer ? { [MARKUP_DATA_KEYS.run]: runRefText(adapter.runTagFor(markup.page)) } : {};
 }
@@ -112,9 +116,10 @@ function runData(adapter: Adapter, markup: Annotation): MarkupData {
 function thicknessData(markup: Annotation, isImperial: boolean): MarkupData {
   const takes = isRun(markup) || markup.type === "arc" || takeoffKindOf(markup) === "closed-perimeter";
   if (!takes) return {};
-  const { lengthWidth, lengthDepth, labelVolume } = measureStore.get();
-  const [width, depth] = [lengthWidth, lengthDepth].map((text) => {
-    const typed = parseWidthOrDepth(text);
+  const inputs = measureStore.get();
+  const { labelVolume } = inputs;
+  const [width, depth] = (["lengthWidth", "lengthDepth"] as const).map((side) => {
+    const typed = parseWidthOrDepth(sizeIn(inputs, side, isImperial ? "ft" : "m"));
     return typed.ok ? toMetres(typed.value, isImperial) : null;
   });
   return {

@@ -1,10 +1,14 @@
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { noteTakenBack } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { onTyped } from "@app/state/drawing/typing";
 import { focusNoteInPanel, offerComment, openNoteForTyping } from "@app/state/noteFocus";
-import { showRightPanel } from "@app/state/sidePanels";
-import { endTextEdit, startTextEdit } from "@app/state/textEditing";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { endTextEdit, keepTyped, startTextEdit } from "@app/state/textEditing";
 import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
@@ -54,6 +58,12 @@ export function creationOperations(adapter: Adapter): CreationOperations {
     return true;
   }
 
+  /** Those of a pen wait a moment for the next one. */
+  function completeStrokes(): void {
+    const active = state.doc?.mk?.tools.active;
+    if (active instanceof InkTool) active.completePending();
+  }
+
   return {
     beforeAdd: (markup, tool) => beforeAdd(adapter, markup, tool),
 
@@ -85,8 +95,11 @@ export function creationOperations(adapter: Adapter): CreationOperations {
         state.finishedShape = id;
         window.getSelection()?.removeAllRanges();
       }
-      if (SHAPE_TOOLS.includes(state.toolId)) offerComment(id);
+      const hidden = hiddenLayerOf(markup);
+      if (hidden) tellOfHiddenLayer(hidden);
+      else if (SHAPE_TOOLS.includes(state.toolId)) offerComment(id);
       if (isCountMarker(markup) && !isGroundPoint(markup)) joinCountGroup(markup);
+      if (adapter.chestSettings()) adapter.askAboutScale([markup]);
     },
 
     editTextAt({ page, pdf, view }) {
@@ -112,11 +125,25 @@ export function creationOperations(adapter: Adapter): CreationOperations {
 
     endTextEdit() {
       endTextEdit();
-      // Strokes of a pen wait a moment for the next one.
-      const active = state.doc?.mk?.tools.active;
-      if (active instanceof InkTool) active.completePending();
+      completeStrokes();
+    },
+
+    keepInput() {
+      keepTyped();
+      completeStrokes();
     },
   };
+}
+
+function hiddenLayerOf({ data }: Annotation): string | null {
+  const layer = appStore.get().layers.find(({ name }) => name === data[MARKUP_DATA_KEYS.layer]);
+  return layer && !layer.visible ? layer.name : null;
+}
+
+/** What was drawn would vanish without a word. */
+function tellOfHiddenLayer(name: string): void {
+  const action = { label: "Layers", run: () => showLeftPanel("layers") };
+  showToast(`The layer "${name}" is hidden, and what you draw on it, too.`, "info", action);
 }
 
 /**
@@ -131,8 +158,12 @@ function watchNewMarkup(drawing: Drawing, id: string): () => void {
     const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
     if (origin !== "import" && touched.every((markup) => markup.id === id)) own++;
   });
+  const offTyped = onTyped((typed) => {
+    if (typed.drawing === drawing && typed.id === id) own++;
+  });
   return () => {
     off();
+    offTyped();
     const isAlone = drawing.savedChanges === savedChanges && drawing.changes === changes + own;
     if (wasSaved && isAlone && !store.has(id)) noteTakenBack(drawing);
   };

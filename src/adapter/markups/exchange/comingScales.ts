@@ -4,7 +4,7 @@ import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScale
 import { elementsBehindMarkups } from "@quorvel/annotations/xfdf/documents";
 import { parseJson } from "@quorvel/core/parseJson";
 import { viewportRow } from "../rows/scaleTexts";
-import { isIncomplete, plainText, SCALES, VIEWPORTS } from "./drawingElements";
+import { isIncomplete, ownTextOf, SCALES, VIEWPORTS } from "./drawingElements";
 
 /** The scales that a drawing gets with an XFDF text that was written here; null when there may be others in its file. */
 export function comingScales(xfdf: string, pageCount: number): ComingScales | null {
@@ -12,7 +12,7 @@ export function comingScales(xfdf: string, pageCount: number): ComingScales | nu
   if (isIncomplete(elements)) return null;
   const listIn = (wanted: string): readonly unknown[] => {
     const element = elements.find(({ name }) => name === wanted);
-    const list = element && parseJson(plainText(element));
+    const list = element && parseJson(ownTextOf(element));
     return Array.isArray(list) ? list : [];
   };
   const scales = readPageScales(listIn(SCALES), pageCount).map(({ page, scale }) => [page, scale]);

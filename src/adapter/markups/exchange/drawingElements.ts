@@ -78,7 +78,7 @@ export function putDrawingElements(
   const { pageCount } = backend;
   const textIn = (wanted: string) => {
     const element = elements.find(({ name }) => name === wanted);
-    return element && plainText(element).slice(0, MAX_TEXT.get(wanted));
+    return element && ownTextOf(element).slice(0, MAX_TEXT.get(wanted));
   };
 
   const scales = textIn(SCALES);
@@ -134,7 +134,7 @@ export function layersIn(
 /** The same for elements that no open drawing has. */
 export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | null {
   const element = elements.find(({ name }) => name === LAYERS);
-  return element ? readLayerStates(plainText(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
+  return element ? readLayerStates(ownTextOf(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
 }
 
 /** For what comes into a drawing that the person works on already: the scales and viewports that it has stay. */
@@ -156,7 +156,7 @@ export function addElements(
   return warnings;
 }
 
-export function plainText({ children }: XmlElement): string {
+export function ownTextOf({ children }: XmlElement): string {
   return children.filter((child) => typeof child === "string").join("");
 }
 

@@ -49,6 +49,13 @@ export function layersOf(markups: readonly Annotation[]): Set<string> {
   return new Set(markups.map(({ data }) => readLayerName(data[MARKUP_DATA_KEYS.layer])));
 }
 
+/** The ids of the markups in front that a layer or a filter keeps off the sheet. */
+export function unseenMarkups({ doc, layers }: Pick<Adapter["state"], "doc" | "layers">): Set<string> {
+  if (!doc) return new Set();
+  const { drawing, hiddenMarkups = [], layerHidden = [] } = doc;
+  return new Set([...idsOnHiddenLayers(layers, drawing.store.all()), ...hiddenMarkups, ...layerHidden]);
+}
+
 /** The ids of the markups on hidden layers. Answers are where the markup is that they answer. */
 export function idsOnHiddenLayers(layers: readonly MarkupLayer[], markups: readonly Annotation[]): Set<string> {
   const names = new Set(layers.filter(({ visible }) => !visible).map(({ name }) => name));

@@ -3,6 +3,7 @@ import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
 import { byOwnId, joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import { type HideMode, markupsKept } from "@app/model/measuring/rules/leftOutMarkups";
 import { showToast } from "@app/state/app-store/toasts";
+import { markupsAsTyped } from "@app/state/drawing/typing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { columnValuesKey, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -21,13 +22,13 @@ import {
   incompleteMark,
   isIncomplete,
   layersIn,
-  plainText,
+  ownTextOf,
   putDrawingElements,
 } from "./drawingElements";
 import { userUnit } from "./fileMarkups";
 import { preparedMarkups } from "./incomingMarkups";
 import { labelRecord } from "./labelRecord";
-import { layersOf, switchLayers } from "./layerStates";
+import { layersOf, switchLayers, unseenMarkups } from "./layerStates";
 import { addMissingLayers } from "./markupLayerNames";
 
 type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups" | "elementsBesideMarkups">;
@@ -84,8 +85,10 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
 function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
   adapter.requireEngine("annotations");
   const open = adapter.needDoc();
-  const { store, ownMarkups } = open.drawing;
-  const markups = hideMode ? markupsKept(store.all(), hideMode) : store.all();
+  const { drawing } = open;
+  const { ownMarkups } = drawing;
+  const all = markupsAsTyped(drawing);
+  const markups = hideMode ? markupsKept(all, hideMode, unseenMarkups(adapter.state)) : all;
   const other = [...drawingElements(open), ...(ownMarkups === "read" ? [] : [incompleteMark()])];
   return { markups, options: { other, measure: (markup: Annotation) => labelRecord(markup, "xfdf") } };
 }
@@ -163,7 +166,7 @@ interface Coming {
 function besideOwnColumns({ markups, elements }: Coming): Coming {
   const text = elements.find(({ name }) => name === COLUMNS);
   const others = elements.filter((element) => element !== text);
-  const theirs = text && readColumnStoreText(plainText(text));
+  const theirs = text && readColumnStoreText(ownTextOf(text));
   if (!theirs) return { markups, elements: others };
   const { store, ownIds } = joinColumnStores(currentColumnDefs(), theirs);
   const joined = writeColumnStoreText(store);

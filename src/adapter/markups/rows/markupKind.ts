@@ -1,7 +1,7 @@
 import { isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
 import type { Annotation, MarkupKind } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { type TakeoffKind, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { assumedToolName, textEditToolFor } from "../../models/subjects";
 
@@ -55,14 +55,14 @@ const KIND_OF_TOOL: ReadonlyMap<string, MarkupKind> = new Map<string, MarkupKind
   ["geoPoint", "point"],
 ]);
 
-const KIND_OF_TAKEOFF: ReadonlyMap<string, MarkupKind> = new Map<string, MarkupKind>([
-  ["volume", "volume"],
-  ["angle", "angle"],
-  ["radius", "radius"],
-  ["diameter", "diameter"],
-  ["wall", "wallArea"],
-  ["slope", "slope"],
-]);
+const KIND_OF_TAKEOFF: { readonly [kind in TakeoffKind]?: MarkupKind } = {
+  volume: "volume",
+  angle: "angle",
+  radius: "radius",
+  diameter: "diameter",
+  wall: "wallArea",
+  slope: "slope",
+};
 
 export function kindOfTool(name: string): MarkupKind | null {
   return KIND_OF_TOOL.get(name) ?? null;
@@ -76,7 +76,8 @@ export function isGroundPoint(markup: Annotation): boolean {
 /** What lists call the markup. `headsReplacement` tells a caret that goes with struck-out text. */
 export function kindOfMarkup(markup: Annotation, headsReplacement: boolean): MarkupKind {
   if (isGroundPoint(markup)) return "point";
-  const byTakeoff = KIND_OF_TAKEOFF.get(takeoffKindOf(markup) ?? "");
+  const takeoffKind = takeoffKindOf(markup);
+  const byTakeoff = takeoffKind && KIND_OF_TAKEOFF[takeoffKind];
   if (byTakeoff) return byTakeoff;
   // Of what other programs drew, the type and the look tell more than the tool that would draw it here.
   const toolName = assumedToolName(markup) ?? markup.toolName ?? (markup.measure && toolNameOf(markup));

@@ -10,7 +10,7 @@ import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupKind, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { type TakeoffKind, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/quantities/countSummary";
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
@@ -57,7 +57,7 @@ export function measurementOf(adapter: Adapter, markup: Annotation, kind: Markup
   return isCountMarker(markup) ? countMeasurement(adapter, markup) : null;
 }
 
-const DERIVED_KINDS: { readonly [takeoffKind: string]: MeasurementKind } = {
+const DERIVED_KINDS: { readonly [kind in TakeoffKind]?: MeasurementKind } = {
   volume: "volume",
   angle: "angle",
   radius: "radius",

@@ -19,13 +19,14 @@ import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs/parseRuns";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
 import { isTransparent } from "@quorvel/core/geometry/colour";
-import type { Colour } from "@quorvel/core/geometry/geometry";
+import type { Colour, PageGeometry } from "@quorvel/core/geometry/geometry";
 import { makePageView } from "@quorvel/core/geometry/page";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
+import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
 import { hubStore } from "../../models/hubStore";
 import { shownSubject } from "../../models/subjects";
-import { hexColourOf, styleOfMarkup } from "../styles/styleOfMarkup";
+import { hexColourOf, inPoints, styleOfMarkup } from "../styles/styleOfMarkup";
 import { isGroundPoint, kindOfMarkup } from "./markupKind";
 import { measurementOf } from "./measurement";
 
@@ -52,7 +53,8 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
   const { state } = adapter;
   const store = state.doc?.mk?.store ?? null;
   const kind = kindOfMarkup(markup, headsReplacement);
-  const props = styleOfMarkup(markup, store);
+  const sheet = geometryUnder(adapter, markup);
+  const props = styleOfMarkup(markup, store, sheet);
   const measurement = measurementOf(adapter, markup, kind);
   const isOwn = (change: Parameters<typeof statusHistoryKey>[1]) =>
     state.recordedHistory.has(statusHistoryKey(id, change));
@@ -80,7 +82,7 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
     locked: markup.flags.locked,
     ...(stamp && { stampStatus: stamp.status }),
     ...(isLayerHidden && { layerHidden: true as const, ...adapter.hidingLayerName(id) }),
-    style: rowStyle(markup, props?.cloudFill),
+    style: rowStyle(markup, props?.cloudFill, sheet?.userUnit),
     ...(rich && rich.length > 0 && { rich }),
     ...(customStatus.length > 0 && { customStatus }),
     ...(columns && { columns }),
@@ -88,7 +90,7 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
     ...(!isMine(markup, store?.currentUser) && { notMine: true as const }),
     ...(props && { props }),
     ...(run && { run }),
-    place: placeOf(adapter, markup),
+    place: placeOf(markup, sheet),
     ...(measurement && { measurement }),
   };
 }
@@ -104,14 +106,14 @@ function opaqueHex(colour: Colour): string | null {
   return isTransparent(colour) ? null : hexColourOf(colour);
 }
 
-function rowStyle(markup: Annotation, cloudFill: string | undefined): MarkupRow["style"] {
+function rowStyle(markup: Annotation, cloudFill: string | undefined, userUnit = 1): MarkupRow["style"] {
   const { strokeWidth, opacity, fillColour, border, type } = markup;
   const hasEnds = markup.type === "line" || markup.type === "polyline";
   return {
-    width: strokeWidth,
+    width: inPoints(strokeWidth, userUnit),
     opacity,
     fill: cloudFill ?? opaqueHex(fillColour),
-    fontSize: type === "freetext" ? markup.font.size : 12,
+    fontSize: type === "freetext" ? inPoints(markup.font.size, userUnit) : 12,
     fontFamily: type === "freetext" ? markup.font.family : "Inter",
     dashed: border.style === "dashed",
     startArrow: hasEnds && markup.startEnding !== "None",
@@ -130,8 +132,6 @@ function isMine(markup: Annotation, storeUser: string | null | undefined): boole
   return canEditMarkup({ ...markup, flags: { ...markup.flags, locked: false } }, { user });
 }
 
-function placeOf({ state }: Adapter, { rect, page }: Annotation): MarkupRow["place"] {
-  const backend = state.doc?.backend ?? state.preview?.backend;
-  const isThere = backend && page >= 0 && page < backend.pageCount;
-  return markupListPosition({ rect }, isThere ? makePageView(backend.geometry(page), { zoom: 1 }) : null);
+function placeOf({ rect }: Annotation, sheet: PageGeometry | null): MarkupRow["place"] {
+  return markupListPosition({ rect }, sheet && makePageView(sheet, { zoom: sheet.userUnit }));
 }

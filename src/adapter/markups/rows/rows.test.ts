@@ -20,7 +20,7 @@ const note = (id: string, group: string | null, more = {}) =>
     count: group === null ? null : { group },
     ...more,
   });
-const measure = (kind: string): MarkupMeasure => ({
+const measure = (kind: MarkupMeasure["kind"]): MarkupMeasure => ({
   kind,
   settings: { scale: makeScale(1, "mm", 100, "mm"), precision: defaultPrecision },
   label: "",

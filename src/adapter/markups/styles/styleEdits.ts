@@ -8,7 +8,7 @@ import {
 } from "@quorvel/annotations/drawing/borderStyles";
 import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
-import { type HatchPatch, setHatch } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { type HatchPatch, normaliseHatchAngle, setHatch } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { isTransparent, TRANSPARENT, withAlpha } from "@quorvel/core/geometry/colour";
@@ -16,7 +16,7 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { refitFreeText } from "../creation/freeTextBoxes";
-import { isOfCloudPlus } from "./styleOfMarkup";
+import { isOfCloudPlus, type StoredSheet } from "./styleOfMarkup";
 
 const CLOUD_INTENTS: readonly (string | null)[] = ["PolygonCloud", "SquareCloud"];
 const CLOUD_TOOLS: readonly (string | null)[] = ["cloud", "cloudPlus", "cloud-plus"];
@@ -28,6 +28,20 @@ export const MEASURED_FILL_OPACITY = 0.35;
 function isDrawnAsCloud(markup: Annotation): boolean {
   const isOfTool = CLOUD_TOOLS.includes(markup.toolName ?? toolNameOf(markup));
   return isCloudy(markup) && (CLOUD_INTENTS.includes(markup.intent) || isOfTool);
+}
+
+/** An edit, whose sizes are points of paper and whose angles are those that people see, as its sheet stores them. */
+export function editOnSheet(edit: StyleEdit, { userUnit, rotation }: StoredSheet): StyleEdit {
+  if (userUnit === 1 && rotation === 0) return edit;
+  const { lineWidth, fontSize, hatchSpacing, hatchWidth, hatchAngle } = edit;
+  return {
+    ...edit,
+    ...(lineWidth !== undefined && { lineWidth: lineWidth / userUnit }),
+    ...(fontSize !== undefined && { fontSize: fontSize / userUnit }),
+    ...(hatchSpacing !== undefined && { hatchSpacing: hatchSpacing / userUnit }),
+    ...(hatchWidth !== undefined && { hatchWidth: hatchWidth / userUnit }),
+    ...(hatchAngle !== undefined && { hatchAngle: normaliseHatchAngle(hatchAngle + rotation) }),
+  };
 }
 
 /** What the edit changes in the markup; null for nothing. `page` is the crop box, where it is known. */

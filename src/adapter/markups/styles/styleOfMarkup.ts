@@ -2,11 +2,12 @@ import type { MarkupStyleProps } from "@app/model/markupRow";
 import { dashPatternName } from "@quorvel/annotations/drawing/borderStyles";
 import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
-import { hatchSettingsOf } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { hatchSettingsOf, normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { isTransparent, toHexColour } from "@quorvel/core/geometry/colour";
-import type { Colour } from "@quorvel/core/geometry/geometry";
+import type { Colour, PageGeometry } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { groupChildren } from "@quorvel/tools/selection/markupSelection";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { isStruckForReplacement, kindOfType } from "../rows/markupKind";
@@ -26,16 +27,30 @@ export function cloudOf(markup: Annotation, members: readonly Annotation[]): Ann
   return members.find((member) => member.type === "square" && isCloudy(member)) ?? null;
 }
 
+/** What the sheet of a markup says of the sizes and angles in it. */
+export type StoredSheet = Pick<PageGeometry, "userUnit" | "rotation">;
+
+const PLAIN_SHEET: StoredSheet = { userUnit: 1, rotation: 0 };
+
+/** A size that is stored in the units of a page, as people are told it. */
+export function inPoints(size: number, userUnit: number): number {
+  return userUnit === 1 ? size : roundTo(size * userUnit, 4);
+}
+
 /** How a markup looks, as far as it differs from the plain look; null when it doesn't. Without a store it stands alone. */
-export function styleOfMarkup(markup: Annotation, store: AnnotationStore | null): MarkupStyleProps | null {
+export function styleOfMarkup(
+  markup: Annotation,
+  store: AnnotationStore | null,
+  sheet: StoredSheet | null = PLAIN_SHEET,
+): MarkupStyleProps | null {
   const group = store ? groupChildren(store, markup.id) : [];
   const props: MarkupStyleProps = {
     ...borderProps(markup),
     ...endingProps(markup),
     ...textProps(markup),
-    ...fillProps(markup),
+    ...fillProps(markup, sheet ?? PLAIN_SHEET),
     ...countProps(markup),
-    ...cloudProps(markup, cloudOf(markup, group)),
+    ...cloudProps(markup, cloudOf(markup, group), sheet ?? PLAIN_SHEET),
     ...memberProps(markup, group),
   };
   const says = Object.entries(props).filter(([, value]) => value !== undefined);
@@ -66,12 +81,17 @@ function textProps(markup: Annotation): MarkupStyleProps {
   };
 }
 
-function fillProps(markup: Annotation): MarkupStyleProps {
+function fillProps(markup: Annotation, { userUnit, rotation }: StoredSheet): MarkupStyleProps {
   const { fillColour } = markup;
   const { pattern, spacing, width, angle } = hatchSettingsOf(markup);
   return {
     ...(!isTransparent(fillColour) && fillColour.a < 1 && { fillOpacity: fillColour.a }),
-    ...(pattern && { hatch: pattern, hatchSpacing: spacing, hatchWidth: width, hatchAngle: angle }),
+    ...(pattern && {
+      hatch: pattern,
+      hatchSpacing: inPoints(spacing, userUnit),
+      hatchWidth: inPoints(width, userUnit),
+      hatchAngle: normaliseHatchAngle(angle - rotation),
+    }),
   };
 }
 
@@ -98,9 +118,9 @@ function countProps(markup: Annotation): MarkupStyleProps {
 }
 
 /** The fill and the lines that people see behind the text are those of its cloud. */
-function cloudProps(markup: Annotation, cloud: Annotation | null): MarkupStyleProps {
+function cloudProps(markup: Annotation, cloud: Annotation | null, sheet: StoredSheet): MarkupStyleProps {
   if (!cloud) return {};
-  const { fillOpacity, hatch, hatchSpacing, hatchWidth, hatchAngle } = fillProps(cloud);
+  const { fillOpacity, hatch, hatchSpacing, hatchWidth, hatchAngle } = fillProps(cloud, sheet);
   const { lineStyle } = borderProps(cloud);
   const isFilled = !isTransparent(cloud.fillColour);
   return {

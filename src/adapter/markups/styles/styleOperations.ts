@@ -18,16 +18,19 @@ import { rotatePoint } from "@quorvel/core/geometry/point";
 import { rectCentre, rectUnionAll } from "@quorvel/core/geometry/rect";
 import { rotateMarkups } from "@quorvel/tools/editing/markupOperations";
 import { canEditMarkup, groupHead, groupMembers, groupsOf } from "@quorvel/tools/selection/markupSelection";
+import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
 import { MAX_TURNED } from "../../view/selection-and-search/mixedSelection";
-import { styleEditFor } from "./styleEdits";
+import { editOnSheet, styleEditFor } from "./styleEdits";
 import { isOfCloudPlus } from "./styleOfMarkup";
 
 /** How markups look, and how they are turned. */
 export function styleOperations(adapter: Adapter): StyleOperations {
   function restyle(store: AnnotationStore, id: string, edit: StyleEdit): void {
     const markup = store.get(id);
-    const patch = markup && styleEditFor(markup, edit, adapter.pageBoxes(markup.page + 1)?.crop ?? null);
+    if (!markup) return;
+    const sheet = geometryUnder(adapter, markup);
+    const patch = styleEditFor(markup, sheet ? editOnSheet(edit, sheet) : edit, sheet?.cropBox ?? null);
     if (patch) store.update(id, patch);
   }
 

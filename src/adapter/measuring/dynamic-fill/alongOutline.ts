@@ -3,7 +3,7 @@ import { pointDistance } from "@quorvel/core/geometry/point";
 import { distanceToSegment, polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { type Ring, segmentsOfRing, type WallSegment } from "./rings";
-import { lineInk, measureFrom, STRAY, THINNEST_WALL, type Walls } from "./wallLines";
+import { inkOfLine, measureFrom, STRAY, THINNEST_WALL, type Walls } from "./wallLines";
 import { THICKEST_WALL } from "./wallOutline";
 
 /** How far apart an outline is looked at, in page units: several times on each side of a small room. */
@@ -42,8 +42,8 @@ export function backedShare(ring: Ring, within: Walls["within"], metre: number):
         if (Math.min(a.along, b.along) > along || Math.max(a.along, b.along) < along) return;
         if (Math.abs(a.off - b.off) > BEND * Math.abs(a.along - b.along)) return;
         const off = (-turn * (a.off + b.off)) / 2;
-        if (Math.abs(off) <= STRAY) face = Math.max(face, lineInk(line));
-        else if (off >= thinnest && off <= thickest) behind.push(lineInk(line));
+        if (Math.abs(off) <= STRAY) face = Math.max(face, inkOfLine(line));
+        else if (off >= thinnest && off <= thickest) behind.push(inkOfLine(line));
       });
       if (face === 0) continue;
       drawn++;
@@ -62,7 +62,7 @@ export function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
     const [left, right] = [Math.min(a.x, b.x) - STRAY, Math.max(a.x, b.x) + STRAY];
     const [bottom, top] = [Math.min(a.y, b.y) - STRAY, Math.max(a.y, b.y) + STRAY];
     if (left > x2 || right < x1 || bottom > y2 || top < y1) continue;
-    const ink = lineInk(line);
+    const ink = inkOfLine(line);
     for (const place of places) {
       if (ink <= place.ink || place.x < left || place.x > right || place.y < bottom || place.y > top) continue;
       if (distanceToSegment(place, a, b) <= STRAY) place.ink = ink;

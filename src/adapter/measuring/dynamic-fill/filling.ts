@@ -5,7 +5,7 @@ import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { countNotches } from "./notches";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
-import { isTooLarge, isTooSmall, largestRoomIn } from "./roomSizes";
+import { isTooLarge, isTooSmallForRoom, largestRoomIn } from "./roomSizes";
 import { withoutLetters } from "./withoutLetters";
 
 export type Filling = FoundRing & {
@@ -117,6 +117,6 @@ function fillingInPoints(search: FillSearch, budget: FillBudget): Filling {
   const outline = outlineAmong(segments, point, gap, budget.outline);
   if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
   if (isFrame(outline, lines)) return shape;
-  const isTiny = unitsPerMetre !== null && isTooSmall(outline.ring, unitsPerMetre);
+  const isTiny = unitsPerMetre !== null && isTooSmallForRoom(outline.ring, unitsPerMetre);
   return smallerOf({ ...outline, isDoubtful: isTiny || isRagged(outline.ring) });
 }

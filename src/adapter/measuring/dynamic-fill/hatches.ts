@@ -2,7 +2,7 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { WallSegment } from "./rings";
-import { countEnds, finderOf, lineInk, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
+import { countEnds, finderOf, inkOfLine, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
 
 /** So many lines at equal distances are a hatch, tiles, or stairs. */
 const FEWEST = 5;
@@ -28,7 +28,7 @@ export function hatchesAmong(lines: readonly WallSegment[], metre: number, step:
   for (const line of lines) {
     const [from, to] = line;
     const turn = Math.atan2(to.y - from.y, to.x - from.x) / Math.PI + 1;
-    const key = `${Math.round(turn * DIRECTIONS) % DIRECTIONS} ${lineInk(line)}`;
+    const key = `${Math.round(turn * DIRECTIONS) % DIRECTIONS} ${inkOfLine(line)}`;
     const known = directions.get(key);
     if (known) known.push(line);
     else directions.set(key, [line]);

@@ -3,7 +3,7 @@ import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { Swing } from "./openings";
 import type { Ring, WallSegment } from "./rings";
-import { finderOf, isBeside, lineInk, type Measured, measureFrom, type Walls } from "./wallLines";
+import { finderOf, inkOfLine, isBeside, type Measured, measureFrom, type Walls } from "./wallLines";
 
 /** Metres. */
 const NARROWEST = 0.5;
@@ -44,8 +44,8 @@ export function leavesAmong(
     near(x1 - reach, y1 - reach, x2 + reach, y2 + reach, (other) => {
       if (other === side) return;
       if (isBeside(side, other, reach)) {
-        if (lineInk(other) === lineInk(side)) otherSides.push(other);
-      } else if (lineInk(other) >= LIGHTEST_FRAME * lineInk(side)) {
+        if (inkOfLine(other) === inkOfLine(side)) otherSides.push(other);
+      } else if (inkOfLine(other) >= LIGHTEST_FRAME * inkOfLine(side)) {
         startMeets ||= distanceToSegment(from, other[0], other[1]) <= reach;
         endMeets ||= distanceToSegment(to, other[0], other[1]) <= reach;
       }

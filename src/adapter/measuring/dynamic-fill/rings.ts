@@ -86,7 +86,7 @@ export const isSameOutline = (one: Ring, other: Ring): boolean => !runsThrough(o
 const JUST_BEYOND = 1;
 
 /** Whether a room goes on behind a long edge of its part, and further than what stands at a wall is deep. */
-export function isParted(room: Ring, part: Ring, deepest: number): boolean {
+export function goesOnBehind(room: Ring, part: Ring, deepest: number): boolean {
   const turn = Math.sign(polygonSignedArea(part));
   return segmentsOfRing(part).some(([from, to]) => {
     const length = pointDistance(from, to);

@@ -5,9 +5,9 @@ import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { inksUnder, placesOn } from "./alongOutline";
 import { hatchesAmong } from "./hatches";
 import { leavesAmong, withoutLeaves } from "./leaves";
-import { isParted, type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
+import { goesOnBehind, type Ring, ringHolds, segmentsOfRing, type WallSegment } from "./rings";
 import { GivenUp, type Room, type RoomSearch } from "./roomSearch";
-import { lineInk, partitionsAmong, STRAY, THINNEST_WALL, type Walls, wallFaces, wallsOf } from "./wallLines";
+import { inkOfLine, partitionsAmong, STRAY, THINNEST_WALL, type Walls, wallFaces, wallsOf } from "./wallLines";
 import { outlineOfWalls, type WallSearch } from "./wallOutline";
 
 /** Metres. */
@@ -30,7 +30,7 @@ const MAX_WALL_LINES = 20_000;
 /** The room round a point by the heaviest lines that close one, and by lighter ones that part it. */
 export function findRoomByWeight(search: RoomSearch): Room | null {
   const { lines, within, metre, pens, checkTime } = search;
-  const clear = lines.filter((line) => lineInk(line) >= CLEAR * pens.heavy);
+  const clear = lines.filter((line) => inkOfLine(line) >= CLEAR * pens.heavy);
   // The lines of hatches could pass for walls.
   const hatches = hatchesAmong(clear, metre, checkTime);
   const solid = lines.filter((line) => !hatches.has(line));
@@ -63,18 +63,18 @@ function wallWeights({ lines, pens }: RoomSearch): number[] {
 /** The room by the lines that are at least so heavy, and by lighter ones that run as the two faces of a wall. */
 function roomOfWeight(weight: number, search: WallSearch): Room | null {
   const { lines, metre, pens } = search;
-  let walls = wallsWhere((line) => lineInk(line) >= weight, search);
+  let walls = wallsWhere((line) => inkOfLine(line) >= weight, search);
   let room = outlineOfWalls(walls, CLEAR * weight, search);
   if (!room) return null;
-  const lighter = lines.filter((line) => lineInk(line) >= pens.lightest && lineInk(line) < weight);
+  const lighter = lines.filter((line) => inkOfLine(line) >= pens.lightest && inkOfLine(line) < weight);
   const faces = new Set(wallFaces(lighter, walls.lines, metre));
   const single = lighter.filter((line) => !faces.has(line));
   let isDoubtful = false;
   for (const added of [faces, new Set(lighter)]) {
     if (added.size === 0) continue;
-    const all = wallsWhere((line) => lineInk(line) >= weight || added.has(line), search);
+    const all = wallsWhere((line) => inkOfLine(line) >= weight || added.has(line), search);
     const part = outlineOfWalls(all, CLEAR * weight, search);
-    if (!part || !isParted(room.ring, part.ring, DEEPEST_CUPBOARD * metre)) continue;
+    if (!part || !goesOnBehind(room.ring, part.ring, DEEPEST_CUPBOARD * metre)) continue;
     // These may be thin walls all the same.
     if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) isDoubtful = true;
     else [walls, room] = [all, part];
@@ -133,7 +133,7 @@ function partitionedOff(room: Room, walls: Walls, weight: number, search: WallSe
   if (partitions.size === 0) return null;
   const all = wallsWhere((line) => known.has(line) || partitions.has(line), search);
   const part = outlineOfWalls(all, CLEAR * weight, search);
-  return part && isParted(room.ring, part.ring, DEEPEST_CUPBOARD * metre) ? part : null;
+  return part && goesOnBehind(room.ring, part.ring, DEEPEST_CUPBOARD * metre) ? part : null;
 }
 
 /** How heavy the walls round a room are: a quarter of its outline lies on lines at least so heavy. */

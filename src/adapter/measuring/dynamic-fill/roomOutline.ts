@@ -3,7 +3,7 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { backedShare } from "./alongOutline";
 import { countNotches, DEEPEST_FIXTURE, withoutRoundFixtures } from "./notches";
-import { isParted, type Ring, type WallSegment } from "./rings";
+import { goesOnBehind, type Ring, type WallSegment } from "./rings";
 import { findRoomByShape } from "./roomByShape";
 import { findRoomByWeight } from "./roomByWeight";
 import { GivenUp, type Room, type RoomSearch } from "./roomSearch";
@@ -115,7 +115,7 @@ function isWithinReach(ring: Ring, { x, y }: Point, reach: number): boolean {
  * neither is.
  */
 function surerOf(byWeight: BackedRoom, byShape: BackedRoom, metre: number): BackedRoom {
-  const isWider = (one: Room, other: Room) => isParted(one.ring, other.ring, DEEPEST_FIXTURE * metre);
+  const isWider = (one: Room, other: Room) => goesOnBehind(one.ring, other.ring, DEEPEST_FIXTURE * metre);
   const isSame = !isWider(byShape, byWeight) && !isWider(byWeight, byShape);
   const areSure = Math.min(byWeight.backed, byShape.backed) >= SURELY_BACKED;
   if (!isSame && byWeight.backed >= SURELY_BACKED) {

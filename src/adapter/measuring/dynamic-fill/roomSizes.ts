@@ -2,7 +2,7 @@ import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { rectArea, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { Ring, WallSegment } from "./rings";
 import type { RoomSearch } from "./roomSearch";
-import { boxOf } from "./wallLines";
+import { boxRoundLines } from "./wallLines";
 
 /** Square metres: a shaft. */
 const SMALLEST_ROOM = 0.3;
@@ -10,13 +10,13 @@ const SMALLEST_ROOM = 0.3;
 const MOST_OF_DRAWING = 0.5;
 
 /** `metre` is told in page units. */
-export function isTooSmall(ring: Ring, metre: number): boolean {
+export function isTooSmallForRoom(ring: Ring, metre: number): boolean {
   return polygonArea(ring) < SMALLEST_ROOM * metre ** 2;
 }
 
 /** How large the box round a room can be, in square page units. */
 export function largestRoomIn(drawing: readonly WallSegment[]): number {
-  return MOST_OF_DRAWING * rectArea(boxOf(drawing));
+  return MOST_OF_DRAWING * rectArea(boxRoundLines(drawing));
 }
 
 export function isTooLarge(ring: Ring, largest: number): boolean {
@@ -24,5 +24,5 @@ export function isTooLarge(ring: Ring, largest: number): boolean {
 }
 
 export function isRoom(ring: Ring, { metre, largest }: Pick<RoomSearch, "metre" | "largest">): boolean {
-  return !isTooSmall(ring, metre) && !isTooLarge(ring, largest);
+  return !isTooSmallForRoom(ring, metre) && !isTooLarge(ring, largest);
 }

@@ -7,7 +7,7 @@ import { Groups } from "./groups";
 import type { LineGraph } from "./lineGraph";
 import { LineGrid, PLACES_PER_UNIT } from "./lineGrid";
 import type { WallSegment } from "./rings";
-import { boxOf } from "./wallLines";
+import { boxRoundLines } from "./wallLines";
 
 /** Metres. What is thinner is a door, or a line drawn twice. */
 const THINNEST = 0.045;
@@ -125,22 +125,15 @@ export class WallCells {
    * The first edge that is met from a place along an edge, straight to its left (1) or right (-1), with the looked-through
    * cell on its own left.
    */
-  #look(edge: number, along: number, turn: 1 | -1, far: number, counts: (edge: number) => boolean = () => true) {
+  #look(edge: number, along: number, turn: 1 | -1, far: number) {
     const { xs, ys } = this.#graph;
     const [from, to] = [this.#from[edge], this.#to[edge]];
     const length = this.#lengthOf(edge);
     const [ux, uy] = [(turn * (ys[from] - ys[to])) / length, (turn * (xs[to] - xs[from])) / length];
-    return this.#meet(
-      xs[from] + along * (xs[to] - xs[from]),
-      ys[from] + along * (ys[to] - ys[from]),
-      ux,
-      uy,
-      far,
-      counts,
-    );
+    return this.#meet(xs[from] + along * (xs[to] - xs[from]), ys[from] + along * (ys[to] - ys[from]), ux, uy, far);
   }
 
-  #meet(x: number, y: number, ux: number, uy: number, far: number, counts: (edge: number) => boolean) {
+  #meet(x: number, y: number, ux: number, uy: number, far: number, counts: (edge: number) => boolean = () => true) {
     const { xs, ys } = this.#graph;
     let [nearest, distance] = [-1, far];
     const [endX, endY] = [x + far * ux, y + far * uy];
@@ -305,7 +298,7 @@ export class WallCells {
     const length = pointDistance(from, to);
     const [ux, uy] = [(from.y - to.y) / length, (to.x - from.x) / length];
     const { x, y } = midpoint(from, to);
-    const met = this.#meet(x * PLACES_PER_UNIT - 4 * ux, y * PLACES_PER_UNIT - 4 * uy, ux, uy, 8, () => true);
+    const met = this.#meet(x * PLACES_PER_UNIT - 4 * ux, y * PLACES_PER_UNIT - 4 * uy, ux, uy, 8);
     return met ? [this.#outlineOf[met.edge], this.#outlineOf[this.#twin[met.edge]]] : [];
   }
 
@@ -324,7 +317,7 @@ export class WallCells {
     return [...edges.values()]
       .map((network) => network.map(lineOf))
       .filter((network) => {
-        const box = boxOf(network);
+        const box = boxRoundLines(network);
         return Math.min(rectWidth(box), rectHeight(box)) * PLACES_PER_UNIT > smallest * this.#metre;
       })
       .flat();

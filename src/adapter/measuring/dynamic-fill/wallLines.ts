@@ -52,7 +52,7 @@ const HEAVIEST_OTHER = 0.6;
 const LONGEST_TICK = 14;
 
 /** The outlines of markups have no weight: what a person has drawn bounds a room like any wall. */
-export const lineInk = ([, , ink = Number.POSITIVE_INFINITY]: WallSegment): number => ink;
+export const inkOfLine = ([, , ink = Number.POSITIVE_INFINITY]: WallSegment): number => ink;
 
 /** How heavy the walls round a point are: three of four looks from there meet a line at least so heavy. */
 export function wallInkAround(segments: readonly WallSegment[], { x, y }: Point, sight: number): number {
@@ -127,7 +127,7 @@ export function wallFaces(lines: readonly WallSegment[], sure: readonly WallSegm
         const thickness = Math.abs(a.off);
         if (Math.abs(a.off - b.off) > STRAY || thickness < thinnest || thickness > thickest) return;
         if (thickness > length || thickness > pointDistance(other[0], other[1])) return;
-        if (Math.abs(lineInk(other) - lineInk(line)) > 0.1 * lineInk(line)) return;
+        if (Math.abs(inkOfLine(other) - inkOfLine(line)) > 0.1 * inkOfLine(line)) return;
         faced += Math.max(0, Math.min(Math.max(a.along, b.along), length) - Math.max(Math.min(a.along, b.along), 0));
       });
       return faced >= FACED * length;
@@ -178,7 +178,7 @@ export function partitionsAmong(
     isInside,
   }: { readonly heavy: number; readonly shortest: number; readonly isInside: (line: WallSegment) => boolean },
 ): WallSegment[] {
-  const clear = lighter.filter((line) => lineInk(line) >= LIGHTEST_PARTITION * heavy);
+  const clear = lighter.filter((line) => inkOfLine(line) >= LIGHTEST_PARTITION * heavy);
   const long = clear.filter(
     (line) => pointDistance(line[0], line[1]) >= shortest && isInside(line) && beginsAtWall(line, walls),
   );
@@ -242,7 +242,7 @@ export function countEnds(lines: readonly WallSegment[]): Map<number, number> {
   return ends;
 }
 
-export function boxOf(lines: readonly WallSegment[]): Rect {
+export function boxRoundLines(lines: readonly WallSegment[]): Rect {
   const box = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
   for (const [a, b] of lines) {
     box.x1 = Math.min(box.x1, a.x, b.x);
@@ -314,7 +314,7 @@ export function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
 
 function isFree(shape: readonly WallSegment[], point: Point, largest: number, within: Walls["within"]): boolean {
   const own = new Set(shape);
-  const { x1: left, y1: bottom, x2: right, y2: top } = boxOf(shape);
+  const { x1: left, y1: bottom, x2: right, y2: top } = boxRoundLines(shape);
   // Between doors and windows each piece of a wall may be a shape of its own.
   if (Math.max(right - left, top - bottom) > largest) return false;
   if (point.x > left && point.x < right && point.y > bottom && point.y < top) return false;

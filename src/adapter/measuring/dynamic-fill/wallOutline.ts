@@ -3,7 +3,7 @@ import { findClosedOutline } from "./closedOutline";
 import { isOpening, type Opening, possibleOpenings } from "./openings";
 import type { WallSegment } from "./rings";
 import type { Room, RoomSearch } from "./roomSearch";
-import { isTooLarge, isTooSmall } from "./roomSizes";
+import { isTooLarge, isTooSmallForRoom } from "./roomSizes";
 import type { Walls } from "./wallLines";
 
 /** Metres: a window front, a door, and an outer wall. */
@@ -45,5 +45,5 @@ export function outlineOfWalls(walls: Walls, clearInk: number, search: WallSearc
   const [near, others] = [possible.filter(isNear), possible.filter((opening) => !isNear(opening))];
   const real = near.filter(isReal);
   const room = real.length === near.length ? smallest : outlineWith([...real, ...others.filter(isReal)]);
-  return room && !isTooSmall(room.ring, metre) ? room : null;
+  return room && !isTooSmallForRoom(room.ring, metre) ? room : null;
 }

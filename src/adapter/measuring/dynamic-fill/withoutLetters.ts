@@ -3,7 +3,7 @@ import { crossProduct, pointDistance } from "@quorvel/core/geometry/point";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { nearItems } from "./nearItems";
 import type { WallSegment } from "./rings";
-import { boxOf, countEnds, shapesOf, THINNEST_WALL } from "./wallLines";
+import { boxRoundLines, countEnds, shapesOf, THINNEST_WALL } from "./wallLines";
 
 /** Page units. */
 const LARGEST = 40;
@@ -28,7 +28,7 @@ interface Sign {
 export function withoutLetters(lines: readonly WallSegment[], unitsPerMetre: number | null): WallSegment[] {
   const thinnestWall = unitsPerMetre === null ? 1 : THINNEST_WALL * unitsPerMetre;
   const signs = shapesOf(lines).map((shape): Sign => {
-    const box = boxOf(shape);
+    const box = boxRoundLines(shape);
     const size = Math.max(rectWidth(box), rectHeight(box));
     return { shape, box, size, isLetter: size <= LARGEST && isLetter(shape, size, thinnestWall) };
   });

@@ -1,13 +1,17 @@
 import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { WHITE } from "@quorvel/core/geometry/colour";
-import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { midpoint } from "@quorvel/core/geometry/point";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -20,8 +24,8 @@ const PADDING = 8;
 const HEIGHT = 16;
 const DISTANCE = 4;
 const MAX_SHEET_NAME = 60;
-/** From the target to the top left corner of the view that shows it. */
-export const VIEW_OFFSET = { x: -120, y: 160 } as const;
+/** From the upper left corner of the view to the point that it is to show, in points of paper. */
+const INTO_VIEW = { right: 120, down: 160 } as const;
 
 /** The attribute by which a link among the markers names its join. Stored in files: never renamed. */
 const LINK_ATTRIBUTE = "quorvel-matchline";
@@ -42,7 +46,7 @@ export function sheetTargetLabel(name: string, page: PageNumber): string {
   return /^\d+$/.test(label) ? `to sheet ${label}` : `to ${label}`;
 }
 
-/** Beside the matchline, on the page. */
+/** Beside the matchline, on the page; all as the reader sees it. */
 export function markerLabelBox([start, end]: Matchline, label: string, page: Rect): Rect {
   const width = Math.ceil(label.length * FONT_SIZE * LETTER_WIDTH + PADDING);
   const right = Math.max(start.x, end.x) + DISTANCE;
@@ -52,9 +56,15 @@ export function markerLabelBox([start, end]: Matchline, label: string, page: Rec
   return { x1, y1, x2: x1 + width, y2: y1 + HEIGHT };
 }
 
+/** What has to lie in the view's upper left corner so that people see a point, and what is round it. */
+export function viewCornerFor(sheet: ReaderSpace, point: Point): Point {
+  const { x, y } = transformPoint(sheet.fromPage, point);
+  return transformPoint(sheet.toPage, { x: Math.max(0, x - INTO_VIEW.right), y: y + INTO_VIEW.down });
+}
+
 export interface MarkerPlace {
   readonly page: PageNumber;
-  readonly crop: Rect;
+  readonly sheetOf: (page: PageNumber) => ReaderSpace;
   readonly author: string;
   readonly sheetName: SheetName;
   readonly parts?: readonly MarkerPart[];
@@ -62,20 +72,20 @@ export interface MarkerPlace {
 
 /** The markups that show a join on one of its sheets. */
 export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annotation[] {
-  const { page, crop, author, sheetName, parts = PARTS } = place;
+  const { page, sheetOf, author, sheetName, parts = PARTS } = place;
   const side = matchlineSide(join, page);
   if (!side) return [];
   const label = sheetTargetLabel(sheetName(side.otherPage), side.otherPage);
-  const box = markerLabelBox(side.line, label, crop);
+  const sheet = sheetOf(page);
+  const [start, end] = side.line.map((point) => transformPoint(sheet.fromPage, point));
+  const box = markerLabelBox([start, end], label, { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height });
   const common = { page: page - 1, subject: "Matchline", colour: COLOUR, strokeWidth: 1, author };
   const marked = { ...common, data: { [MARKUP_DATA_KEYS.matchline]: join.id } };
   return parts.flatMap((part): Annotation[] => {
     if (part === "line") {
-      const [start, end] = side.line;
       const plain = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
-      return [
-        createAnnotation("line", { ...marked, ...plain, start, end, border: { style: "dashed", dashes: [6, 3] } }),
-      ];
+      const border = { style: "dashed", dashes: [6, 3] } as const;
+      return [markupOnSheet(createAnnotation("line", { ...marked, ...plain, start, end, border }), sheet)];
     }
     if (part === "text") {
       const text = createAnnotation("freetext", {
@@ -92,25 +102,23 @@ export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annot
         intent: "FreeText",
         contents: label,
       });
-      return [text];
+      return [markupOnSheet(text, sheet)];
     }
     const target = joinTargetOf(join, page);
     if (!target) return [];
-    const at = {
-      x: roundTo(Math.max(0, target.point.x + VIEW_OFFSET.x), 2),
-      y: roundTo(target.point.y + VIEW_OFFSET.y, 2),
-      zoom: null,
-    };
+    const { x, y } = viewCornerFor(sheetOf(target.page), target.point);
+    const at = { x: roundTo(x, 2), y: roundTo(y, 2), zoom: null };
+    const rect = transformRect(sheet.toPage, box);
     const id = newId();
     const element = linkToXfdf(
-      { id, page: page - 1, rect: box, target: { kind: "page", page: target.page - 1, at }, source: "markup" },
+      { id, page: page - 1, rect, target: { kind: "page", page: target.page - 1, at }, source: "markup" },
       [
         ["title", author],
         ["date", formatPdfDate(systemClock())],
         [LINK_ATTRIBUTE, join.id],
       ],
     );
-    return [{ ...createAnnotation("unknown", { ...common, id, element }), rect: box }];
+    return [{ ...createAnnotation("unknown", { ...common, id, element }), rect }];
   });
 }
 

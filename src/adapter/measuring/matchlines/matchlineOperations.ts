@@ -5,9 +5,9 @@ import { measureStore } from "@app/state/panel-stores/measureStore";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerMatchlineOperations } from "../../engine/innerOperations";
 import { continuationOffer, joinTargetOf } from "./joins";
@@ -17,7 +17,7 @@ import {
   matchlineMarkers,
   missingMarkerParts,
   staleMarkerIds,
-  VIEW_OFFSET,
+  viewCornerFor,
 } from "./markers";
 import { nextRunRef, shareLabelled } from "./runLabels";
 
@@ -50,8 +50,9 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
     return [join.from, join.to]
       .filter((page) => page <= backend.pageCount)
       .flatMap((page) => {
-        const crop = backend.geometry(page - 1).cropBox;
-        return matchlineMarkers(join, { page, crop, author, sheetName, parts: partsOf(page - 1) });
+        // The other one may have been taken out of the drawing since.
+        const sheetOf = (number: PageNumber) => readerSpace(backend.geometry(Math.min(number, backend.pageCount) - 1));
+        return matchlineMarkers(join, { page, sheetOf, author, sheetName, parts: partsOf(page - 1) });
       });
   }
 
@@ -89,21 +90,25 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       setTimeout(() => {
         if (state.doc !== open) return;
         open.mk?.selection.clear();
-        adapter.goToPoint(target.page, target.point.x + VIEW_OFFSET.x, target.point.y + VIEW_OFFSET.y);
+        const sheet = adapter.readerSpace(target.page);
+        const { x, y } = sheet ? viewCornerFor(sheet, target.point) : target.point;
+        adapter.goToPoint(target.page, x, y);
       });
     },
 
-    matchlineOffer(markup) {
+    matchlineOffer(markup, isReversed) {
       const { joins } = measureStore.get();
       const geometry = joins.length > 0 ? measureGeometryOf(markup) : null;
       const path =
-        geometry?.kind === "distance" ? asDrawn(geometry) : geometry?.kind === "perimeter" && geometry.points;
+        geometry?.kind === "distance"
+          ? [geometry.start, geometry.end]
+          : geometry?.kind === "perimeter" && geometry.points;
       if (!path) return null;
       const { page } = markup;
       const [from, to] = [adapter.pdfToClient(page, 0, 0), adapter.pdfToClient(page, 100, 0)];
       const pixelsPerUnit = from && to ? pointDistance(from, to) / 100 : 0;
       const tolerance = pixelsPerUnit > 0 ? NEAR_PIXELS / pixelsPerUnit : NEAR_UNITS;
-      return continuationOffer(joins, page + 1, path, tolerance);
+      return continuationOffer(joins, page + 1, isReversed ? path.toReversed() : path, tolerance);
     },
 
     runTagFor: (page) => nextRunRef(adapter.needDoc(), page),
@@ -120,11 +125,4 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       });
     },
   };
-}
-
-/** Lines are kept from left to right: the pointer tells where this one has just ended. */
-function asDrawn({ start, end }: { readonly start: Point; readonly end: Point }): readonly Point[] {
-  const { cursor } = appStore.get();
-  const isReversed = cursor !== null && pointDistance(cursor, start) < pointDistance(cursor, end);
-  return isReversed ? [end, start] : [start, end];
 }

@@ -1,6 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
-import { appStore } from "@app/state/app-store/appStore";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
@@ -62,14 +61,15 @@ test("a selected marker leads to the other sheet", async () => {
 test("a length that ends at a matchline can go on behind it", () => {
   const { adapter } = measuringDrawing();
   measureStore.set({ joins: [join] });
-  const from = (start: number, end: number) =>
-    adapter.matchlineOffer(lengthAt("a", scaleOf(1), { start: { x: start, y: 90 }, end: { x: end, y: 90 } }));
+  const from = (start: number, end: number, isReversed = false) =>
+    adapter.matchlineOffer(
+      lengthAt("a", scaleOf(1), { start: { x: start, y: 90 }, end: { x: end, y: 90 } }),
+      isReversed,
+    );
   expect(from(100, 495)).toEqual({ join: "j", fromPage: 1, toPage: 3, at: { x: 495, y: 90 }, next: { x: 45, y: 90 } });
   expect([from(100, 480), from(500, 495), from(505, 590)]).toEqual([null, null, null]);
   // Drawn from right to left.
-  appStore.set({ cursor: { x: 506, y: 91 } });
-  expect(from(505, 590)?.at).toEqual({ x: 505, y: 90 });
-  appStore.set({ cursor: null });
+  expect(from(505, 590, true)?.at).toEqual({ x: 505, y: 90 });
 });
 
 test("runs go on over other pages only, and their parts tell their share", async () => {

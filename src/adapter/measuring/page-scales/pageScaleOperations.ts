@@ -7,6 +7,7 @@ import {
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import type { PageScaleOperations } from "@app/state/engine-access/operations/pageScales";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -119,6 +120,13 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
         return scale ? [followerAt(markup, scale, precision)] : [];
       });
       putRelabelled(open.mk, scaled, "rescale");
+    },
+    askAboutScale(markups) {
+      const { page, scales } = appStore.get();
+      const scale = scales[page];
+      if (!scale || markupsToRescale(markups, page - 1, toEngineScale(scale), scaleFor).length === 0) return;
+      const count = adapter.rescaleMeasurements(page, scale, false);
+      if (count > 0) measureStore.set({ rescaleOffer: { page, scale, count } });
     },
     rescaleMeasurements(pageNumber, scale, apply) {
       const mk = state.doc?.mk;

@@ -2,6 +2,7 @@ import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
 import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
@@ -48,6 +49,7 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
   const measured = { ...plain, settings, display };
   const path = { ...measured, arcMode: () => measureStore.get().arcNext };
   const unit = unitSystemOf(settings.scale.world.unit) === "m" ? "m" : "ft";
+  const size = (input: "depth" | "height" | "openings" | "slopeRise") => sizeIn(inputs, input, unit);
   switch (name) {
     case "length":
       return new LabelledDistanceTool({ ...measured, drawMode: "two-clicks" });
@@ -62,11 +64,11 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
     case "ellipseArea":
       return new LabelledEllipseAreaTool(measured);
     case "volume":
-      return new VolumeTool({ ...measured, depth: inputs.depth, depthUnit: unit });
+      return new VolumeTool({ ...measured, depth: size("depth"), depthUnit: unit });
     case "wallArea":
-      return new WallTool({ ...measured, height: inputs.height, heightUnit: unit, openings: inputs.openings });
+      return new WallTool({ ...measured, height: size("height"), heightUnit: unit, openings: size("openings") });
     case "slope":
-      return new SlopeTool({ ...measured, rise: inputs.slopeRise, riseUnit: unit, slopeAs: inputs.slopeAs });
+      return new SlopeTool({ ...measured, rise: size("slopeRise"), riseUnit: unit, slopeAs: inputs.slopeAs });
     case "dynamicFill":
       return new DynamicFillTool({
         ...measured,

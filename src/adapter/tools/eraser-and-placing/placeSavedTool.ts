@@ -6,14 +6,13 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import { placeCopies } from "@quorvel/tools/editing/markupOperations";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { ghostLook, rescaleMarkups } from "./rescaleMarkups";
+import { ghostLook } from "./rescaleMarkups";
 
 export const PLACING_TOOL = "placeSaved";
 
 export interface SavedShape {
-  readonly markups: readonly Annotation[];
-  /** How much bigger it becomes on a page. */
-  factor(page: PageIndex): number;
+  /** As it lies on a page. */
+  markupsOn(page: PageIndex): readonly Annotation[];
   place(page: PageIndex, point: Point): void;
 }
 
@@ -54,9 +53,8 @@ export class PlaceSavedTool extends DrawingTool {
   protected override extraOverlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
     const ghost = this.#ghost;
     if (ghost?.page !== page) return [];
-    const markups = rescaleMarkups(this.shape.markups, this.shape.factor(page));
     const geometry = this.context?.page(page);
-    const copies = placeCopies(markups, page, ghost.point, { idGenerator: () => "ghost", geometry });
+    const copies = placeCopies(this.shape.markupsOn(page), page, ghost.point, { idGenerator: () => "ghost", geometry });
     return copies.flatMap((copy) => markupDrawingList(ghostLook(copy), { unitsPerPixel }));
   }
 }

@@ -6,7 +6,7 @@ import { pasteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { PLACING_TOOL, PlaceSavedTool } from "./placeSavedTool";
-import { rescaleMarkups } from "./rescaleMarkups";
+import { shapeOnSheet, uprightShape } from "./rescaleMarkups";
 
 type PlacingOperations = Pick<SavedToolShapeOperations, "startPlacingSavedTool" | "pasteMarkupsFromPdf">;
 
@@ -17,7 +17,7 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
   /** None for a text that can't be read. */
   function markupsIn(xfdf: string, page?: PageIndex): readonly Annotation[] {
     try {
-      return adapter.readXfdfForDocument(xfdf, page).annotations;
+      return uprightShape(adapter.readXfdfForDocument(xfdf, page).annotations);
     } catch (error) {
       console.warn("A saved shape can't be read:", error);
       return [];
@@ -30,8 +30,7 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
       const markups = open?.mk && viewer ? markupsIn(xfdf) : [];
       if (!open?.mk || markups.length === 0) return false;
       const tool = new PlaceSavedTool({
-        markups,
-        factor,
+        markupsOn: (page) => shapeOnSheet(markups, factor(page), adapter.readerSpace(page + 1)),
         place(page, point) {
           const ids = adapter.pasteMarkupsFromPdf(xfdf, page, point, layer, factor(page));
           if (ids.length > 0) onPlaced?.(page, ids);
@@ -52,7 +51,8 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
         ? read.map((markup) => ({ ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.layer]: layer } }))
         : read;
       const geometry = page < open.backend.pageCount ? open.backend.geometry(page) : null;
-      const pasted = pasteMarkups(store, rescaleMarkups(tagged, factor), page, point, { geometry });
+      const shape = shapeOnSheet(tagged, factor, adapter.readerSpace(page + 1));
+      const pasted = pasteMarkups(store, shape, page, point, { geometry });
       selection.set(pasted.filter((markup) => !isCommentReply(markup)).map(({ id }) => id));
       if (!state.isOneHistoryStep) history.flush();
       return pasted.map(({ id }) => id);

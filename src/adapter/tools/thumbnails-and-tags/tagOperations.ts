@@ -1,12 +1,13 @@
 import { controlsSymbols, symbolStrokes } from "@app/model/tool-registry/controlsSymbols";
 import type { SavedToolShapeOperations } from "@app/state/engine-access/operations/savedToolShapes";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK, isTransparent, withAlpha } from "@quorvel/core/geometry/colour";
 import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { Adapter } from "../../engine/adapter";
 
 type TagOperations = Pick<SavedToolShapeOperations, "addChestTag" | "setChestTagText" | "addChestSymbol">;
@@ -19,6 +20,12 @@ const LINE_HEIGHT = 1.4;
 /** Texts and symbols that saved tools put on the markups that they place. */
 export function tagOperations(adapter: Adapter): TagOperations {
   const { state } = adapter;
+
+  /** Where the person sees a markup, and what puts others onto its sheet that are laid out as they see it. */
+  function asSeen({ page, rect }: Annotation) {
+    const sheet = adapter.readerSpace(page + 1)!;
+    return { rect: transformRect(sheet.fromPage, rect), put: (markup: Annotation) => markupOnSheet(markup, sheet) };
+  }
 
   /** The markup, if it can carry a tag. */
   function taggable(id: string): Annotation | null {
@@ -36,7 +43,8 @@ export function tagOperations(adapter: Adapter): TagOperations {
       const markup = text ? taggable(id) : null;
       const mk = state.doc?.mk;
       if (!markup || !mk) return null;
-      const { box, size } = tagBox(markup.rect, text, position);
+      const { rect, put } = asSeen(markup);
+      const { box, size } = tagBox(rect, text, position);
       const tag = createAnnotation("freetext", {
         ...belonging(markup),
         box,
@@ -52,7 +60,7 @@ export function tagOperations(adapter: Adapter): TagOperations {
         contents: text,
         data: { [chestTag]: true, ...layerOf(markup) },
       });
-      mk.store.add(tag, { source: "create" });
+      mk.store.add(put(tag), { source: "create" });
       endStep();
       return tag.id;
     },
@@ -82,7 +90,8 @@ export function tagOperations(adapter: Adapter): TagOperations {
       const mk = state.doc?.mk;
       const symbol = controlsSymbols.find((known) => known === name);
       if (!markup || !mk || !symbol) return [];
-      const strokes = symbolStrokes(symbol, markup.rect).map((points) =>
+      const { rect, put } = asSeen(markup);
+      const strokes = symbolStrokes(symbol, rect).map((points) =>
         createAnnotation("polyline", {
           ...belonging(markup),
           points,
@@ -94,7 +103,7 @@ export function tagOperations(adapter: Adapter): TagOperations {
         }),
       );
       if (strokes.length === 0) return [];
-      mk.store.add(strokes, { source: "create" });
+      mk.store.add(strokes.map(put), { source: "create" });
       endStep();
       return strokes.map((stroke) => stroke.id);
     },

@@ -8,6 +8,7 @@ import type { Colour, Matrix } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { isPositive } from "@quorvel/measure/scales/scale";
 import { paintDrawingList } from "@quorvel/viewer/painting/paintDrawingList";
+import { uprightShape } from "../eraser-and-placing/rescaleMarkups";
 
 /** In pixels of a screen with one for each CSS pixel. */
 const MIN_STROKE = 1.5;
@@ -60,7 +61,7 @@ function solid(colour: Colour): Colour {
 
 function markupsIn(xfdf: string): readonly Annotation[] {
   try {
-    return readXfdf(xfdf).annotations;
+    return uprightShape(readXfdf(xfdf).annotations);
   } catch {
     return [];
   }

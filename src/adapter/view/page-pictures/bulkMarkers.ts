@@ -2,10 +2,12 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import type { Adapter } from "../../engine/adapter";
@@ -44,7 +46,8 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
       };
       const markers = points.slice(0, MAX_ADDED).map(({ x, y, tag = "" }) =>
         createAnnotation("text", {
-          ...{ colour, fillColour, opacity, strokeWidth, border, data },
+          ...{ colour, fillColour, opacity, border, data },
+          strokeWidth: strokeWidth / open.backend.geometry(pageNumber - 1).userUnit,
           page: pageNumber - 1,
           position: { x, y },
           icon: "Check",
@@ -69,17 +72,14 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
       const taken = new Set<string>();
       const notes = rows.slice(0, MAX_ADDED).flatMap(({ id, page, slot, subject, contents, status }) => {
         if (!Number.isInteger(page) || page < 1 || page > open.backend.pageCount) return [];
-        const { cropBox } = open.backend.geometry(page - 1);
+        const sheet = readerSpace(open.backend.geometry(page - 1));
         const [column, row] = [Math.floor(slot / NOTES_PER_COLUMN), slot % NOTES_PER_COLUMN];
         const isFree = id !== null && id !== "" && !mk.store.has(id) && !taken.has(id);
         if (isFree) taken.add(id);
         const note = createAnnotation("text", {
           ...(isFree && { id }),
           page: page - 1,
-          position: {
-            x: cropBox.x1 + FIRST_NOTE + NOTE_STEP * column,
-            y: cropBox.y2 - FIRST_NOTE - NOTE_STEP * row,
-          },
+          position: { x: FIRST_NOTE + NOTE_STEP * column, y: sheet.height - FIRST_NOTE - NOTE_STEP * row },
           icon: "Comment",
           open: false,
           state: null,
@@ -91,7 +91,7 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
           author,
           data: { [MARKUP_DATA_KEYS.layer]: layer, [MARKUP_DATA_KEYS.status]: status },
         });
-        return [note];
+        return [markupOnSheet(note, sheet)];
       });
       add(mk, notes, "csv-import");
       return notes.map(({ id }) => id);

@@ -50,7 +50,8 @@ function pixelsOf(canvas: OffscreenCanvas | null): Uint8ClampedArray | undefined
 }
 
 interface KeptPage {
-  readonly open: OpenDrawing;
+  /** A thumbnail outlives its drawing, and must not hold it. */
+  readonly open: WeakRef<OpenDrawing>;
   /** What else the picture was made from. */
   readonly from: readonly unknown[];
   readonly picture: OffscreenCanvas;
@@ -72,7 +73,7 @@ export async function thumbnailPage(
   // Pages can move, be turned and have layers switched off while their thumbnail stays.
   const from = [drawing.pageIds[page], width, geometry.rotation, backend.optionalContentConfig];
   const kept = reuse ? keptPages.get(canvas) : undefined;
-  if (kept?.open === open && kept.from.every((value, index) => value === from[index])) return kept.picture;
+  if (kept?.open.deref() === open && kept.from.every((value, index) => value === from[index])) return kept.picture;
   const { cropBox, rotation } = geometry;
   const shown = rotatedSize({ width: rectWidth(cropBox), height: cropBox.y2 - cropBox.y1 }, rotation);
   const rendered = await backend.render({
@@ -84,6 +85,6 @@ export async function thumbnailPage(
     role: "page",
   });
   const picture = copied(rendered);
-  if (keep && picture) keptPages.set(canvas, { open, from, picture });
+  if (keep && picture) keptPages.set(canvas, { open: new WeakRef(open), from, picture });
   return picture;
 }

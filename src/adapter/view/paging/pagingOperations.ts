@@ -2,8 +2,10 @@ import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
 import type { PagingOperations } from "@app/state/engine-access/operations/paging";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { pageToView } from "@quorvel/core/geometry/page";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import {
   rectCentre,
   rectContainsPoint,
@@ -51,8 +53,9 @@ export function pagingOperations(adapter: Adapter): PagingOperations {
         viewer.goToPage(page - 1);
         return;
       }
-      const { cropBox } = backend.geometry(page - 1);
-      viewer.goToPage(page - 1, { at: { x: x ?? cropBox.x1, y: y ?? cropBox.y2 } });
+      const { height, toPage } = readerSpace(backend.geometry(page - 1));
+      const corner = transformPoint(toPage, { x: 0, y: height });
+      viewer.goToPage(page - 1, { at: { x: x ?? corner.x, y: y ?? corner.y } });
     },
     setZoom: (zoom) => viewerOfDrawing().setZoom(clamp(zoom, MIN_ZOOM, MAX_ZOOM)),
     zoomBy(factor) {

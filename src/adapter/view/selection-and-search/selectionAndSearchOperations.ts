@@ -41,7 +41,7 @@ export function selectionAndSearchOperations(adapter: Adapter): SelectionAndSear
       const place = viewer?.pageAtViewer(viewer.clientToViewer(clientX, clientY));
       if (!viewer || !doc?.mk || !place) return null;
       const { store, selection } = doc.mk;
-      const unitsPerPixel = 1 / viewer.zoom;
+      const unitsPerPixel = 1 / (viewer.pageView(place.page)?.zoom ?? viewer.zoom);
       const [top] = hitMarkups(store.onPage(place.page), place.page, place.pdf, {
         tolerance: NOTE_REACH * unitsPerPixel,
         selected: selection,
@@ -55,7 +55,8 @@ export function selectionAndSearchOperations(adapter: Adapter): SelectionAndSear
       const { viewer } = state;
       viewer?.highlights.clear(GUIDE);
       if (!viewer || !guide) return;
-      viewer.highlights.set(guide.page, GUIDE, guideBands(guide, viewer.zoom), { colour: GUIDE_COLOUR, mode: "fill" });
+      const bands = guideBands(guide, viewer.pageView(guide.page)?.zoom ?? viewer.zoom);
+      viewer.highlights.set(guide.page, GUIDE, bands, { colour: GUIDE_COLOUR, mode: "fill" });
     },
 
     pickInPreview(id, scroll = false) {

@@ -2,6 +2,7 @@ import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
 import { textEditState } from "@app/state/textEditing";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { shownBounds } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
 import { countStyleOf, isCountMarker, notePosition } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -83,11 +84,13 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
 
     selectionHandlesClientRects() {
       const mk = state.doc?.mk;
-      const zoom = state.viewer?.zoom ?? 0;
       const { id: typedId } = textEditState();
-      if (!mk || !(zoom > 0) || (typedId !== null && mk.selection.has(typedId))) return [];
+      if (!mk || (typedId !== null && mk.selection.has(typedId))) return [];
       const pages = wholeOf(selected()).boxes.keys();
-      return [...pages].flatMap((page) => clientRects(page, [...selectedLabels(mk, page), ...handles(mk, page, zoom)]));
+      return [...pages].flatMap((page) => {
+        const zoom = state.viewer?.pageView(page)?.zoom;
+        return zoom ? clientRects(page, [...selectedLabels(mk, page), ...handles(mk, page, zoom)]) : [];
+      });
     },
 
     noScaleLabelClientRects() {
@@ -114,7 +117,7 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const place =
         groups.size === 1
           ? turned(page, notePosition(first), rectCentre(rect), { x: rect.x2, y: rect.y2 })
-          : turnedBox(page, rectUnionAll(symbols.map((marker) => marker.rect)));
+          : turnedBox(page, rectUnionAll(symbols.map(shownBounds)));
       return place && { ...place, rotation: countStyleOf(first).rotation ?? 0 };
     },
 
@@ -142,7 +145,9 @@ function wholeOf(markups: readonly Annotation[]): SelectedWhole {
   const known = wholes.get(markups);
   if (known) return known;
   const boxes = new Map<PageIndex, Rect>();
-  for (const { page, rect } of markups) {
+  for (const markup of markups) {
+    const { page } = markup;
+    const rect = shownBounds(markup);
     const box = boxes.get(page);
     boxes.set(page, box ? rectUnion(box, rect) : rect);
   }

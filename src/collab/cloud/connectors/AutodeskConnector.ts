@@ -4,7 +4,7 @@ import { urlBase64 } from "../urlBase64";
 import { type CloudConnector, type CloudEntry, HttpError } from "./cloudConnector";
 import { inOrder } from "./cloudEntries";
 import type { Http } from "./http";
-import { recordIn, ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, recordIn, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 export interface ModelSheet {
   readonly name: string;
@@ -58,7 +58,7 @@ export class AutodeskConnector implements CloudConnector {
     for (let page = 0; next && page < MAX_PAGES; page++) {
       const answer = await this.#api.record(next);
       found.push(...this.#api.listIn(answer, "data"));
-      next = textIn(recordIn(recordIn(answer, "links"), "next"), "href");
+      next = memberText(recordIn(recordIn(answer, "links"), "next"), "href");
     }
     return found;
   }
@@ -85,7 +85,7 @@ export class AutodeskConnector implements CloudConnector {
     const answer = await this.#api.record(`/data/v1/projects/${pathSegment(project)}/items/${pathSegment(item)}/tip`);
     const data = recordIn(answer, "data");
     const path = ["relationships", "storage", "meta", "link"];
-    return { urn: textIn(data, "id"), storage: textIn(path.reduce(recordIn, data), "href") || null };
+    return { urn: memberText(data, "id"), storage: memberText(path.reduce(recordIn, data), "href") || null };
   }
 
   // ---- The sheets of building models
@@ -135,7 +135,7 @@ export class AutodeskConnector implements CloudConnector {
       if (Date.now() > end) throw new Error("Autodesk is still preparing this model. Try again in a few minutes.");
       await wait(pollMs);
       manifest = await this.#manifestOf(urn);
-      const done = manifest && textIn(manifest, "progress");
+      const done = manifest && memberText(manifest, "progress");
       if (done) progress(`Preparing the model's sheets (${done})`);
     }
     if (manifest.status !== "success") throw new Error("Autodesk could not prepare this model's sheets.");
@@ -165,13 +165,13 @@ function encodedUrn(urn: string): string {
 
 function entryOf(item: ServiceRecord, kind: CloudEntry["kind"], prefix: string): CloudEntry {
   const attributes = recordIn(item, "attributes");
-  const id = textIn(item, "id");
+  const id = memberText(item, "id");
   return {
     id: id && `${prefix}:${id}`,
-    name: textIn(attributes, "displayName", "name") || id,
+    name: memberText(attributes, "displayName", "name") || id,
     kind,
-    size: sizeIn({ size: attributes.storageSize }),
-    modified: textIn(attributes, "lastModifiedTime") || undefined,
+    size: fileSizeIn({ size: attributes.storageSize }),
+    modified: memberText(attributes, "lastModifiedTime") || undefined,
   };
 }
 
@@ -180,9 +180,9 @@ function sheetsIn(nodes: unknown, view: string | null): { readonly name: string;
   if (!Array.isArray(nodes)) return [];
   return nodes.flatMap((node: ServiceRecord | null) => {
     if (!node) return [];
-    const name = node.role === "2d" && node.type === "geometry" ? textIn(node, "name") || view : view;
-    const urn = node.mime === "application/pdf" ? textIn(node, "urn") : "";
-    const title = (name || textIn(node, "name") || "Sheet").replace(/[\\/:*?"<>|]/g, "-");
+    const name = node.role === "2d" && node.type === "geometry" ? memberText(node, "name") || view : view;
+    const urn = node.mime === "application/pdf" ? memberText(node, "urn") : "";
+    const title = (name || memberText(node, "name") || "Sheet").replace(/[\\/:*?"<>|]/g, "-");
     return [...(urn ? [{ name: `${title}.pdf`, urn }] : []), ...sheetsIn(node.children, name)];
   });
 }

@@ -3,7 +3,7 @@ import { BOX_API, BOX_UPLOAD } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
 import { freeFileName, inOrder, pdfBlob } from "./cloudEntries";
 import type { Http } from "./http";
-import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 const TOP = "0";
 const PAGE = 1000;
@@ -54,10 +54,10 @@ export class BoxConnector implements CloudConnector {
 
 function entryOf(item: ServiceRecord): CloudEntry {
   return {
-    id: textIn(item, "id"),
-    name: textIn(item, "name"),
+    id: memberText(item, "id"),
+    name: memberText(item, "name"),
     kind: item.type === "folder" ? "folder" : "file",
-    size: sizeIn(item),
-    modified: textIn(item, "modified_at") || undefined,
+    size: fileSizeIn(item),
+    modified: memberText(item, "modified_at") || undefined,
   };
 }

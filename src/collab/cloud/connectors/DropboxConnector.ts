@@ -1,8 +1,8 @@
 import { DROPBOX_API, DROPBOX_CONTENT } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { inOrder, plainFileName } from "./cloudEntries";
+import { inOrder, requirePlainName } from "./cloudEntries";
 import type { Http } from "./http";
-import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 const MAX_PAGES = 22;
 
@@ -38,7 +38,7 @@ export class DropboxConnector implements CloudConnector {
   }
 
   async write(folderId: string | null, name: string, bytes: Uint8Array): Promise<CloudEntry> {
-    const path = `${folderId ?? ""}/${plainFileName(name)}`;
+    const path = `${folderId ?? ""}/${requirePlainName(name)}`;
     const headers = {
       "Content-Type": "application/octet-stream",
       ...argument({ path, mode: "add", autorename: true }), // the service gives another name rather than replace a file
@@ -56,10 +56,10 @@ function argument(value: object): Readonly<Record<string, string>> {
 function entryOf(item: ServiceRecord): CloudEntry {
   const isFolder = item[".tag"] === "folder";
   return {
-    id: isFolder ? textIn(item, "path_display", "path_lower", "id") : textIn(item, "id"),
-    name: textIn(item, "name"),
+    id: isFolder ? memberText(item, "path_display", "path_lower", "id") : memberText(item, "id"),
+    name: memberText(item, "name"),
     kind: isFolder ? "folder" : "file",
-    size: sizeIn(item),
-    modified: textIn(item, "server_modified") || undefined,
+    size: fileSizeIn(item),
+    modified: memberText(item, "server_modified") || undefined,
   };
 }

@@ -1,9 +1,9 @@
 import { pathSegment } from "../../pathSegment";
 import { EGNYTE_API_PATH, egnyteAddress } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { freeFileName, inOrder, plainFileName } from "./cloudEntries";
+import { freeFileName, inOrder, requirePlainName } from "./cloudEntries";
 import type { Http } from "./http";
-import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 const TOP: readonly CloudEntry[] = [
   { id: "/Private", name: "Private", kind: "folder" },
@@ -41,7 +41,7 @@ export class EgnyteConnector implements CloudConnector {
   async write(folderId: string | null, name: string, bytes: Uint8Array): Promise<CloudEntry> {
     if (folderId === null) throw new Error("Choose Shared or Private first.");
     const taken = (await this.list(folderId)).map((entry) => entry.name);
-    const free = freeFileName(plainFileName(name), taken);
+    const free = freeFileName(requirePlainName(name), taken);
     const id = `${folderId}/${free}`;
     const headers = { "Content-Type": "application/octet-stream" };
     await this.#api.ask(`/fs-content${encodedPath(id)}`, { method: "POST", headers, body: bytes });
@@ -54,12 +54,12 @@ function encodedPath(path: string): string {
 }
 
 function entryOf(item: ServiceRecord, kind: CloudEntry["kind"]): CloudEntry {
-  const modified = Date.parse(textIn(item, "last_modified"));
+  const modified = Date.parse(memberText(item, "last_modified"));
   return {
-    id: textIn(item, "path"),
-    name: textIn(item, "name"),
+    id: memberText(item, "path"),
+    name: memberText(item, "name"),
     kind,
-    size: sizeIn(item),
+    size: fileSizeIn(item),
     modified: Number.isNaN(modified) ? undefined : new Date(modified).toISOString(),
   };
 }

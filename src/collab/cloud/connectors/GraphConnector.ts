@@ -1,9 +1,9 @@
 import { pathSegment } from "../../pathSegment";
 import { GRAPH_API } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { inOrder, plainFileName } from "./cloudEntries";
+import { inOrder, requirePlainName } from "./cloudEntries";
 import type { Http } from "./http";
-import { recordIn, ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, recordIn, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 const MAX_ENTRIES = 5000;
 const MAX_PAGES = 1000;
@@ -49,10 +49,10 @@ export class GraphConnector implements CloudConnector {
     if (place.kind !== "site") return this.#children(pathOf(place), place.drive);
     const drives = await this.#pages(`/sites/${pathSegment(place.site)}/drives`);
     return drives.map((drive) => ({
-      id: `drive:${textIn(drive, "id")}`,
-      name: textIn(drive, "name"),
+      id: `drive:${memberText(drive, "id")}`,
+      name: memberText(drive, "name"),
       kind: "folder",
-      modified: textIn(drive, "lastModifiedDateTime") || undefined,
+      modified: memberText(drive, "lastModifiedDateTime") || undefined,
     }));
   }
 
@@ -60,16 +60,16 @@ export class GraphConnector implements CloudConnector {
     const followed = await this.#pages("/me/followedSites");
     const search = this.siteSearch && `/sites?search=${encodeURIComponent(this.siteSearch)}`;
     const found = search ? await this.#pages(search) : [];
-    const byId = new Map([...found, ...followed].map((site) => [textIn(site, "id"), site]));
+    const byId = new Map([...found, ...followed].map((site) => [memberText(site, "id"), site]));
     return Array.from(byId, ([id, site]) => ({
       id: `site:${id}`,
-      name: textIn(site, "displayName", "name"),
+      name: memberText(site, "displayName", "name"),
       kind: "folder",
     }));
   }
 
   async #driveOfPerson(): Promise<string> {
-    this.#ownDrive ??= textIn(await this.#api.record("/me/drive"), "id");
+    this.#ownDrive ??= memberText(await this.#api.record("/me/drive"), "id");
     return this.#ownDrive;
   }
 
@@ -84,7 +84,7 @@ export class GraphConnector implements CloudConnector {
     for (let page = 0; next && page < MAX_PAGES && found.length < MAX_ENTRIES; page++) {
       const answer = await this.#api.record(next);
       found.push(...this.#api.listIn(answer, "value"));
-      next = textIn(answer, "@odata.nextLink");
+      next = memberText(answer, "@odata.nextLink");
     }
     return found;
   }
@@ -102,7 +102,7 @@ export class GraphConnector implements CloudConnector {
     }
     const drive = place ? place.drive : await this.#driveOfPerson();
     const folder = place ? pathOf(place) : "/me/drive/root";
-    const target = `${folder}:/${pathSegment(plainFileName(name))}:`;
+    const target = `${folder}:/${pathSegment(requirePlainName(name))}:`;
     const written = bytes.length > MAX_SIMPLE_UPLOAD ? this.#uploadSlices(target, bytes) : this.#upload(target, bytes);
     return entryOf({ name, ...(await written) }, drive);
   }
@@ -143,12 +143,12 @@ function pathOf(place: Exclude<Place, { kind: "site" }>): string {
 }
 
 function entryOf(item: ServiceRecord, drive: string): CloudEntry {
-  const itsDrive = textIn(recordIn(item, "parentReference"), "driveId") || drive;
+  const itsDrive = memberText(recordIn(item, "parentReference"), "driveId") || drive;
   return {
-    id: `item:${itsDrive}:${textIn(item, "id")}`,
-    name: textIn(item, "name"),
+    id: `item:${itsDrive}:${memberText(item, "id")}`,
+    name: memberText(item, "name"),
     kind: item.folder ? "folder" : "file",
-    size: sizeIn(item),
-    modified: textIn(item, "lastModifiedDateTime") || undefined,
+    size: fileSizeIn(item),
+    modified: memberText(item, "lastModifiedDateTime") || undefined,
   };
 }

@@ -3,7 +3,7 @@ import { PROCORE_API } from "../serviceAddresses";
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
 import { inOrder, pdfBlob } from "./cloudEntries";
 import type { Http } from "./http";
-import { ServiceApi, type ServiceRecord, sizeIn, textIn } from "./ServiceApi";
+import { fileSizeIn, memberText, ServiceApi, type ServiceRecord } from "./ServiceApi";
 
 /** Ids are "project:<project>", "folder:<project>:<folder>" and "file:<project>:<file>". */
 export class ProcoreConnector implements CloudConnector {
@@ -39,8 +39,8 @@ export class ProcoreConnector implements CloudConnector {
     return projects
       .filter(({ active }) => active !== false)
       .map((project) => ({
-        id: `project:${textIn(project, "id")}`,
-        name: textIn(project, "name"),
+        id: `project:${memberText(project, "id")}`,
+        name: memberText(project, "name"),
         kind: "folder",
       }));
   }
@@ -49,7 +49,7 @@ export class ProcoreConnector implements CloudConnector {
     const [, project, file] = partsOf(fileId);
     const answer = await this.#api.record(`/files/${pathSegment(file)}?project_id=${encodeURIComponent(project)}`);
     const { file_versions: versions = [] } = answer;
-    const url = textIn(this.#api.listOf(versions)[0] ?? {}, "url");
+    const url = memberText(this.#api.listOf(versions)[0] ?? {}, "url");
     if (!url) throw new Error("Procore: that file has no downloadable version.");
     return (await this.#api.askOpen(url)).bytes();
   }
@@ -74,10 +74,10 @@ function partsOf(id: string): readonly [kind: string, project: string, item: str
 
 function entryOf(item: ServiceRecord, kind: CloudEntry["kind"], project: string): CloudEntry {
   return {
-    id: `${kind}:${project}:${textIn(item, "id")}`,
-    name: textIn(item, "name"),
+    id: `${kind}:${project}:${memberText(item, "id")}`,
+    name: memberText(item, "name"),
     kind,
-    size: sizeIn(item),
-    modified: textIn(item, "updated_at") || undefined,
+    size: fileSizeIn(item),
+    modified: memberText(item, "updated_at") || undefined,
   };
 }

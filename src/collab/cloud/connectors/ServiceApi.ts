@@ -81,11 +81,13 @@ function urlOf(address: string): URL | null {
 
 function detailIn(answer: unknown): string {
   if (!isPlainObject(answer)) return "";
-  return textIn(recordIn(answer, "error"), "message") || textIn(answer, "message", "error_description", "error");
+  return (
+    memberText(recordIn(answer, "error"), "message") || memberText(answer, "message", "error_description", "error")
+  );
 }
 
 /** The first of these members that has a text or a number; "" when none has. */
-export function textIn(record: ServiceRecord, ...keys: readonly string[]): string {
+export function memberText(record: ServiceRecord, ...keys: readonly string[]): string {
   const isText = (value: unknown) => typeof value === "number" || (typeof value === "string" && value !== "");
   return String(keys.map((key) => record[key]).find(isText) ?? "");
 }
@@ -96,6 +98,6 @@ export function recordIn(record: ServiceRecord, key: string): ServiceRecord {
   return isPlainObject(value) ? value : {};
 }
 
-export function sizeIn(record: ServiceRecord): number | undefined {
+export function fileSizeIn(record: ServiceRecord): number | undefined {
   return typeof record.size === "number" ? record.size : undefined;
 }

@@ -14,7 +14,7 @@ export function freeFileName(name: string, taken: Iterable<string>): string {
 }
 
 /** For services that take a file's place and name as one path: the name must not lead to another folder. */
-export function plainFileName(name: string): string {
+export function requirePlainName(name: string): string {
   if (/[\\/]/.test(name) || /^\.{0,2}$/.test(name)) throw new Error(`A file can't be called "${name}" there.`);
   return name;
 }

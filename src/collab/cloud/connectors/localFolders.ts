@@ -1,5 +1,5 @@
 import type { CloudConnector, CloudEntry } from "./cloudConnector";
-import { freeFileName, inOrder, plainFileName } from "./cloudEntries";
+import { freeFileName, inOrder, requirePlainName } from "./cloudEntries";
 
 /** Folders of this computer. Ids are paths within the folder that the person chose. */
 
@@ -61,7 +61,7 @@ export class LocalFolderConnector implements CloudConnector {
     // All names count, also those that the list leaves out: a file that is there would be written over.
     const taken: string[] = [];
     for await (const one of folder.keys()) taken.push(one);
-    const free = freeFileName(plainFileName(name), taken);
+    const free = freeFileName(requirePlainName(name), taken);
     const handle = await folder.getFileHandle(free, { create: true });
     try {
       const file = await handle.createWritable();

@@ -3,7 +3,7 @@ import type { Project } from "@app/model/hub/project";
 import { reachesServers } from "@app/state/reachesServers";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
+import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { serviceState } from "../../cloud/serviceCatalogue";
 import { type LibraryItem, PERSONAL } from "../../library/store/libraryItems";
 import { openFromLibrary } from "../../library/store/openingDrawings";
@@ -48,7 +48,7 @@ export function HomeScreen() {
   );
 }
 
-const RECENT_COLUMNS: readonly ListColumn[] = [
+const RECENT_COLUMNS: readonly TableColumn[] = [
   { text: "Name" },
   { text: "Location" },
   { text: "Opened" },

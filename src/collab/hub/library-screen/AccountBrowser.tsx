@@ -5,7 +5,7 @@ import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { Empty, Notice } from "@app/widgets/notices";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
+import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
 import type { CloudEntry } from "../../cloud/connectors/cloudConnector";
@@ -46,7 +46,7 @@ interface Listing {
 
 const LOADING: Listing = { entries: null, error: null };
 
-const COLUMNS: readonly ListColumn[] = [
+const COLUMNS: readonly TableColumn[] = [
   { text: "Name" },
   { text: "Modified" },
   { text: "Size", numeric: true },

@@ -1,7 +1,7 @@
 import { useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
+import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { type Dispatch, memo, type SetStateAction, useCallback, useEffect, useState } from "react";
 import { type Envelope, envelopeStatusText, envelopes } from "../../cloud/eSignature";
 import type { LibraryItem } from "../../library/store/libraryItems";
@@ -49,7 +49,7 @@ export function LibraryTable({ project, rows, selected, onSelect, sorting, onSor
       }),
     [onSelect],
   );
-  const columns = SORTED.map(({ key, text }): ListColumn => {
+  const columns = SORTED.map(({ key, text }): TableColumn => {
     const isSorted = sorting?.sort === key;
     const direction = sorting?.descending ? "descending" : "ascending";
     return {

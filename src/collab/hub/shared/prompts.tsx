@@ -57,7 +57,7 @@ export function PromptDialog({ title, label, hint, placeholder, action, initial 
     </DialogButtons>
   );
   return (
-    <DialogShell title={title} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={title} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
       <form onSubmit={send}>
         <Field label={label} hint={hint} error={error}>
           <input

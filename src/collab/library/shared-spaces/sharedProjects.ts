@@ -1,11 +1,11 @@
 import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptFlag } from "@app/model/keptSetting";
 import { ServerRefusalError } from "../../server-sign-in/serverRequests";
 import { currentSignIn } from "../../server-sign-in/signIns";
 import { ProjectsApi } from "./ProjectsApi";
 
-const SEEN_KEY = "quorvel-hub.shared-seen";
+const hasSeenSome = keptFlag("quorvel-hub.shared-seen");
 
 /** Their ids, as the session server told them in this visit. */
 const shared = new Set<string>();
@@ -27,7 +27,7 @@ export function projectsApi(): ProjectsApi {
 
 export function addSharedProject(project: Project): void {
   shared.add(project.id);
-  storeText(SEEN_KEY, "1");
+  hasSeenSome.set(true);
   hubStore.set(({ projects }) => {
     const isKnown = projects.some(({ id }) => id === project.id);
     const replaced = projects.map((one) => (one.id === project.id ? project : one));
@@ -57,11 +57,11 @@ export async function refreshSharedProjects(): Promise<boolean> {
   hubStore.set(({ projects }) => ({
     projects: [...projects.filter(({ id }) => !before.has(id) && !shared.has(id)), ...answered],
   }));
-  if (answered.length > 0) storeText(SEEN_KEY, "1");
+  if (answered.length > 0) hasSeenSome.set(true);
   return true;
 }
 
 /** Whether there may be shared projects: it spares others a request to a server that they don't have. */
 export function mayHaveSharedProjects(): boolean {
-  return currentSignIn(hubStore.get().settings.sessionServer) !== null || storedText(SEEN_KEY) === "1";
+  return currentSignIn(hubStore.get().settings.sessionServer) !== null || hasSeenSome.get();
 }

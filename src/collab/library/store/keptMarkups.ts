@@ -3,7 +3,7 @@ import type { ComingScales } from "@app/state/app-store/appState";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
@@ -58,7 +58,7 @@ export async function layMarkups(drawing: Drawing): Promise<boolean> {
         return false;
       }
       showing = showings;
-      await currentAdapter().replaceMarkups(kept.xfdf); // does nothing when the drawing is left meanwhile
+      await engineFor(drawing).replaceMarkups(kept.xfdf); // does nothing when the drawing is left meanwhile
     }
     putBack(drawing, kept.touched);
   } catch (error) {

@@ -1,5 +1,5 @@
 import { keptFileId } from "@app/drawings/drafts/draftKeys";
-import { base64ToBytes, bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
 
 /**
  * The markups of a file lie beside it, as a text of their own. When the pages of the file change, both have to change, and

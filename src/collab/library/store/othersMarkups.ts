@@ -3,7 +3,7 @@ import { isSameBeside } from "@app/drawings/drafts/pageWays";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -41,7 +41,7 @@ export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
   if (!changes) return false;
   const { put, removed, order } = changes;
   // None are put when the drawing is left meanwhile.
-  if (put.length > 0 && (await currentAdapter().importXfdf(writeXfdf(put))) === 0) return false;
+  if (put.length > 0 && (await engineFor(drawing).importXfdf(writeXfdf(put))) === 0) return false;
   drawing.store.remove(removed, FROM_OTHERS);
   drawing.store.restack(order, FROM_OTHERS); // what was drawn here since stays on top
   recordLibraryFile(drawing, item, { markups, from: file.from });

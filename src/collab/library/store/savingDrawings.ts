@@ -59,13 +59,13 @@ export async function keepInLibrary(drawing: Drawing): Promise<void> {
 }
 
 /** Saves the drawing in front back to where it came from. Fails with a sentence. */
-export async function saveBack(): Promise<string> {
+export async function saveBack(within?: Turn): Promise<string> {
   const drawing = frontDrawing();
   const origin = originOf(drawing);
   if (!drawing || !origin) throw new Error("This drawing was not opened from the library or an account.");
   if (origin.kind === "session") return "Session markups are saved by the session itself.";
-  if (origin.kind === "account") return saveToAccount(drawing, origin);
-  const kept = await keep(drawing, true);
+  if (origin.kind === "account") return saveToAccount(drawing, origin, within);
+  const kept = await keep(drawing, true, within);
   if (!kept) throw new Error("The drawing was not saved to the library.");
   if (kept.reason) return `${kept.reason} ${savedAs(kept.item)}`;
   return isLasting(kept.item.space) ? "Markups saved to the library." : NOT_LASTING;
@@ -185,6 +185,7 @@ async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Pro
 async function saveToAccount(
   drawing: Drawing,
   { account, folder, name }: { readonly account: string; readonly folder: string | null; readonly name: string },
+  within?: Turn,
 ): Promise<string> {
   const connector = await connectorOf(account);
   if (!connector.canWriteAt(folder)) {
@@ -198,6 +199,6 @@ async function saveToAccount(
     ({ name: savedName } = await connector.write(folder, `${drawingBaseName(name)} (marked up).pdf`, bytes));
     return { ok: true };
   };
-  if (!(await runSave(drawing, write))) throw new Error("The drawing was not saved.");
+  if (!(await runSave(drawing, write, within))) throw new Error("The drawing was not saved.");
   return `Saved as ${savedName}.`;
 }

@@ -29,7 +29,12 @@ export function FolderAccessDialog({ arg: { projectId, folder } }: { readonly ar
     </>
   );
   return (
-    <DialogShell title={`Access to ${shortenName(folder.name)}`} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell
+      title={`Access to ${shortenName(folder.name)}`}
+      onClose={closeHubDialog}
+      outlivesDrawing
+      footer={buttons}
+    >
       {others.length === 0 && <Empty text="Invite people first; the owner always has full access." />}
       <ul className="member-rows">
         {others.map(({ email, name, folders = {} }) => (

@@ -1,6 +1,6 @@
 import "./projects.css";
 import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
-import { PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
+import { PROJECT_PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { copyText } from "@app/state/copyText";
 import { Button } from "@app/widgets/button/Button";
@@ -66,7 +66,13 @@ export function MembersDialog({ arg: id }: { readonly arg: string }) {
     </>
   );
   return (
-    <DialogShell title={`Members of ${shortenName(project.name)}`} onClose={closeHubDialog} wide footer={buttons}>
+    <DialogShell
+      title={`Members of ${shortenName(project.name)}`}
+      onClose={closeHubDialog}
+      outlivesDrawing
+      wide
+      footer={buttons}
+    >
       {error && <Notice tone="error" text={error} />}
       {can(project, email, "invite") && <InviteForm project={project} change={change} onError={setError} />}
       <InvitationBar project={project} />
@@ -232,7 +238,7 @@ function MemberRow({ project, member, email, change }: MemberRowProps) {
       </div>
       {showsPermissions && status !== "owner" && (
         <fieldset className="permissions" disabled={!mayPermit} aria-label={`What ${who} may do`}>
-          {PERMISSIONS.map((permission) => (
+          {PROJECT_PERMISSIONS.map((permission) => (
             <CheckRow
               key={permission}
               label={PERMISSION_LABELS[permission]}

@@ -2,7 +2,7 @@ import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hub
 import type { Project } from "@app/model/hub/project";
 import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
+import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { useEffect } from "react";
 import { Blank } from "../../hub/shared/Blank";
 import { Screen } from "../../hub/shared/Screen";
@@ -48,7 +48,7 @@ export function ProjectsScreen() {
   );
 }
 
-const COLUMNS: readonly ListColumn[] = [
+const COLUMNS: readonly TableColumn[] = [
   { text: "Name" },
   { text: "Code" },
   { text: "Members", numeric: true },

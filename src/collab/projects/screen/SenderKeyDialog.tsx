@@ -41,7 +41,13 @@ export function SenderKeyDialog({ arg: { session, emails } }: { readonly arg: Ke
     </DialogButtons>
   );
   return (
-    <DialogShell title="Give a sender key" onClose={closeHubDialog} holdsBackdrop={isBusy} footer={buttons}>
+    <DialogShell
+      title="Give a sender key"
+      onClose={closeHubDialog}
+      outlivesDrawing
+      holdsBackdrop={isBusy}
+      footer={buttons}
+    >
       <Field label="For" hint={WHAT_FOR}>
         <Choice
           label="For"
@@ -72,7 +78,7 @@ function NewSenderKey({ senderKey, email }: { readonly senderKey: string; readon
   );
   const note = `Shown once. Pass it to ${email} yourself, by phone or chat, not by e-mail. They paste it under Request signatures.`;
   return (
-    <DialogShell title="Give a sender key" onClose={closeHubDialog} holdsBackdrop footer={buttons}>
+    <DialogShell title="Give a sender key" onClose={closeHubDialog} outlivesDrawing holdsBackdrop footer={buttons}>
       <Field label="Sender key" hint={note}>
         <input className="input" readOnly value={senderKey} onFocus={({ target }) => target.select()} />
       </Field>

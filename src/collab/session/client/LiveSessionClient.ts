@@ -15,10 +15,11 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
+import { sameName } from "../../namesAndJoinCodes";
 import { onSignOut } from "../../server-sign-in/signIns";
 import { ConfirmedCopies } from "../ConfirmedCopies";
 import { type DownloadProgress, downloadSessionZip } from "../download/downloadSessionZip";
-import { saveReport } from "../download/reports";
+import { saveSessionReport } from "../download/reports";
 import { revitViewports } from "../download/revitViewports";
 import { beginVisit, outbox } from "../outbox";
 import type { ReportFormat, SessionServerApi } from "../protocol/SessionServerApi";
@@ -28,6 +29,7 @@ import { endingText } from "../protocol/sessionTexts";
 import { LiveSessionState } from "../shared-markups/LiveSessionState";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
 import type { KeptChange } from "../shared-markups/unansweredChange";
+import { markupsOfFile } from "./fileMarkups";
 import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
 import { MarkupAlerts } from "./markupAlerts";
 import { ReadRevisions } from "./readMarks";
@@ -135,8 +137,14 @@ export class LiveSessionClient {
     return this.canDo("fullControl");
   }
 
-  readonly nameOf = (id: string): string =>
-    this.#state.session?.attendees.find((attendee) => attendee.id === id)?.name ?? id;
+  /** Anybody can take a name that somebody else has: then the address tells who it is. */
+  readonly nameOf = (id: string): string => {
+    const attendees = this.#state.session?.attendees ?? [];
+    const name = attendees.find((attendee) => attendee.id === id)?.name;
+    if (!name) return id;
+    const isShared = attendees.some((other) => other.id !== id && sameName(other.name, name));
+    return isShared ? `${name} (${id})` : name;
+  };
 
   // ---- What the owner can do
 
@@ -178,6 +186,17 @@ export class LiveSessionClient {
 
   async addDocument(name: string, bytes: Uint8Array): Promise<void> {
     await this.server.addDocument(this.sessionId, name, bytes);
+  }
+
+  /** See `offer` of the state. Once the drawing is open here, it does so by itself. */
+  async #offerMarkupsOf({ id }: SessionDocument): Promise<void> {
+    if (this.#state.session?.info.owner !== this.me()) return;
+    try {
+      const markups = await markupsOfFile(await this.server.document(this.sessionId, id));
+      if (!this.#isEnded) this.#state.offer(id, markups);
+    } catch (error) {
+      console.warn("The markups of a new drawing could not be shared yet:", error);
+    }
   }
 
   // ---- Drawings of the session
@@ -370,6 +389,7 @@ export class LiveSessionClient {
       if (message.t === "welcome") void this.#welcomed();
       else if (message.t === "reads") this.#reads.mergeAll(message.reads);
       else if (message.t === "markup") this.#alert(message.markup, message.by);
+      else if (message.t === "document" && !message.removed) void this.#offerMarkupsOf(message.document);
     }
   }
 
@@ -474,7 +494,7 @@ export class LiveSessionClient {
   }
 
   downloadReport(format: ReportFormat): Promise<void> {
-    return saveReport(this.server, this.sessionId, format, this.#state.session?.info.name || "session");
+    return saveSessionReport(this.server, this.sessionId, format, this.#state.session?.info.name || "session");
   }
 
   /** The drawings stay open: as the person's own copies where the session allows those. */

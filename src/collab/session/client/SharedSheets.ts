@@ -1,4 +1,7 @@
+import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { pageWay } from "@app/drawings/drafts/pageWays";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -11,7 +14,7 @@ import type { SessionMarkup } from "../protocol/sessionRecords";
 import {
   applyRemoteMarkups,
   REMOTE_CHANGE,
-  readAhead,
+  readMarkupAhead,
   reviewsIn,
   type SheetsOfSession,
 } from "../shared-markups/applyRemoteMarkups";
@@ -45,6 +48,8 @@ export class SharedSheets {
   /** Nothing has happened here since the last `send`: thousands of changes can come from others in a moment. */
   #isTold = false;
   #hidesAll = false;
+  /** The person was told that a session shares markups, and no pages. */
+  #knowsOfPages = false;
   /** The drawing's pages at the last `send`. */
   #sentPageIds: readonly string[];
   #isApplying = false;
@@ -114,13 +119,18 @@ export class SharedSheets {
     this.#change(() => this.#stacking.settle(drawing.store));
     const markups = drawing.store.all();
     const way = this.#pageWays().toSession;
-    const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, way });
+    const unseen = idsOnHiddenLayers(appStore.get().layers, markups);
+    const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, unseen, way });
     const sent = new Set(local.map(({ id }) => id));
     this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
     state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#fileIds });
     this.#noteReviews();
     for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
       state.setStatus(docId, id, model, value);
+    }
+    if (!hasSamePages && !this.#knowsOfPages) {
+      this.#knowsOfPages = true;
+      showToast("Only you see the pages as you changed them: the others in the session keep theirs.");
     }
     if (!hasSamePages && state.takesChanges) {
       this.#sentPageIds = drawing.pageIds;
@@ -151,7 +161,7 @@ export class SharedSheets {
       if (markup.docId !== docId || markup.deleted) continue;
       await pause();
       if (frontDrawing() !== drawing) return;
-      readAhead(drawing.store, markup, sheets);
+      readMarkupAhead(drawing.store, markup, sheets);
     }
   }
 
@@ -185,6 +195,12 @@ export class SharedSheets {
   #sheets(nameOf: (id: string) => string): SheetsOfSession {
     return {
       nameOf,
+      authorOf: ({ id, owner }, told) => {
+        const { you, session } = this.state;
+        // The file's markups are their authors', though the session's owner has offered them.
+        const isFromFile = this.#fileIds.has(id) && owner === session?.info.owner;
+        return isFromFile || owner === "" || owner === you?.id ? told : nameOf(owner);
+      },
       prepare: (markup) => currentAdapter().prepareIncomingMarkup(markup),
       reviewsOf: (id) => this.#ownReviews.get(id) ?? {},
       ...this.#pageWays(),

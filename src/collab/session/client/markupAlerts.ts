@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
-export interface NewMarkup {
+export interface AlertedMarkup {
   /** An attendee's id. */
   readonly by: string;
   readonly docId: string;
@@ -21,12 +21,12 @@ const GATHERING = 800;
 
 /** Tells the person of new markups of the others. */
 export class MarkupAlerts {
-  #gathered: readonly NewMarkup[] = [];
+  #gathered: readonly AlertedMarkup[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly names: AlertNames) {}
 
-  add(markup: NewMarkup): void {
+  add(markup: AlertedMarkup): void {
     this.#gathered = [...this.#gathered, markup];
     this.#timer ??= setTimeout(() => this.#tell(), GATHERING);
   }
@@ -44,7 +44,7 @@ export class MarkupAlerts {
   }
 }
 
-export function alertText(markups: readonly NewMarkup[], names: AlertNames): string {
+export function alertText(markups: readonly AlertedMarkup[], names: AlertNames): string {
   const people = joinNames([...new Set(markups.map(({ by }) => names.person(by)))]);
   const [first] = markups;
   if (markups.length > 1 || !first) return `${people} added ${markups.length} markups.`;

@@ -8,7 +8,7 @@ const REPORTS: Readonly<Record<ReportFormat, { readonly ending: string; readonly
 };
 
 /** Saves what the server tells of a session. Names that aren't fit for files are for the browser to mend. */
-export async function saveReport(
+export async function saveSessionReport(
   api: SessionServerApi,
   session: string,
   format: ReportFormat,

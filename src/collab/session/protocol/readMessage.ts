@@ -6,11 +6,11 @@ import {
   readDocument,
   readId,
   readInfo,
+  readLimitedText,
   readList,
   readMarkup,
   readRevision,
   readSnapshot,
-  readText,
 } from "./readRecords";
 import type { ReadMarks, ServerMessage } from "./sessionMessages";
 
@@ -35,11 +35,13 @@ export function readServerMessage(frame: unknown): ServerMessage | null {
     }
     case "refused": {
       const rid = readId(fields.rid);
-      return rid === null ? null : { t, rid, reason: readText(fields.reason), current: readMarkup(fields.current) };
+      return rid === null
+        ? null
+        : { t, rid, reason: readLimitedText(fields.reason), current: readMarkup(fields.current) };
     }
     case "markup": {
       const markup = readMarkup(fields.markup);
-      return markup && { t, markup, removed: removedIn(fields.removed), by: readText(fields.by) };
+      return markup && { t, markup, removed: removedIn(fields.removed), by: readLimitedText(fields.by) };
     }
     case "attendee": {
       const attendee = readAttendee(fields.attendee);
@@ -60,9 +62,9 @@ export function readServerMessage(frame: unknown): ServerMessage | null {
     case "reads":
       return { t, reads: readMarks(fields.reads) };
     case "ended":
-      return { t, reason: readText(fields.reason) };
+      return { t, reason: readLimitedText(fields.reason) };
     case "error":
-      return { t, message: readText(fields.message) };
+      return { t, message: readLimitedText(fields.message) };
     default:
       return null;
   }

@@ -39,8 +39,8 @@ type Fields = { readonly [name: string]: unknown };
 
 const fieldsOf = (value: unknown): Fields => (isPlainObject(value) ? value : {});
 
-export function readText(value: unknown, limit: number = LIMITS.text): string {
-  return typeof value === "string" ? value.slice(0, limit) : "";
+export function readLimitedText(value: unknown): string {
+  return typeof value === "string" ? value.slice(0, LIMITS.text) : "";
 }
 
 /** Control characters, and those that turn the direction of whatever text stands beside a name. */
@@ -48,7 +48,7 @@ const DISTURBING = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu;
 
 /** A name as it is shown, within sentences too. */
 function readName(value: unknown): string {
-  return readText(value).replace(DISTURBING, " ").trim();
+  return readLimitedText(value).replace(DISTURBING, " ").trim();
 }
 
 /** Ids are joined and compared: control characters and unending ones are no ids. */
@@ -86,7 +86,7 @@ export function readMarkup(value: unknown): SessionMarkup | null {
     payload: typeof payload === "string" && payload.length <= LIMITS.payload ? payload : "",
     rev: readRevision(fields.rev),
     deleted: fields.deleted === true,
-    owner: normaliseEmail(readText(fields.owner)),
+    owner: normaliseEmail(readLimitedText(fields.owner)),
     statuses: readList(fields.statuses, readStatus, LIMITS.statuses),
     ...(fields.source === "revit" && { source: "revit" }),
   };
@@ -95,11 +95,16 @@ export function readMarkup(value: unknown): SessionMarkup | null {
 function readStatus(value: unknown): SessionStatus | null {
   const { model, value: chosen, author, date } = fieldsOf(value);
   if (typeof model !== "string" || typeof chosen !== "string") return null;
-  return { model: readText(model), value: readText(chosen), author: readText(author), date: readText(date) };
+  return {
+    model: readLimitedText(model),
+    value: readLimitedText(chosen),
+    author: readLimitedText(author),
+    date: readLimitedText(date),
+  };
 }
 
 /** In the order in which they are offered. */
-export const PERMISSIONS: readonly { readonly id: PermissionId; readonly label: string }[] = [
+export const SESSION_PERMISSIONS: readonly { readonly id: PermissionId; readonly label: string }[] = [
   { id: "markup", label: "Mark up" },
   { id: "addDocuments", label: "Add documents" },
   { id: "saveCopy", label: "Save a copy" },
@@ -118,14 +123,14 @@ export function readAttendee(value: unknown): Attendee | null {
     name: readName(fields.name) || id,
     // Whoever isn't certainly let in has no rights.
     status: status === "allowed" || status === "invited" ? status : "waiting",
-    permissions: PERMISSIONS.map((known) => known.id).filter(
+    permissions: SESSION_PERMISSIONS.map((known) => known.id).filter(
       (known) => Array.isArray(permissions) && permissions.includes(known),
     ),
     online: fields.online === true,
     colour: typeof colour === "string" && /^#[\da-f]{3,8}$/i.test(colour) ? colour : GREY,
     docId: readId(fields.docId),
     page: readPage(fields.page),
-    lastSeen: readText(fields.lastSeen) || null,
+    lastSeen: readLimitedText(fields.lastSeen) || null,
   };
 }
 
@@ -136,8 +141,8 @@ export function readInfo(value: unknown): SessionInfo | null {
   return {
     id,
     name: readName(fields.name),
-    code: readText(fields.code).replace(/\D/g, ""),
-    owner: normaliseEmail(readText(fields.owner)),
+    code: readLimitedText(fields.code).replace(/\D/g, ""),
+    owner: normaliseEmail(readLimitedText(fields.owner)),
     state: fields.state === "finished" ? "finished" : "open",
     restricted: fields.restricted === true,
   };
@@ -156,15 +161,17 @@ export function readDocument(value: unknown): SessionDocument | null {
 
 function readSheet(fields: Fields): RevitSheet {
   const names = ["sheetNumber", "sheetName", "modelTitle"] as const;
-  return Object.fromEntries(names.flatMap((name) => (readText(fields[name]) ? [[name, readText(fields[name])]] : [])));
+  return Object.fromEntries(
+    names.flatMap((name) => (readLimitedText(fields[name]) ? [[name, readLimitedText(fields[name])]] : [])),
+  );
 }
 
 export function readActivity(value: unknown): Activity | null {
   const fields = fieldsOf(value);
-  const [at, kind] = [readText(fields.at), readText(fields.kind)];
+  const [at, kind] = [readLimitedText(fields.at), readLimitedText(fields.kind)];
   if (!at || !kind) return null;
   const [page, detail] = [readPage(fields.page), readName(fields.detail)];
-  return { at, kind, by: readText(fields.by), ...(page && { page }), ...(detail && { detail }) };
+  return { at, kind, by: readLimitedText(fields.by), ...(page && { page }), ...(detail && { detail }) };
 }
 
 /** Null when the lists that decide over markups here can't be read: what is missing in them would be taken away. */
@@ -187,7 +194,7 @@ export function readSessionRow(value: unknown): SessionRow | null {
   const fields = fieldsOf(value);
   const id = readId(fields.id);
   if (id === null) return null;
-  const code = readText(fields.code).replace(/\D/g, "");
+  const code = readLimitedText(fields.code).replace(/\D/g, "");
   return {
     id,
     code,
@@ -197,7 +204,7 @@ export function readSessionRow(value: unknown): SessionRow | null {
     online: readRevision(fields.online),
     attendees: readRevision(fields.attendees),
     markups: readRevision(fields.markups),
-    created: readText(fields.created),
-    owner: normaliseEmail(readText(fields.owner)),
+    created: readLimitedText(fields.created),
+    owner: normaliseEmail(readLimitedText(fields.owner)),
   };
 }

@@ -86,6 +86,11 @@ export class LiveSessionState {
     return [...changes, ...unshared].reduce((sum, count) => sum + count, 0);
   }
 
+  /** The server has answered everything, offers as well. */
+  get isAnswered(): boolean {
+    return this.#changes.size === 0;
+  }
+
   serverMarkup(docId: string, id: string): SessionMarkup | null {
     return this.#of(docId).confirmed.get(id) ?? null;
   }
@@ -115,6 +120,24 @@ export class LiveSessionState {
     const changes = this.#of(docId).changesTo(markups, facts);
     for (const { op, isOffer } of changes) this.#enqueue(op, isOffer);
     return changes.length;
+  }
+
+  /**
+   * Offers the markups that the file of a drawing brought along, before it is open here. The server takes whoever does that
+   * for their owner, who alone may change them from then on: only the session's owner does it, and may change all markups
+   * anyhow. The others just ask whether they were deleted.
+   */
+  offer(docId: string, markups: readonly LocalMarkup[]): void {
+    if (!this.#isOwner || !this.takesChanges) return;
+    const { confirmed, waiting } = this.#of(docId);
+    for (const { id, page, parentId, payload } of markups) {
+      if (confirmed.has(id) || waiting.has(id)) continue;
+      this.#enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 }, true);
+    }
+  }
+
+  get #isOwner(): boolean {
+    return this.you !== null && this.you.id === this.session?.info.owner;
   }
 
   /** To be told what now stands on the sheets because the server said so: it isn't sent back. */
@@ -465,13 +488,18 @@ export class LiveSessionState {
       this.hooks.settled(rid);
       if (copy) this.#applyFree(op.docId, [copy]); // review states may be news
     } else if (hasHappened(op, copy)) this.#settle(rid, change);
-    // It has lost a markup that it knew, and gets it back.
-    else if (isLost && newest.type === "put" && op.baseRev > 0) this.#settle(rid, { ...change, next: newest });
+    // It has lost a markup that it knew, and gets it back. One that came with the file it never had.
+    else if (isLost && newest.type === "put" && op.baseRev > 0 && (next || this.#mayGive(change)))
+      this.#settle(rid, { ...change, next: newest });
     else {
       const isNews = op.type === "delete" || known?.payload !== op.payload;
       if (!change.isOffer && isNews) notice();
       this.#giveUp(change, newest, reason);
     }
+  }
+
+  #mayGive({ isOffer, base }: UnansweredChange): boolean {
+    return !isOffer || base !== undefined || this.#isOwner;
   }
 
   /** Shows the server's copy in place of a refused change; what nobody else has a copy of stays. */

@@ -16,6 +16,8 @@ import type { AppliedMarkup } from "./SharedDocument";
 export interface SheetsOfSession {
   /** By an attendee's id. */
   readonly nameOf: (id: string) => string;
+  /** Whose markup it is, which its own text can say wrongly. */
+  readonly authorOf: (markup: SessionMarkup, told: string | null) => string | null;
   /** Makes a markup from elsewhere ready for the store. */
   readonly prepare: (markup: Annotation) => Annotation;
   /** Where a page of the session's document stands in the drawing, and the other way round; -1 where it isn't there. */
@@ -58,7 +60,7 @@ export function applyRemoteMarkups(
 }
 
 /** Reads a markup that will soon be applied. */
-export function readAhead(store: AnnotationStore, markup: SessionMarkup, sheets: SheetsOfSession): void {
+export function readMarkupAhead(store: AnnotationStore, markup: SessionMarkup, sheets: SheetsOfSession): void {
   const local = store.get(markup.id);
   if (local && payloadOf(local, sheets.toSession) === markup.payload) return;
   const record = readPayload(markup, sheets);
@@ -77,7 +79,9 @@ function recordOf(
   const record = isSame ? local : ahead === undefined ? readPayload(markup, sheets) : ahead;
   if (!record) return null;
   const data = withSessionData(record.data, sheets.reviewsOf(markup.id), markup, sheets.nameOf);
-  return JSON.stringify(data) === JSON.stringify(record.data) ? record : { ...record, data };
+  const author = sheets.authorOf(markup, record.author);
+  const isSameRecord = author === record.author && JSON.stringify(data) === JSON.stringify(record.data);
+  return isSameRecord ? record : { ...record, author, data };
 }
 
 function readPayload(

@@ -22,6 +22,8 @@ export interface CollectOptions {
   /** Those stay in when they are hidden. */
   readonly sharedIds: ReadonlySet<string>;
   readonly hidesAll: boolean;
+  /** The ids of the markups on hidden layers. */
+  readonly unseen?: ReadonlySet<string>;
   /** Where a page of the drawing stands in the session's document; -1 when it isn't there. */
   readonly way?: (page: PageIndex) => PageIndex;
 }
@@ -29,9 +31,9 @@ export interface CollectOptions {
 /** The markups of a drawing as a session sends them, each before the answers to it. */
 export function collectLocalMarkups(
   markups: readonly Annotation[],
-  { sharedIds, hidesAll, way = (page) => page }: CollectOptions,
+  { sharedIds, hidesAll, unseen, way = (page) => page }: CollectOptions,
 ): LocalMarkup[] {
-  const leftOut = leftOutIds(markups, hidesAll);
+  const leftOut = leftOutIds(markups, hidesAll, unseen);
   const collected = markups.flatMap((markup): LocalMarkup[] => {
     const { id, type } = markup;
     if (type === "unknown" || (leftOut.has(id) && !sharedIds.has(id))) return [];

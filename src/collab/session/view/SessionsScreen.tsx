@@ -5,7 +5,7 @@ import { Question } from "@app/widgets/dialog-shell/Question";
 import type { MenuRow } from "@app/widgets/menu/Menu";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { Empty, Notice } from "@app/widgets/notices";
-import { type ListColumn, ListRow, ListTable } from "@app/widgets/table/ListTable";
+import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useState } from "react";
 import { Blank } from "../../hub/shared/Blank";
@@ -14,7 +14,7 @@ import { normaliseEmail } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
 import { type DownloadProgress, downloadSessionZip } from "../download/downloadSessionZip";
-import { saveReport } from "../download/reports";
+import { saveSessionReport } from "../download/reports";
 import type { SessionRow } from "../protocol/sessionRecords";
 import { joinSession, sessionServer } from "./joinSession";
 import { openSessionDialog } from "./sessionDialogs";
@@ -107,7 +107,7 @@ function useSessions(email: string, server: string): Sessions & { refresh(): voi
   return { ...sessions, refresh: () => setAsked((count) => count + 1) };
 }
 
-const COLUMNS: readonly ListColumn[] = [
+const COLUMNS: readonly TableColumn[] = [
   { text: "Name" },
   { text: "Code" },
   { text: "State" },
@@ -180,5 +180,5 @@ function runAction(action: Exclude<RowAction, "delete">, { id, name, displayCode
     const download = (tell: (progress: DownloadProgress) => void) =>
       downloadSessionZip(sessionServer(), id, tell, (person) => person);
     tellFailure(tellDownload(`Preparing ${shortenName(name)}...`, download));
-  } else tellFailure(saveReport(sessionServer(), id, action, name));
+  } else tellFailure(saveSessionReport(sessionServer(), id, action, name));
 }

@@ -82,7 +82,13 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
     </DialogButtons>
   );
   return (
-    <DialogShell title="Start a session" onClose={closeHubDialog} holdsBackdrop={isBusy} footer={buttons}>
+    <DialogShell
+      title="Start a session"
+      onClose={closeHubDialog}
+      outlivesDrawing
+      holdsBackdrop={isBusy}
+      footer={buttons}
+    >
       {error && <Notice tone="error" text={error} />}
       <Field label="Name">
         <input

@@ -5,6 +5,7 @@ import { tellOfComing } from "@app/state/comingDrawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { wait } from "@quorvel/core/events/wait";
 import { neededJoinCode } from "../../namesAndJoinCodes";
+import { adoptSiteServer } from "../../siteServer";
 import { showFailure, tellFailure } from "../../tellFailure";
 import { LiveSessionClient } from "../client/LiveSessionClient";
 import { currentLiveClient, liveStore } from "../client/liveStore";
@@ -81,7 +82,9 @@ function firstDocument(client: LiveSessionClient): Promise<SessionDocument | nul
 
 /** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */
 export async function joinByCode(text: string): Promise<void> {
-  const { id, name, state } = await sessionServer().byCode(neededJoinCode(text));
+  const code = neededJoinCode(text);
+  await adoptSiteServer(); // whoever was invited by a link comes here first
+  const { id, name, state } = await sessionServer().byCode(code);
   if (state === "finished") {
     throw new Error(`${shortenName(name)} has finished. Ask its owner for the report.`);
   }

@@ -7,7 +7,7 @@ import { dialogOpener, type HubDialogViews } from "../../hub/shared/dialogViews"
 import { PromptDialog } from "../../hub/shared/prompts";
 import { itemNameProblem } from "../../namesAndJoinCodes";
 import { currentLiveClient, liveStore } from "../client/liveStore";
-import { PERMISSIONS } from "../protocol/readRecords";
+import { SESSION_PERMISSIONS } from "../protocol/readRecords";
 import { joinByCode } from "./joinSession";
 import { readInvited, StartSessionDialog } from "./StartSessionDialog";
 
@@ -72,7 +72,7 @@ function PermissionsDialog({ arg }: { readonly arg: string }) {
   const [held, setHeld] = useState(() => new Set(attendee?.permissions));
   if (!attendee) return null;
   const save = () => {
-    const ticked = PERMISSIONS.map(({ id }) => id).filter((id) => held.has(id));
+    const ticked = SESSION_PERMISSIONS.map(({ id }) => id).filter((id) => held.has(id));
     currentLiveClient()?.setPermissions(attendee.id, ticked);
     closeHubDialog();
   };
@@ -82,9 +82,9 @@ function PermissionsDialog({ arg }: { readonly arg: string }) {
     </DialogButtons>
   );
   return (
-    <DialogShell title={`What ${attendee.name} can do`} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={`What ${attendee.name} can do`} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
       <div>
-        {PERMISSIONS.map(({ id, label }) => (
+        {SESSION_PERMISSIONS.map(({ id, label }) => (
           <CheckRow
             key={id}
             label={label}

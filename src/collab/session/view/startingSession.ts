@@ -8,6 +8,7 @@ import type { LibraryItem } from "../../library/store/libraryItems";
 import { markedUpFile } from "../../library/store/markedUpFile";
 import { library } from "../../library/store/opened";
 import { openLibrary } from "../../library/store/openLibrary";
+import { FirstOffers } from "../client/fileMarkups";
 import type { NewSession, SessionServerApi } from "../protocol/SessionServerApi";
 import type { SessionRow } from "../protocol/sessionRecords";
 
@@ -57,15 +58,20 @@ export async function startSession(
 ): Promise<SessionRow> {
   if (drawings.length === 0) throw new Error("Add at least one drawing.");
   const row = await api.create(session);
+  const offers = new FirstOffers(api, row.id);
   try {
     for (const { name, read } of drawings) {
       signal.throwIfAborted();
-      await api.addDocument(row.id, name, await read());
+      const bytes = await read();
+      const document = await api.addDocument(row.id, name, bytes);
+      if (document) await offers.offer(document.id, bytes);
     }
     signal.throwIfAborted();
     return row;
   } catch (error) {
     await api.remove(row.id).catch(() => {}); // the first failure is the one to tell
     throw error;
+  } finally {
+    offers.end();
   }
 }

@@ -1,12 +1,13 @@
 import { isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { DraftTexts } from "@app/drawings/drafts/draftTexts";
 import { pageWay } from "@app/drawings/drafts/pageWays";
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { keptText } from "@app/model/keptSetting";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { takeLock } from "@app/state/browserLocks";
-import { storedText, storeText } from "@app/state/browserStorage";
-import { isUnsaved } from "@app/state/drawing/changes";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -19,7 +20,7 @@ import { oneAtATime } from "../../oneAtATime";
 import { markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import type { SharedFolder } from "./folders";
-import { type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
+import { type DeletedMarkup, FROM_FOLDER, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
@@ -60,6 +61,8 @@ export class FolderReview {
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
   #told = "";
+  /** The person's own file that the last pass could not read: until it can, nothing is written there. */
+  #unreadOwn: string | null = null;
 
   constructor(
     readonly drawing: Drawing,
@@ -83,6 +86,10 @@ export class FolderReview {
         else this.#followSaves();
       }),
     ];
+  }
+
+  get unreadOwn(): string | null {
+    return this.#unreadOwn;
   }
 
   /** Follows a folder that doesn't tell of changes itself. */
@@ -160,13 +167,15 @@ export class FolderReview {
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
     if (this.#isOver) return;
     this.#tellRefused(reading);
+    this.#unreadOwn = reading.unreadOwn;
     const isInFront = frontDrawing() === drawing;
     if (drawing.ownMarkups === "unread" || (isInFront && currentAdapter().markupDragging())) {
       if (isInFront) this.#passSoon(BUSY_MS);
       return;
     }
-    const copies = this.#markups.pass(reading, this.#sheets(writer.person));
+    const { copies, deleted } = this.#markups.pass(reading, this.#sheets(writer.person));
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
+    if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
     if (reading.unreadOwn !== null) return;
     const { entries, large } = this.#shareable(writer.person);
     const refusal = await this.#files.write(entries, writer);
@@ -235,6 +244,29 @@ export class FolderReview {
     showToast(`${what} changed elsewhere at the same time. Both versions are kept.`, "info", { label: "Show", run });
   }
 
+  /** Nobody is kept from deleting in the folder what isn't theirs, also under another name. */
+  #tellDeleted(deleted: readonly DeletedMarkup[], person: string): void {
+    const names = new Set(deleted.map(({ by }) => by));
+    const [name] = names;
+    const who = names.size === 1 && name && name !== person ? name : "Somebody";
+    const what = deleted.length === 1 ? "a markup" : `${deleted.length} markups`;
+    const bringBack = () => {
+      const { store } = this.drawing;
+      store.put(
+        deleted.flatMap(({ markup }) => (store.has(markup.id) ? [] : markup)),
+        FROM_FOLDER,
+      );
+      noteChange(this.drawing);
+      this.#passSoon(0);
+    };
+    const ids = deleted.map(({ markup }) => markup.id);
+    const redo = () => void this.drawing.store.remove(ids, FROM_FOLDER);
+    if (frontDrawing() === this.drawing) {
+      recordCustomSteps([{ what: `${who}'s deletion of ${what}`, undo: bringBack, redo }]);
+    }
+    showToast(`${who} deleted ${what} of yours.`, "info", { label: "Bring back", run: bringBack });
+  }
+
   #tellOnce(text: string): void {
     if (text !== this.#told) showToast(text, "error");
     this.#told = text;
@@ -264,12 +296,13 @@ function writerIn(window: number): Writer {
   return { person, id: shortHash([computerId(), person, ...(window > 1 ? [window] : [])].join(" ")) };
 }
 
+const keptId = keptText(COMPUTER_KEY, (text) => text ?? "");
 let unstoredId: string | null = null;
 
 function computerId(): string {
-  const stored = storedText(COMPUTER_KEY);
+  const stored = keptId.get();
   if (stored) return stored;
   unstoredId ??= newId();
-  storeText(COMPUTER_KEY, unstoredId);
+  keptId.set(unstoredId);
   return unstoredId;
 }

@@ -3,15 +3,15 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store/annotatio
 import { groupBy } from "@quorvel/core/groupBy";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { SharedStacking } from "../../SharedStacking";
-import { contentOf, type MergedEntry } from "../mergeLayers";
+import { type MergedEntry, payloadContent } from "../mergeLayers";
 import {
   copiedId,
+  Descendants,
   isCopyId,
-  isTakenOver,
   knownSeconds,
+  latestMarks,
   lineOf,
   markOf,
-  marksOf,
   mergeVersions,
   outlivedDeletion,
   rootOf,
@@ -48,6 +48,19 @@ export interface FolderVersions {
   readonly others: readonly SharedVersion[];
 }
 
+export interface Outcome {
+  /** New copies beside markups of the person's file, which were changed elsewhere at the same time. */
+  readonly copies: readonly string[];
+  /** What somebody else has deleted of the person's markups. */
+  readonly deleted: readonly DeletedMarkup[];
+}
+
+export interface DeletedMarkup {
+  readonly markup: Annotation;
+  /** The name of who did it, which can be the person's own: anybody can type it. */
+  readonly by: string;
+}
+
 /** What the folder holds of one markup. */
 interface KnownVersions {
   readonly told: readonly SharedVersion[];
@@ -64,7 +77,7 @@ interface Standing {
   readonly version: MergedEntry<SharedVersion> | null;
 }
 
-const FROM_FOLDER = { origin: "import", source: "import", keepDates: true } as const;
+export const FROM_FOLDER = { origin: "import", source: "import", keepDates: true } as const;
 
 /**
  * What one drawing knows of the markups that are shared in a folder. Each pass takes note of what was done on the sheets,
@@ -90,8 +103,7 @@ export class SharedMarkups {
     });
   }
 
-  /** Gives the ids of new copies beside markups of the person's file, which were changed elsewhere at the same time. */
-  pass(folder: FolderVersions, sheets: ReviewedSheets): readonly string[] {
+  pass(folder: FolderVersions, sheets: ReviewedSheets): Outcome {
     const { store } = sheets;
     const isFirst = !this.#isFileRead;
     if (isFirst) this.#stacking.readFile(store.all().flatMap(({ id }) => sheets.asRead(id) ?? []));
@@ -107,10 +119,15 @@ export class SharedMarkups {
     // Also where somebody else has the copy already: their file can disappear.
     for (const markup of markups) if (ownMarks.has(markOf(markup))) this.#held.add(markup.id);
     this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
+    const isOwn = ({ id }: SharedVersion) => folder.own.some((own) => own.id === id && own.deleted);
+    const deleted = deletions.flatMap((version): DeletedMarkup[] => {
+      const markup = store.get(version.id);
+      return markup && isBy(sheets.person, markup) && !isOwn(version) ? [{ markup, by: version.author }] : [];
+    });
     const copies = this.#show(markups, deletions, sheets);
     store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);
     this.#payloadOf = sheets.payloadOf;
-    return isFirst ? [] : copies;
+    return { copies: isFirst ? [] : copies, deleted: deleted.filter(({ markup }) => !store.has(markup.id)) };
   }
 
   /** For the person's file, by their ids. */
@@ -167,12 +184,14 @@ export class SharedMarkups {
       else this.#standing.set(id, { markup: null, version });
     }
     // Deleted before the review began, or before the page was loaded again.
+    let taken: Descendants | null = null;
     for (const version of folder.own) {
       const { id, deleted } = version;
       if (deleted || this.#standing.has(id) || store.has(id) || !heldIds.has(id)) continue;
       // Another window of the person's has taken over what somebody else made of the markup, and knows of the deletion.
       if (version.author !== sheets.person && outlivedDeletion(version)) continue;
-      if (isTakenOver(version, id, folder.own)) continue; // it is on the sheets as a copy
+      taken ??= new Descendants(folder.own);
+      if (taken.hasCopy(version, id)) continue; // it is on the sheets as a copy
       const opened = openedFromFile(id, sheets);
       if (opened && !isOfSecond(version, opened)) continue; // wasn't on the sheets; what was is looked at below
       this.#hold(null, deletionOf(version, sheets));
@@ -272,14 +291,12 @@ export class SharedMarkups {
 
   /** Copies that stand on the sheets here only, until their version was changed, deleted, or taken over as another copy. */
   #dropSettledCopies(versions: readonly SharedVersion[], merged: ReadonlySet<string>, store: AnnotationStore): void {
+    let known: Descendants | null = null;
     const settled = [...this.#standing].flatMap(([id, { version }]) => {
       const conflictOf = version?.conflictOf;
       if (!version || conflictOf === undefined || this.#held.has(id) || merged.has(id)) return [];
-      const mark = markOf(version);
-      const isSettled = versions.some(
-        (other) => (other.id === conflictOf || other.id.startsWith(`${conflictOf}~`)) && lineOf(other).includes(mark),
-      );
-      return isSettled && store.childrenOf(id).length === 0 ? [id] : [];
+      known ??= new Descendants(versions);
+      return known.has(version, conflictOf) && store.childrenOf(id).length === 0 ? [id] : [];
     });
     // They stay known: nobody here has deleted them.
     for (const id of settled) this.#standing.set(id, { markup: null, version: null });
@@ -336,7 +353,7 @@ export class SharedMarkups {
     if (before?.version) return markOf(before.version) === markOf(version);
     // Read from a PDF, the same markup can be written a little differently.
     const isUnchanged = isAsRead(there) && isOfSecond(version, there);
-    return isUnchanged || contentOf(payloadOf(there) ?? "") === contentOf(version.payload);
+    return isUnchanged || payloadContent(payloadOf(there) ?? "") === payloadContent(version.payload);
   }
 }
 
@@ -391,7 +408,7 @@ function newVersion(
   // Everybody who opens the file finds it: they are to say the same of it.
   const origin = isFromFile && { author: markup.author ?? "", isFromFile };
   const seen = [...lineOf(...former), ...marksBefore(markup.id, known.related, sheets)];
-  const replaced = marksOf(seen.filter((mark) => mark !== markOf(found)));
+  const replaced = latestMarks(seen.filter((mark) => mark !== markOf(found)));
   return { ...found, ...origin, modified: timeAfter(found.modified, former), replaced };
 }
 

@@ -10,6 +10,8 @@ export interface RefusedFile {
   readonly name: string;
   /** A phrase. */
   readonly reason: string;
+  /** There is nothing in it that could be lost. */
+  readonly isEmpty?: boolean;
 }
 
 /** Who writes: two people can have one name, and one person two computers. */
@@ -23,6 +25,9 @@ export interface FolderReading extends FolderVersions {
   /** The person's file could not be read: nothing may be written in its place. */
   readonly unreadOwn: string | null;
 }
+
+/** Of the files that are listed. */
+const MOST_LOOKED_AT = 200;
 
 interface ReadFile {
   readonly text: string;
@@ -49,17 +54,39 @@ export class SideFiles {
     const listed = await this.folder.list();
     if (!listed.includes(this.drawing)) return null;
     const names = sideFilesIn(listed, this.drawing);
-    const refused = (await Promise.all(names.map((name, place) => this.#readOne(name, place)))).filter(
-      (one) => one !== null,
-    );
+    const refused = await this.#readFiles(names, writer);
     this.#names = new Set(names);
     const versionsOf = (wantsOwn: boolean) =>
       [...this.#read.values()]
         .filter(({ content }) => isBy(writer, content) === wantsOwn)
         .flatMap(({ content }) => content.layer.markups);
-    const unreadOwn = refused.find(({ name }) => this.#mayBeOwn(name, writer))?.name ?? null;
     const [own, others] = [versionsOf(true), versionsOf(false)];
+    const unreadOwn = this.#unreadOwn(refused, writer);
     return { own, others: [...others, ...this.#leftOut([...own, ...others])], refused, unreadOwn };
+  }
+
+  /** The person's own files come first. What can't be read, which anybody can leave by the hundred, takes nobody's place. */
+  async #readFiles(names: readonly string[], writer: Writer): Promise<RefusedFile[]> {
+    const isOwn = (name: string) => this.#mayBeOwn(name, writer);
+    const ordered = [...names.filter(isOwn), ...names.filter((name) => !isOwn(name))].slice(0, MOST_LOOKED_AT);
+    const refused: RefusedFile[] = [];
+    let places = MAX_SIDE_FILES;
+    while (ordered.length > 0 && places > 0) {
+      const next = ordered.splice(0, places);
+      const unread = (await Promise.all(next.map((name) => this.#readOne(name)))).filter((one) => one !== null);
+      refused.push(...unread);
+      places -= next.length - unread.length;
+    }
+    return [...refused, ...ordered.map((name) => ({ name, reason: `more than ${MAX_SIDE_FILES} people's files` }))];
+  }
+
+  /** As long as there is one that can be read, others that only have the person's name keep nothing from being shared. */
+  #unreadOwn(refused: readonly RefusedFile[], writer: Writer): string | null {
+    const own = this.#ownNames(writer);
+    const unread = refused.filter(({ name, isEmpty }) =>
+      own.length > 0 ? own.includes(name) : !isEmpty && this.#mayBeOwn(name, writer),
+    );
+    return unread[0]?.name ?? null;
   }
 
   /** Deletions of what no file holds any more. Whoever changed such a markup meanwhile has a newer version. */
@@ -70,10 +97,11 @@ export class SideFiles {
       .map((version) => ({ ...version, payload: "", deleted: true, replaced: lineOf(version) }));
   }
 
-  async #readOne(name: string, place: number): Promise<RefusedFile | null> {
-    if (place >= MAX_SIDE_FILES) return { name, reason: `more than ${MAX_SIDE_FILES} people's files` };
+  async #readOne(name: string): Promise<RefusedFile | null> {
     try {
-      if (!((await this.folder.size(name)) <= MAX_SIDE_BYTES)) return { name, reason: "over 2 MB" };
+      const size = await this.folder.size(name);
+      if (size === 0) return { name, reason: "not complete yet", isEmpty: true };
+      if (!(size <= MAX_SIDE_BYTES)) return { name, reason: "over 2 MB" };
       const text = await this.folder.read(name);
       const before = this.#read.get(name);
       if (text === before?.text) return null;
@@ -103,7 +131,7 @@ export class SideFiles {
     const written = writeSideFile(writer.person, entries, writer.id);
     if (!written.ok) return written.reason;
     const { text } = written;
-    const name = this.#ownName(writer) ?? (entries.length > 0 ? await this.#freeName(writer) : null);
+    const name = this.#ownNames(writer)[0] ?? (entries.length > 0 ? await this.#freeName(writer) : null);
     if (name === null || (this.#names.has(name) && this.#read.get(name)?.text === text)) return null;
     await this.folder.write(name, text);
     const content = readSideFile(text, authorOfSideFile(name));
@@ -111,11 +139,11 @@ export class SideFiles {
     return null;
   }
 
-  #ownName(writer: Writer): string | null {
+  #ownNames(writer: Writer): string[] {
     const own = [...this.#read].filter(
       ([name, { content }]) => isSideFileOf(this.drawing, name) && isBy(writer, content),
     );
-    return own.map(([name]) => name).sort()[0] ?? null;
+    return own.map(([name]) => name).sort();
   }
 
   /** Nobody's file is written over, also not one that the list left out. */

@@ -46,7 +46,7 @@ export function browserFolder(folder: FileSystemDirectoryHandle): SharedFolder {
       await writing.close();
     },
     async stamp(drawing) {
-      const names = sideFilesIn(await list(), drawing).slice(0, MAX_SIDE_FILES);
+      const names = sideFilesIn(await list(), drawing);
       const files = await Promise.all(names.map((name) => fileOf(name).catch(() => null)));
       return files.map((file, place) => `${names[place]}:${file?.size}:${file?.lastModified}`).join("|");
     },

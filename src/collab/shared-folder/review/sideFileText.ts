@@ -137,11 +137,20 @@ function readMarkup(line: string, fileAuthor: string): SharedVersion | null {
   const modified = Number(attributeIn(line, "qv-modified") ?? 0);
   const element = id && Number.isFinite(modified) ? elementOf(line, id) : null;
   if (!id || !element || !XFDF_ELEMENTS.some((name) => name === localName(element.name))) return null;
-  const payload = withAttributes(line, { "qv-modified": null })
-    // Within tags they stay: there a line break would be read as a blank.
-    .replace(/>[^<]+</g, (part) => part.replaceAll("&#10;", "\n"));
+  const payload = withLineBreaks(withAttributes(line, { "qv-modified": null }));
   const author = attributeIn(line, "title") || fileAuthor;
   return { id, author, modified: Math.min(modified, MAX_TIME), payload, deleted: false, replaced: [] };
+}
+
+/** Within tags they stay references: there a line break would be read as a blank. */
+function withLineBreaks(payload: string): string {
+  return payload
+    .split("<")
+    .map((part) => {
+      const end = part.indexOf(">") + 1;
+      return end > 0 ? part.slice(0, end) + part.slice(end).replaceAll("&#10;", "\n") : part;
+    })
+    .join("<");
 }
 
 function withDetails(entry: SharedVersion, line: string | undefined): SharedVersion {

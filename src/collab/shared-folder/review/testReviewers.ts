@@ -1,7 +1,9 @@
+import { changeTimes, readKeptWork } from "@app/drawings/drafts/draftTexts";
 import { putMarkups } from "@app/drawings/save-state/layingOver";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { serializeXml } from "@quorvel/core/guardedXml";
 import { vi } from "vitest";
@@ -85,7 +87,7 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
     const now = Date.now();
     vi.setSystemTime(now + this.clock);
     const result = work();
-    vi.setSystemTime(now + 1000);
+    vi.setSystemTime(now + 1300);
     return result;
   }
 
@@ -130,7 +132,9 @@ export class TestReviewer<Folder extends SharedFolder = TestFolder> {
     this.drawing = makeDrawing({ name: PLAN, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
     this.drawing.store.add(this.fileMarkups, { origin: "import" });
     if (drafts) {
-      putMarkups(this.drawing, store.all());
+      const markups = store.all();
+      const draft = { name: PLAN, at: 1, xfdf: writeXfdf(markups), modified: changeTimes(markups) ?? {} };
+      putMarkups(this.drawing, [...readKeptWork({ draft, journal: [] })!.markups.values()]);
       for (const id of heldIds) this.drawing.heldIds.add(id);
     }
     this.#files = new SideFiles(this.folder, PLAN);

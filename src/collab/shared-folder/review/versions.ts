@@ -3,10 +3,10 @@ import { groupBy } from "@quorvel/core/groupBy";
 import { attributeIn, withName } from "../markupText";
 import {
   authorSlug,
-  contentOf,
   type MergedEntry,
   mergeReviewerLayers,
-  newestFirst,
+  newestVersionsFirst,
+  payloadContent,
   type SideEntry,
 } from "../mergeLayers";
 import { shortHash } from "../shortHash";
@@ -36,7 +36,7 @@ export function markOf(version: SideEntry): string {
   const { deleted, modified, payload } = version;
   const mark = deleted
     ? `x${modified.toString(36)}`
-    : `${secondIn(payload).toString(36)}.${shortHash(contentOf(payload))}`;
+    : `${secondIn(payload).toString(36)}.${shortHash(payloadContent(payload))}`;
   marks.set(version, mark);
   return mark;
 }
@@ -68,11 +68,11 @@ export function outlivedDeletion({ replaced }: SharedVersion): boolean {
 
 /** The marks of these versions and of all that they replaced, in an order that is the same for everybody. */
 export function lineOf(...versions: readonly SharedVersion[]): string[] {
-  return marksOf([...versions.map(markOf), ...versions.flatMap(({ replaced }) => replaced)]);
+  return latestMarks([...versions.map(markOf), ...versions.flatMap(({ replaced }) => replaced)]);
 }
 
 /** Each once, the newest first: they begin with their time. */
-export function marksOf(all: readonly string[]): string[] {
+export function latestMarks(all: readonly string[]): string[] {
   return [...new Set(all)].sort().reverse().slice(0, MAX_REPLACED);
 }
 
@@ -126,14 +126,32 @@ export function isCopyId(id: string, version: Pick<SharedVersion, "id" | "author
  * elsewhere meanwhile, the copy is deleted.
  */
 function withoutOutdatedCopies(versions: readonly SharedVersion[]): SharedVersion[] {
-  const related = groupBy(versions, ({ id }) => rootOf(id));
+  const copied = new Set(versions.flatMap(({ id }) => (copiedId(id) === id ? [] : rootOf(id))));
+  const replacedBy = idsByReplaced(versions.filter(({ id }) => copied.has(rootOf(id))));
   return versions.map((version) => {
     const { id, deleted } = version;
     if (deleted || copiedId(id) === id) return version;
-    const others = related.get(rootOf(id))!;
-    if (!others.some((other) => other.id !== id && other.replaced.includes(markOf(version)))) return version;
+    const by = replacedBy.get(replacedKey(id, markOf(version)));
+    if (by === undefined || by === id) return version;
     return { ...version, payload: "", deleted: true, modified: timeAfter(0, [version]), replaced: lineOf(version) };
   });
+}
+
+/** For each replaced version the id of the one that took its place; null for several. */
+function idsByReplaced(versions: readonly SharedVersion[]): ReadonlyMap<string, string | null> {
+  const ids = new Map<string, string | null>();
+  for (const { id, replaced } of versions) {
+    for (const mark of replaced) {
+      const key = replacedKey(id, mark);
+      const before = ids.get(key);
+      ids.set(key, before === undefined || before === id ? id : null);
+    }
+  }
+  return ids;
+}
+
+function replacedKey(id: string, mark: string): string {
+  return `${mark} ${rootOf(id)}`;
 }
 
 /** Copies of copies belong to the same markup. */
@@ -152,15 +170,49 @@ function withoutKnownCopies(
   versions: readonly SharedVersion[],
 ): MergedEntry<SharedVersion>[] {
   if (markups.every(({ conflictOf }) => conflictOf === undefined)) return [...markups];
-  return markups.filter((copy) => {
-    const { conflictOf } = copy;
-    return conflictOf === undefined || !isTakenOver(copy, conflictOf, versions);
-  });
+  const known = new Descendants(versions);
+  return markups.filter((copy) => copy.conflictOf === undefined || !known.hasCopy(copy, copy.conflictOf));
 }
 
-/** Whether one of these is a copy of the markup with this id that was made from this version of it. */
-export function isTakenOver(version: SharedVersion, id: string, versions: readonly SharedVersion[]): boolean {
-  return versions.some((other) => other.id.startsWith(`${id}~`) && lineOf(other).includes(markOf(version)));
+/**
+ * What was made from which version. Anybody can put tens of thousands of copies into the folder, too many to be compared with
+ * each other.
+ */
+export class Descendants {
+  /** Sorted, by the marks of the versions themselves and of all that they replaced. */
+  readonly #ids = new Map<string, string[]>();
+
+  constructor(versions: readonly SharedVersion[]) {
+    for (const version of versions) {
+      for (const mark of lineOf(version)) {
+        const ids = this.#ids.get(mark);
+        if (ids) ids.push(version.id);
+        else this.#ids.set(mark, [version.id]);
+      }
+    }
+    for (const ids of this.#ids.values()) ids.sort();
+  }
+
+  /** Whether there is a copy of the markup with this id that was made from this version of it. */
+  hasCopy(version: SharedVersion, id: string): boolean {
+    return this.#firstFrom(version, `${id}~`)?.startsWith(`${id}~`) === true;
+  }
+
+  /** Whether the markup with this id, or a copy of it, was made from this version. */
+  has(version: SharedVersion, id: string): boolean {
+    return this.#firstFrom(version, id) === id || this.hasCopy(version, id);
+  }
+
+  #firstFrom(version: SharedVersion, start: string): string | undefined {
+    const ids = this.#ids.get(markOf(version)) ?? [];
+    let [low, high] = [0, ids.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (ids[middle]! < start) low = middle + 1;
+      else high = middle;
+    }
+    return ids[low];
+  }
 }
 
 /**
@@ -168,7 +220,7 @@ export function isTakenOver(version: SharedVersion, id: string, versions: readon
  * replaced. Two people may review the same markup at a time: neither changed the markup itself.
  */
 function settled(versions: readonly SharedVersion[]): SharedVersion[] {
-  const alike = groupBy(newestFirst(versions), markOf).values();
+  const alike = groupBy(newestVersionsFirst(versions), markOf).values();
   const standing: SharedVersion[] = [];
   for (const same of alike) {
     const version = replacing(same[0]!, same.slice(1), false);
@@ -193,7 +245,7 @@ function replacing(version: SharedVersion, others: readonly SharedVersion[], the
   const known = new Set(version.replaced);
   const more = others.flatMap((other) => (themselves ? lineOf(other) : other.replaced));
   if (more.every((mark) => known.has(mark))) return version;
-  return { ...version, replaced: marksOf([...version.replaced, ...more]) };
+  return { ...version, replaced: latestMarks([...version.replaced, ...more]) };
 }
 
 /** Puts both versions in the newer one's place, if they are one markup with different reviews. */

@@ -1,8 +1,8 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
 import { takeLock } from "@app/state/browserLocks";
-import { storeText } from "@app/state/browserStorage";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -102,7 +102,7 @@ test("another window of the same person has a file of its own", async () => {
   const folder = browserFolder(root);
   await folder.write(name, "%PDF");
   const [file, text] = ["Level 3.ann-lee.markups.xfdf", "<xfdf>\n<annots>\n</annots>\n</xfdf>"];
-  storeText("quorvel-markup.sideFiles", "computer");
+  localStorage.setItem("quorvel-markup.sideFiles", "computer");
   const writer = `<quorvel-writer id="${shortHash("computer Ann Lee")}" name="Ann Lee"/>`;
   const others = text.replace("\n", `\n${writer}\n`);
   await folder.write(file, others);
@@ -112,4 +112,34 @@ test("another window of the same person has a file of its own", async () => {
   expect(await folder.read(file)).toBe(others);
   expect(await folder.read("Level 3.ann-lee-2.markups.xfdf")).toContain("from here");
   await letGo?.();
+});
+
+test("what somebody else deletes of the person's, also in their name, is told and can be brought back", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const [bob, eve] = [new TestReviewer("Bob", "b", folder), new TestReviewer("Ann Lee", "e", folder)];
+  const { store } = frontDrawing()!;
+  store.add(["a", "b"].map((id) => square(id, id, "Ann Lee")));
+  await workTogether();
+  for (const [one, id, text] of [
+    [bob, "a", "Bob deleted a markup of yours."],
+    [eve, "b", "Somebody deleted a markup of yours."],
+  ] as const) {
+    await one.pass();
+    one.erase(id);
+    await one.pass();
+    await expect.poll(toast).toBe(text);
+    expect(store.has(id)).toBe(false);
+  }
+  const { action } = appStore.get().toast!;
+  if (action && "run" in action) action.run();
+  await undo();
+  await undo();
+  expect(
+    store
+      .all()
+      .map(({ id }) => id)
+      .sort(),
+  ).toEqual(["a", "b"]);
+  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("a b");
 });

@@ -16,6 +16,7 @@ interface FolderWindow {
 let review: FolderReview | null = null;
 let isStarting = false;
 
+reviewHooks.isShared = (drawing) => review?.drawing === drawing;
 reviewHooks.folder = () => (review && review.drawing === frontDrawing() ? review.folder : null);
 
 /** Shares the markups of the drawing in front with everybody who does the same in its folder. */
@@ -66,7 +67,9 @@ async function start(drawing: Drawing): Promise<void> {
     throw error;
   }
   if (!shell) started.watch();
-  showToast("Working together: your markups go to your own file next to the drawing.");
+  const { unreadOwn } = started;
+  if (unreadOwn === null) showToast("Working together: your markups go to your own file next to the drawing.");
+  else showToast(`You see the others' markups. Yours are not shared until ${unreadOwn} can be read.`, "error");
 }
 
 type ShellFolder = NonNullable<typeof window.quorvelDesktop>["sideFolder"];
@@ -77,9 +80,9 @@ async function pickFolder(name: string): Promise<{ folder: SharedFolder; shell: 
   if (page.__quorvelSideFolder) return { folder: page.__quorvelSideFolder, shell: null };
   const shell = globalThis.window?.quorvelDesktop?.sideFolder;
   if (shell) {
-    if (await shell.pick(name)) return { folder: shell, shell };
-    showToast(`Pick the folder that holds ${name}.`, "error");
-    return null;
+    const isPicked = await shell.pick(name);
+    if (isPicked === false) showToast(`Pick the folder that holds ${name}.`, "error");
+    return isPicked ? { folder: shell, shell } : null;
   }
   if (!page.showDirectoryPicker) {
     showToast("This browser cannot open a shared folder. Use Chrome or Edge.", "error");

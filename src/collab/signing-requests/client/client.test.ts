@@ -1,3 +1,4 @@
+import { fakeStorage } from "@app/model/testStorage";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { rectFromCoords, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -29,11 +30,7 @@ const cat: SignerToAsk = { name: "Cat", email: "cat@site.example", role: "Client
 
 let server: TestSessionServer;
 beforeEach(() => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => kept.set(key, text),
-  });
+  fakeStorage();
   server = new TestSessionServer();
   playInPage(server, SERVER);
 });

@@ -1,5 +1,4 @@
-import { storedText, storeText } from "@app/state/browserStorage";
-import { parseJson } from "@quorvel/core/parseJson";
+import { keptSetting } from "@app/model/keptSetting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 import { serverBase } from "../../server-sign-in/serverRequests";
@@ -10,19 +9,15 @@ export interface Sender {
   readonly email: string;
 }
 
-const STORAGE_KEY = "quorvel-hub.senderKeys";
 const SENDER_KEY = /^[\w-]{43}$/;
 
 const nameOf = ({ server, email }: Sender) => `${serverBase(server)}|${normaliseEmail(email)}`;
 
-function storedKeys(): Readonly<Record<string, unknown>> {
-  const stored = parseJson(storedText(STORAGE_KEY));
-  return isPlainObject(stored) ? stored : {};
-}
+const keptKeys = keptSetting("quorvel-hub.senderKeys", (stored) => (isPlainObject(stored) ? stored : {}));
 
 /** What proves to a server without accounts that the requests are this person's; null when they have none. */
 export function senderKeyOf(sender: Sender): string | null {
-  const keys = storedKeys();
+  const keys = keptKeys.get();
   const key = Object.hasOwn(keys, nameOf(sender)) ? keys[nameOf(sender)] : null;
   return typeof key === "string" && SENDER_KEY.test(key) ? key : null;
 }
@@ -30,6 +25,6 @@ export function senderKeyOf(sender: Sender): string | null {
 /** False for what is no such key, and without an address. */
 export function keepSenderKey(sender: Sender, key: unknown): boolean {
   if (typeof key !== "string" || !SENDER_KEY.test(key) || normaliseEmail(sender.email) === "") return false;
-  storeText(STORAGE_KEY, JSON.stringify({ ...storedKeys(), [nameOf(sender)]: key }));
+  keptKeys.set({ ...keptKeys.get(), [nameOf(sender)]: key });
   return true;
 }

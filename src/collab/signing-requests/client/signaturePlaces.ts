@@ -18,9 +18,9 @@ function rounded({ x1, y1, x2, y2 }: Rect): Rect {
   return { x1: hundredths(x1), y1: hundredths(y1), x2: hundredths(x2), y2: hundredths(y2) };
 }
 
-const asSeen = (page: PageGeometry) => makePageView(page, { zoom: 1 });
+const asSeen = (page: PageGeometry) => makePageView(page, { zoom: page.userUnit });
 
-export function isTooSmall(rect: Rect): boolean {
+export function isTooSmallToSign(rect: Rect): boolean {
   return rectWidth(rect) < LEAST_WIDTH || rectHeight(rect) < LEAST_HEIGHT;
 }
 

@@ -5,7 +5,7 @@ import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry
 import { place } from "@quorvel/forms/fields/layer/fileLooks";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
-import { isTooSmall } from "../client/signaturePlaces";
+import { isTooSmallToSign } from "../client/signaturePlaces";
 import { changeFile, changeSigner, pageOfField, requestForm } from "./requestForm";
 
 interface LayerPage {
@@ -97,7 +97,7 @@ export class FieldLayer implements ViewerLayer {
     this.#end();
     const rect = end?.page === drag.page ? rectFromTwoPoints(drag.from, end.pdf) : null;
     if (!rect) showToast("Draw the field on one sheet", "error");
-    else if (isTooSmall(rect)) showToast("Draw a bigger field", "error");
+    else if (isTooSmallToSign(rect)) showToast("Draw a bigger field", "error");
     else takeBox(drag.page, rect);
   }
 

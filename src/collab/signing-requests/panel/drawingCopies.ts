@@ -3,7 +3,7 @@ import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hidden
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
@@ -26,7 +26,7 @@ export async function copyOfFront(): Promise<DrawingCopy | null> {
   if ((await openDocumentIsSigned()) && !(await askInForm(SIGNED, "Send"))) return null;
   if (frontDrawing() !== drawing) throw new Error(GONE);
 
-  const adapter = currentAdapter();
+  const adapter = engineFor(drawing);
   const left = adapter.hiddenMarkupCount(allMarkupsHidden());
   const { pageIds } = drawing;
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups: hideModeOfView() }).catch((cause: unknown) => {

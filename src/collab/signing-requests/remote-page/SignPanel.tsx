@@ -7,7 +7,7 @@ import { Notice } from "@app/widgets/notices";
 import { Tabs } from "@app/widgets/Tabs";
 import { useEffect, useRef, useState } from "react";
 import { declineLink, type SignatureKind, type SignerLink, signLink } from "../client/signerLink";
-import { drawName, INK, PAD, pictureOfStrokes, readSignaturePicture } from "./signaturePictures";
+import { drawName, PAD, pictureOfStrokes, readSignaturePicture, SIGNATURE_INK } from "./signaturePictures";
 
 interface SignPanelProps {
   readonly link: SignerLink;
@@ -25,8 +25,23 @@ const KINDS = [
 
 const FACE = SIGNATURE_FACES[0].family;
 
+/** What the person has made so far. All of it stays while they look at the other ways, or think of declining. */
+interface SignatureDraft {
+  readonly kind: SignatureKind;
+  readonly typed: string;
+  readonly strokes: Strokes;
+  readonly picture: string | null;
+}
+
 /** Where the person signs, or says why not. */
 export function SignPanel({ link, name, onEnd }: SignPanelProps) {
+  const [draft, setDraft] = useState<SignatureDraft>({
+    kind: "typed",
+    typed: name.slice(0, 80),
+    strokes: [],
+    picture: null,
+  });
+  const [reason, setReason] = useState("");
   const [isDeclining, setIsDeclining] = useState(false);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -49,16 +64,19 @@ export function SignPanel({ link, name, onEnd }: SignPanelProps) {
     <section className="sign-panel" aria-label={isDeclining ? "Decline" : "Sign"}>
       {isDeclining ? (
         <Decline
+          reason={reason}
           isBusy={isBusy}
+          onChange={setReason}
           onBack={() => turn(false)}
-          onDecline={(reason) =>
-            void send(declineLink(link, reason), "Declined. The sender has been told.", "That could not be sent")
+          onDecline={() =>
+            void send(declineLink(link, reason.trim()), "Declined. The sender has been told.", "That could not be sent")
           }
         />
       ) : (
         <Sign
-          name={name}
+          draft={draft}
           isBusy={isBusy}
+          onChange={(patch) => setDraft((before) => ({ ...before, ...patch }))}
           onDecline={() => turn(true)}
           onSign={(kind, image) =>
             void send(signLink(link, kind, image), "Signed. Thank you.", "The signature could not be sent")
@@ -71,17 +89,14 @@ export function SignPanel({ link, name, onEnd }: SignPanelProps) {
 }
 
 interface SignProps {
-  readonly name: string;
+  readonly draft: SignatureDraft;
   readonly isBusy: boolean;
+  readonly onChange: (patch: Partial<SignatureDraft>) => void;
   readonly onSign: (kind: SignatureKind, image: string) => void;
   readonly onDecline: () => void;
 }
 
-function Sign({ name, isBusy, onSign, onDecline }: SignProps) {
-  const [kind, setKind] = useState<SignatureKind>("typed");
-  const [typed, setTyped] = useState(name.slice(0, 80));
-  const [strokes, setStrokes] = useState<Strokes>([]);
-  const [picture, setPicture] = useState<string | null>(null);
+function Sign({ draft: { kind, typed, strokes, picture }, isBusy, onChange, onSign, onDecline }: SignProps) {
   const pad = useRef<HTMLCanvasElement>(null);
   const isSignable = { typed: typed.trim() !== "", drawn: strokes.length > 0, picture: picture !== null }[kind];
   const imageOf = {
@@ -92,20 +107,18 @@ function Sign({ name, isBusy, onSign, onDecline }: SignProps) {
   return (
     <>
       <h2>Sign</h2>
-      <Tabs
-        label="How to sign"
-        tabs={KINDS}
-        chosen={kind}
-        onChoose={(chosen) => {
-          setKind(chosen);
-          if (chosen === "drawn") setStrokes([]);
-        }}
-      />
-      {kind === "typed" && <TypedName name={typed} onChange={setTyped} pad={pad} />}
+      <Tabs label="How to sign" tabs={KINDS} chosen={kind} onChoose={(chosen) => onChange({ kind: chosen })} />
+      {kind === "typed" && <TypedName name={typed} onChange={(name) => onChange({ typed: name })} pad={pad} />}
       {kind === "drawn" && (
-        <InkPad label="Draw your signature" colour={INK} strokes={strokes} onChange={setStrokes} {...PAD} />
+        <InkPad
+          label="Draw your signature"
+          colour={SIGNATURE_INK}
+          strokes={strokes}
+          onChange={(drawn) => onChange({ strokes: drawn })}
+          {...PAD}
+        />
       )}
-      {kind === "picture" && <Picture picture={picture} onChange={setPicture} />}
+      {kind === "picture" && <Picture picture={picture} onChange={(picked) => onChange({ picture: picked })} />}
       <footer>
         <Button disabled={isBusy} onClick={onDecline}>
           Decline
@@ -182,13 +195,14 @@ function Picture({ picture, onChange }: PictureProps) {
 }
 
 interface DeclineProps {
+  readonly reason: string;
   readonly isBusy: boolean;
+  readonly onChange: (reason: string) => void;
   readonly onBack: () => void;
-  readonly onDecline: (reason: string) => void;
+  readonly onDecline: () => void;
 }
 
-function Decline({ isBusy, onBack, onDecline }: DeclineProps) {
-  const [reason, setReason] = useState("");
+function Decline({ reason, isBusy, onChange, onBack, onDecline }: DeclineProps) {
   return (
     <>
       <h2>Decline</h2>
@@ -198,14 +212,14 @@ function Decline({ isBusy, onBack, onDecline }: DeclineProps) {
           rows={3}
           maxLength={500}
           value={reason}
-          onChange={({ target }) => setReason(target.value)}
+          onChange={({ target }) => onChange(target.value)}
         />
       </Field>
       <footer>
         <Button disabled={isBusy} onClick={onBack}>
           Back
         </Button>
-        <Button kind="danger" disabled={reason.trim() === ""} busy={isBusy} onClick={() => onDecline(reason.trim())}>
+        <Button kind="danger" disabled={reason.trim() === ""} busy={isBusy} onClick={onDecline}>
           Decline
         </Button>
       </footer>

@@ -80,3 +80,17 @@ test("only pictures are taken for a signature, and a refusal leaves the panel as
   await expect.element(page.getByText("Declined. The sender has been told.")).toBeVisible();
   expect(sent()).toEqual({ reason: "Wrong sheet" });
 });
+
+test("a drawn signature is still there after a look at the other answers, and is what is sent", async () => {
+  await page.getByRole("tab", { name: "Draw" }).click();
+  const pad = page.getByRole("img", { name: "Draw your signature: write here" });
+  await userEvent.dragAndDrop(pad, pad, { sourcePosition: { x: 20, y: 20 }, targetPosition: { x: 200, y: 90 } });
+  await button("Decline").click();
+  await userEvent.fill(page.getByLabelText("Reason"), "Wrong sheet");
+  await button("Back").click();
+  for (const name of ["Type", "Draw"]) await page.getByRole("tab", { name }).click();
+  await button("Sign").click();
+  await expect.element(page.getByText("Signed. Thank you.")).toBeVisible();
+  expect(sent().kind).toBe("drawn");
+  expect(await inkOf(sent().image!)).toBeGreaterThan(100);
+});

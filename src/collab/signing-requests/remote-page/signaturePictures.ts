@@ -1,11 +1,11 @@
 import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/drawnSignatures";
 import { drawStrokes } from "@app/forms/picture-signatures/SignaturePreview";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
-import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 export const PAD = { width: 360, height: 120 } as const;
-export const INK = "#1d3557";
+export const SIGNATURE_INK = "#1d3557";
 /** So that a signature is still clear on paper. */
 const PIXELS = 2;
 const WIDEST_NAME = 336;
@@ -31,7 +31,7 @@ export function drawName(canvas: HTMLCanvasElement, name: string, face: string):
     return context.measureText(name).width;
   };
   setSize(fittingFontSize(TALLEST_NAME, WIDEST_NAME, widthAt));
-  context.fillStyle = INK;
+  context.fillStyle = SIGNATURE_INK;
   context.textAlign = "center";
   context.textBaseline = "middle";
   context.fillText(name, PAD.width / 2, PAD.height / 2, WIDEST_NAME);
@@ -39,7 +39,7 @@ export function drawName(canvas: HTMLCanvasElement, name: string, face: string):
 
 export function pictureOfStrokes(strokes: readonly (readonly Point[])[]): string {
   const canvas = document.createElement("canvas");
-  drawStrokes(padContext(canvas), strokes, INK, PEN_WIDTH);
+  drawStrokes(padContext(canvas), strokes, SIGNATURE_INK, PEN_WIDTH);
   return canvas.toDataURL("image/png");
 }
 

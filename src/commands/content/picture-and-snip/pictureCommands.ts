@@ -1,6 +1,7 @@
 import { keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
@@ -98,6 +99,8 @@ export async function saveSelectedImage(): Promise<void> {
   const { selected } = pageEditStore.get();
   if (selected?.object.kind !== "image") return;
   const { page, object } = selected;
+  const drawing = frontDrawing();
+  const drawingName = appStore.get().doc.name;
   try {
     const document = await openContentHandle();
     const picture = await savePictureAsFile(document, page, object.id);
@@ -111,8 +114,8 @@ export async function saveSelectedImage(): Promise<void> {
       pictures.findIndex(({ id }) => id === object.id),
     );
     const { data, type, extension, word } = await fileOf(picture);
-    const name = pictureFileName(appStore.get().doc.name, page, place, extension);
-    if (!(await keepFile(data, name, type))) return;
+    const name = pictureFileName(drawingName, page, place, extension);
+    if (!(await keepFile(data, name, type, drawing))) return;
     showToast(`Picture saved as a ${word} file. Edit it, then use Replace image to put it back.`);
   } catch (error) {
     refuse((error instanceof Error && error.message) || "The picture could not be saved.");

@@ -42,9 +42,10 @@ export async function downloadSnip(): Promise<void> {
   if (!snip || sessionRefuses("saveCopy")) return;
   const isJpeg = snipOpt.format === "jpeg";
   const name = `${drawingBaseName()} p${snip.page + 1} snapshot.${isJpeg ? "jpg" : "png"}`;
+  const drawing = frontDrawing();
   await whileBusy("Download image", async () => {
     const type = isJpeg ? "image/jpeg" : "image/png";
-    const kept = await keepFile(await snipImage(type), name, type);
+    const kept = await keepFile(await snipImage(type), name, type, drawing);
     if (!kept) return;
     clearSnip();
     showToast(`Snapshot saved as ${kept.name}.`);

@@ -1,45 +1,74 @@
 import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { rectsOverlap } from "@quorvel/editing/content/geometry/pathCutting";
 import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
-import type { RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import { glyphsOf, isGlyphInside, textOfGlyphs } from "./checkedGlyphs";
+import type { AnnotationData, RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { fontsOf, glyphsOf, isGlyphInside, textOfGlyphs } from "./checkedGlyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
-import { CHECK_LIMITS, type CheckArea, CheckNotes, type RedactionCheckResult } from "./redactionFindings";
-import { occurs, quotedTerms, searchTermsOf, termsIn } from "./searchTerms";
+import {
+  CHECK_LIMITS,
+  type CheckArea,
+  CheckNotes,
+  type RedactedTexts,
+  type RedactionCheckResult,
+} from "./redactionFindings";
+import { LONGER_WORD, occurs, quotedNames, quotedTerms, type SearchTerms, searchTermsOf, termsIn } from "./searchTerms";
 
 /** What the check leaves out where it looks through a copy of some of a file's parts. */
 export const BIG_DRAWING_NOTE =
   "this drawing is big, so the check read the redacted pages, everything the document itself holds (information, bookmarks, forms, attachments, scripts, metadata) and the other pages' words; it did not search the other pages' own hidden content, the tag tree, or objects nothing in the file points to";
 
-/** The text under each area, as a drawing shows it before it is redacted. */
-async function textUnderAreas(file: Uint8Array | BlobLike, areas: readonly CheckArea[]): Promise<readonly string[]> {
+/** What stands under the areas, as a drawing shows it before it is redacted. */
+async function textUnderAreas(file: Uint8Array | BlobLike, areas: readonly CheckArea[]): Promise<RedactedTexts> {
   const { document, close } = await openPlainDocument(file);
   try {
-    const texts = areas.map(() => "");
-    for (const page of pagesOf(areas).slice(0, CHECK_LIMITS.pages)) {
-      const { glyphs } = glyphsOf(await drawingListOf(await document.getPage(page + 1)));
-      for (const [index, area] of areas.entries()) {
-        if (area.page !== page) continue;
+    const texts: string[] = [];
+    const filledIn = new Set<string>();
+    for (const index of pagesOf(areas).slice(0, CHECK_LIMITS.pages)) {
+      const page = await document.getPage(index + 1);
+      const list = await drawingListOf(page);
+      const { glyphs } = glyphsOf(list, await fontsOf(page, list));
+      const onPage = areas.filter((area) => area.page === index);
+      for (const area of onPage) {
         const inside = glyphs.filter((glyph) => isGlyphInside(glyph, area));
-        texts[index] = textOfGlyphs(inside).slice(0, CHECK_LIMITS.areaText);
+        // A markup says something of its own, whatever the page says below it.
+        for (const isOfMarkup of [false, true]) {
+          const text = textOfGlyphs(inside.filter(({ annotation }) => (annotation !== null) === isOfMarkup));
+          if (text) texts.push(text.slice(0, CHECK_LIMITS.areaText));
+        }
       }
+      for (const value of valuesUnder(await page.getAnnotations({ intent: "any" }), onPage)) filledIn.add(value);
     }
-    return texts;
+    return { areaTexts: texts, filledIn: [...filledIn] };
   } finally {
     await close();
   }
 }
 
-/** Null when it can't be read: the check then tells that it had no words to look for. */
+const TYPED_FIELDS: readonly unknown[] = ["Tx", "Ch"];
+
+/** What was filled into the fields that go with the areas: a field holds more than it shows. */
+function valuesUnder(annotations: readonly AnnotationData[], areas: readonly CheckArea[]): string[] {
+  return annotations.flatMap(({ fieldType, fieldValue, rect }) => {
+    if (!TYPED_FIELDS.includes(fieldType)) return [];
+    const box = rectFromArray(rect);
+    if (!areas.some((area) => rectsOverlap(box, area))) return [];
+    return [fieldValue].flat().filter((value) => typeof value === "string" && value.trim() !== "") as string[];
+  });
+}
+
+/** Without what can't be read: the check then tells that it had no words to look for. */
 export async function readTextBeforeApply(
   file: Uint8Array | BlobLike | null,
   areas: readonly CheckArea[],
-): Promise<readonly string[] | null> {
-  return file && textUnderAreas(file, areas).catch(() => null);
+): Promise<RedactedTexts> {
+  const unread: RedactedTexts = { areaTexts: null, filledIn: [] };
+  return file ? textUnderAreas(file, areas).catch(() => unread) : unread;
 }
 
 function pagesOf(areas: readonly CheckArea[]): PageIndex[] {
@@ -51,11 +80,13 @@ export async function checkRedaction(
   file: Uint8Array | UpdatedFile,
   areas: readonly CheckArea[],
   areaTexts: readonly string[] | null,
+  filledIn: readonly string[] = [],
 ): Promise<RedactionCheckResult> {
   const notes = new CheckNotes();
-  const { terms, note } = searchTermsOf(areaTexts);
-  notes.limit(note);
-  const check = new FileCheck(file, areas, terms, notes);
+  const search = searchTermsOf(areaTexts, filledIn);
+  const { terms } = search;
+  notes.limit(search.note);
+  const check = new FileCheck(file, areas, search, notes);
   let { limited } = notes;
   try {
     await check.run();
@@ -76,12 +107,13 @@ class FileCheck {
   readonly #deadline = Date.now() + CHECK_LIMITS.ms;
   /** By page number, what is on the redacted pages beside the areas. */
   readonly #texts = new Map<PageNumber, PageTexts>();
-  readonly #shown: string[] = [];
+  /** What the other pages show. */
+  readonly #shown = new Map<PageNumber, string>();
 
   constructor(
     private readonly file: Uint8Array | UpdatedFile,
     private readonly areas: readonly CheckArea[],
-    private readonly terms: readonly string[],
+    private readonly search: SearchTerms,
     private readonly notes: CheckNotes,
   ) {}
 
@@ -90,7 +122,7 @@ class FileCheck {
     const { document, close } = await openPlainDocument(counting?.src ?? this.file);
     try {
       await this.#checkPages(document);
-      if (this.terms.length > 0) await this.#readOtherPages(document, () => counting?.read ?? 0);
+      if (this.search.terms.length > 0) await this.#readOtherPages(document, () => counting?.read ?? 0);
     } finally {
       await close();
     }
@@ -139,21 +171,42 @@ class FileCheck {
       }
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
-      this.#shown.push(items.map((item) => ("str" in item ? item.str : "")).join(" "));
+      this.#shown.set(number, items.map((item) => ("str" in item ? item.str : "")).join(" "));
       page.cleanup();
     }
   }
 
+  /** What people can see is theirs to judge. The file holds it anyway, so that is all that is said. */
+  #tellOfShown(shown: string): void {
+    const { terms, filledIn } = this.search;
+    const isTold = (term: string) => [...filledIn].some((value) => occurs(value, term));
+    const found = terms.filter((term) => LONGER_WORD.test(term) && !isTold(term) && occurs(shown, term));
+    if (found.length > 0)
+      this.notSearched.push(
+        `the pages still show ${quotedTerms(found)} elsewhere, so the rest of the file was not searched for that`,
+      );
+  }
+
   async #findLeftovers(): Promise<void> {
-    const shown = [...this.#shown, ...Array.from(this.#texts.values(), (texts) => texts.shown)]
-      .join("\n")
-      .toLowerCase();
-    const terms = this.terms.filter((term) => !occurs(shown, term));
-    const known = new Map<PageNumber, ReadonlySet<string>>();
+    for (const [page, texts] of this.#texts) this.#shown.set(page, texts.shown);
+    const shown = [...this.#shown.values()].join("\n").toLowerCase();
+    const { filledIn } = this.search;
+    const terms = this.search.terms.filter((term) => filledIn.has(term) || !occurs(shown, term));
+    this.#tellOfShown(shown);
+    const known = new Map<PageNumber, Set<string>>();
+    for (const [page, text] of this.#shown) {
+      const found = termsIn(text, [...filledIn]);
+      if (found.length === 0) continue;
+      known.set(page, new Set(found));
+      const names = quotedNames(text, found);
+      const say = `Page ${page} still shows ${names}, which was filled into a redacted field`;
+      // What people can see is theirs to judge.
+      this.notes.add({ kind: "form value", page, detail: `${names} is still shown`, say, fix: null });
+    }
     for (const [page, { hidden, num }] of this.#texts) {
       const found = termsIn(hidden, terms);
       if (found.length === 0) continue;
-      known.set(page, new Set(found));
+      known.set(page, new Set([...(known.get(page) ?? []), ...found]));
       const names = quotedTerms(found);
       this.notes.add({
         ...{ kind: "content", page, detail: `hidden text still holds ${names}` },

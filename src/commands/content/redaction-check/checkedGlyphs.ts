@@ -9,7 +9,12 @@ import {
 import { dotProduct, subtractPoints } from "@quorvel/core/geometry/point";
 import { clipPolygonToRect } from "@quorvel/editing/content/geometry/pathCutting";
 import { OPERATION, TEXT_OPERATION } from "@quorvel/viewer/document/renderer/operations";
-import type { OperatorList } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import type {
+  FontObject,
+  GlyphRecord,
+  OperatorList,
+  RendererPage,
+} from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { plainLetters } from "./searchTerms";
 
 /** A letter as the renderer would draw it, in page space. */
@@ -20,6 +25,8 @@ export interface CheckedGlyph {
   readonly along: Point;
   readonly up: Point;
   readonly isVisible: boolean;
+  /** The object of the markup or the field that shows it; null for what the page itself shows. */
+  readonly annotation: string | null;
 }
 
 const MAX_GLYPHS = 400_000;
@@ -34,11 +41,12 @@ interface TextState {
   readonly leading: number;
   readonly rise: number;
   readonly mode: number;
+  readonly font: FontObject;
 }
 
 const START: TextState = {
   ...{ ctm: IDENTITY_MATRIX, size: 1, characterSpacing: 0, wordSpacing: 0 },
-  ...{ scale: 1, leading: 0, rise: 0, mode: 0 },
+  ...{ scale: 1, leading: 0, rise: 0, mode: 0, font: {} },
 };
 
 const numberAt = (args: readonly unknown[], at: number) => {
@@ -65,13 +73,59 @@ export class DrawingListMatrixFollower {
       if (operation === OPERATION.beginForm) this.#saved.push(this.ctm);
       const matrix = matrixOf(args);
       if (matrix) this.ctm = multiplyMatrices(matrix, this.ctm);
+    } else if (operation === OPERATION.beginAnnotation) {
+      this.#saved.length = 0;
+      this.ctm = annotationMatrix(args);
     }
   }
 }
 
+/** Each annotation starts afresh, whatever the page has left open. */
+function annotationMatrix([, , placement, own]: readonly unknown[]): Matrix {
+  return multiplyMatrices(matrixOf([own]) ?? IDENTITY_MATRIX, matrixOf([placement]) ?? IDENTITY_MATRIX);
+}
+
+export type DrawnFonts = ReadonlyMap<unknown, FontObject>;
+
+/** How long to wait for the fonts of a page, in milliseconds. */
+const FONT_PATIENCE_MS = 5000;
+
+/** The fonts of a drawing list: their widths have units of their own. Those that never come are left out. */
+export async function fontsOf({ commonObjs }: RendererPage, { fnArray, argsArray }: OperatorList): Promise<DrawnFonts> {
+  const ids = new Set<string>();
+  for (let index = 0; index < fnArray.length; index++) {
+    const [operation, args] = [fnArray[index], argsArray[index] ?? []];
+    const id =
+      operation === OPERATION.setFont ? args[0] : operation === OPERATION.setGraphicsState && stateFont(args)?.[0];
+    if (typeof id === "string") ids.add(id);
+  }
+  const fonts = new Map<unknown, FontObject>();
+  const loads = Array.from(ids, async (id) => {
+    const font = await new Promise<unknown>((resolve) => commonObjs.get(id, resolve));
+    if (font) fonts.set(id, font);
+  });
+  let patience: ReturnType<typeof setTimeout> | undefined;
+  const tooLong = new Promise<void>((resolve) => {
+    patience = setTimeout(resolve, FONT_PATIENCE_MS);
+  });
+  await Promise.race([Promise.all(loads), tooLong]);
+  clearTimeout(patience);
+  return fonts;
+}
+
+/** The id and the size of the font that a graphics state brings along. */
+function stateFont([parameters]: readonly unknown[]): readonly unknown[] | null {
+  const pairs = Array.isArray(parameters) ? (parameters as readonly (readonly unknown[])[]) : [];
+  const value = pairs.find(([key]) => key === "Font")?.[1];
+  return Array.isArray(value) ? value : null;
+}
+
 /** The letters of a page, in the order in which they are drawn. */
-export function glyphsOf({ fnArray, argsArray }: OperatorList): { glyphs: CheckedGlyph[]; isWhole: boolean } {
-  const reader = new GlyphReader();
+export function glyphsOf(
+  { fnArray, argsArray }: OperatorList,
+  fonts: DrawnFonts,
+): { glyphs: CheckedGlyph[]; isWhole: boolean } {
+  const reader = new GlyphReader(fonts);
   for (let index = 0; index < fnArray.length && reader.isWhole; index++)
     reader.run(fnArray[index], argsArray[index] ?? []);
   return { glyphs: reader.glyphs, isWhole: reader.isWhole };
@@ -84,6 +138,9 @@ class GlyphReader {
   readonly #saved: TextState[] = [];
   #line = IDENTITY_MATRIX;
   #text = IDENTITY_MATRIX;
+  #annotation: string | null = null;
+
+  constructor(private readonly fonts: DrawnFonts) {}
 
   run(operation: number, args: readonly unknown[]): void {
     const value = numberAt(args, 0);
@@ -102,12 +159,20 @@ class GlyphReader {
       case OPERATION.transform:
         this.#transform(args);
         break;
+      case OPERATION.beginAnnotation:
+        this.#saved.length = 0;
+        this.#state = { ...START, ctm: annotationMatrix(args) };
+        this.#annotation = String(args[0]);
+        break;
       case TEXT_OPERATION.beginText:
         this.#line = IDENTITY_MATRIX;
         this.#text = IDENTITY_MATRIX;
         break;
       case OPERATION.setFont:
-        this.#set({ size: numberAt(args, 1) || this.#state.size });
+        this.#setFont(args);
+        break;
+      case OPERATION.setGraphicsState:
+        this.#setFont(stateFont(args) ?? []);
         break;
       case TEXT_OPERATION.setTextMatrix:
         this.#line = matrixOf(args) ?? this.#line;
@@ -161,6 +226,11 @@ class GlyphReader {
     this.#state = { ...this.#state, ...patch };
   }
 
+  #setFont(args: readonly unknown[]): void {
+    if (args.length > 0)
+      this.#set({ font: this.fonts.get(args[0]) ?? {}, size: numberAt(args, 1) || this.#state.size });
+  }
+
   #transform(args: readonly unknown[]): void {
     const matrix = matrixOf(args);
     if (matrix) this.#set({ ctm: multiplyMatrices(matrix, this.#state.ctm) });
@@ -173,32 +243,59 @@ class GlyphReader {
 
   #show(list: unknown): void {
     if (!Array.isArray(list)) return;
-    const { ctm, size, scale, rise, characterSpacing, wordSpacing, mode } = this.#state;
+    const { ctm, size, scale, rise, characterSpacing, wordSpacing, mode, font } = this.#state;
+    const unit = font.fontMatrix?.[0] || THOUSANDTH;
+    const height = heightOf(font);
     const advance = (by: number) => {
-      this.#text = multiplyMatrices(translationMatrix(by * scale, 0), this.#text);
+      const step = font.vertical ? translationMatrix(0, by) : translationMatrix(by * scale, 0);
+      this.#text = multiplyMatrices(step, this.#text);
     };
-    for (const item of list as readonly (number | null | { unicode?: string; width?: number; isSpace?: boolean })[]) {
+    for (const item of list as readonly (number | null | ShownGlyph)[]) {
       if (typeof item === "number") advance((-item / 1000) * size);
       if (typeof item !== "object" || item === null) continue;
       if (this.glyphs.length === MAX_GLYPHS) {
         this.isWhole = false;
         return;
       }
-      const width = (item.width ?? 0) / 1000;
+      const width = (item.width ?? 0) * unit;
+      const down = (item.vmetric?.[0] ?? -1 / unit) * unit;
       const place = multiplyMatrices(multiplyMatrices([size * scale, 0, 0, size, 0, rise], this.#text), ctm);
-      const origin = transformPoint(place, { x: 0, y: 0 });
-      const end = transformPoint(place, { x: width, y: 0 });
-      const top = transformPoint(place, { x: 0, y: 1 });
+      // Glyphs of a line that runs downwards hang below the pen, with their middle under it.
+      const corners = font.vertical
+        ? [
+            { x: -0.5, y: 0 },
+            { x: -0.5, y: down },
+            { x: 0.5, y: 0 },
+          ]
+        : [
+            { x: 0, y: 0 },
+            { x: width, y: 0 },
+            { x: 0, y: height },
+          ];
+      const [origin, end, top] = corners.map((corner) => transformPoint(place, corner));
       this.glyphs.push({
         text: plainLetters(item.unicode ?? ""),
         origin,
         along: subtractPoints(end, origin),
         up: subtractPoints(top, origin),
         isVisible: !INVISIBLE_MODES.includes(mode),
+        annotation: this.#annotation,
       });
-      advance(width * size + characterSpacing + (item.isSpace ? wordSpacing : 0));
+      advance((font.vertical ? down : width) * size + characterSpacing + (item.isSpace ? wordSpacing : 0));
     }
   }
+}
+
+interface ShownGlyph extends Partial<GlyphRecord> {
+  readonly isSpace?: boolean;
+}
+
+const THOUSANDTH = 0.001;
+
+/** In em. Where glyphs are drawings, an em says nothing of how high they are. */
+function heightOf({ isType3Font, fontMatrix, bbox }: FontObject): number {
+  const height = isType3Font ? (fontMatrix?.[3] ?? 0) * (bbox?.[3] ?? 0) : 0;
+  return height || 1;
 }
 
 const FLAT = 1e-12;

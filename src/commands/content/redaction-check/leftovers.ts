@@ -3,7 +3,7 @@ import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { pageContentBytes, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
 import { pageParts, streamParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
-import { arrayEntry, nameOrText, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { arrayEntry, inheritedEntry, nameOrText, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -80,6 +80,8 @@ class SearchedFile {
   readonly #pages = new Map<PDFObject, PageNumber>();
   /** The annotation that an object belongs to. */
   readonly #annotations = new Map<PDFObject, PDFRef>();
+  /** The form field whose picture an object is. */
+  readonly #fieldLooks = new Map<PDFObject, PDFDict>();
   #stored: ReadonlyMap<PDFObject, StoredText> = new Map();
   readonly #told = new Set<string>();
 
@@ -149,12 +151,19 @@ class SearchedFile {
       const annotation = this.document.context.lookup(entry);
       if (!(entry instanceof PDFRef) || !(annotation instanceof PDFDict)) continue;
       this.#pages.set(entry, number);
-      if (annotation.has(PDFName.of("FT")) || nameEntry(annotation, "Subtype") === "Widget") continue;
+      const isField = annotation.has(PDFName.of("FT")) || nameEntry(annotation, "Subtype") === "Widget";
       const looks = dictEntry(annotation, "AP")?.values() ?? [];
       const states = looks.flatMap((look) => {
         const state = this.document.context.lookup(look);
         return state instanceof PDFDict ? state.values() : [];
       });
+      if (isField) {
+        for (const look of [...looks, ...states]) {
+          this.#fieldLooks.set(look, annotation);
+          this.#pages.set(look, number);
+        }
+        continue;
+      }
       const popup = annotation.get(PDFName.of("Popup"));
       for (const part of [entry, popup, ...looks, ...states]) {
         if (part instanceof PDFRef) this.#annotations.set(part, entry);
@@ -189,7 +198,10 @@ class SearchedFile {
       return;
     }
     const dict = object instanceof PDFStream ? object.dict : object;
-    const role = roleOfStored(this.#stored.get(ref)) ?? (dict instanceof PDFDict ? roleOf(dict, object) : null);
+    const field = this.#fieldLooks.get(ref);
+    const shown = field && { ...FIELD, subject: `${fieldSubject(field)} on page ${this.#pages.get(ref)}` };
+    const role =
+      shown ?? roleOfStored(this.#stored.get(ref)) ?? (dict instanceof PDFDict ? roleOf(dict, object) : null);
     if (role) {
       const { kind, subject, category } = role;
       this.notes.add({
@@ -345,6 +357,14 @@ function roleOfStored(stored: StoredText | undefined): Role | null {
 
 const SCRIPT: Role = { kind: "javascript", subject: "A script in the file", category: "scripts" };
 
+const FIELD = { kind: "form value", category: "forms" } as const;
+
+/** A place of a field has its name from the field itself. */
+function fieldSubject(field: PDFDict): string {
+  const name = nameOrText(inheritedEntry(field, "T"));
+  return name ? `The form field "${name.slice(0, MAX_NAME)}"` : "A form field";
+}
+
 function roleOf(dict: PDFDict, object: PDFObject): Role | null {
   const [type, subtype] = [nameEntry(dict, "Type"), nameEntry(dict, "Subtype")];
   const has = (...keys: readonly string[]) => keys.some((key) => entryOf(dict, key) !== undefined);
@@ -362,6 +382,6 @@ function roleOf(dict: PDFDict, object: PDFObject): Role | null {
   if (has("Title") && has("Parent", "First", "Next", "Count")) {
     return { kind: "bookmark", subject: named("The bookmark", "Title"), category: "bookmarks" };
   }
-  if (has("FT", "V", "DV")) return { kind: "form value", subject: named("The form field", "T"), category: "forms" };
+  if (has("FT", "V", "DV")) return { ...FIELD, subject: named("The form field", "T") };
   return null;
 }

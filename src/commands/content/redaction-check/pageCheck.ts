@@ -23,6 +23,7 @@ import {
 import {
   type CheckedGlyph,
   DrawingListMatrixFollower,
+  fontsOf,
   glyphsOf,
   isGlyphInside,
   linesOfGlyphs,
@@ -39,8 +40,9 @@ export interface PageTexts {
   readonly num: number | null;
 }
 
+/** With all markups and fields, also those that are hidden or only printed: whoever has the file can show them. */
 export function drawingListOf(page: RendererPage): Promise<OperatorList> {
-  return page.getOperatorList({ annotationMode: ANNOTATION_MODE.none });
+  return page.getOperatorList({ annotationMode: ANNOTATION_MODE.appearances, intent: "any" });
 }
 
 const MAX_SHOWN = 40;
@@ -53,14 +55,16 @@ export async function checkPage(
   notes: CheckNotes,
 ): Promise<PageTexts> {
   const list = await drawingListOf(page);
-  const { glyphs, isWhole } = glyphsOf(list);
+  const { glyphs, isWhole } = glyphsOf(list, await fontsOf(page, list));
   if (!isWhole) notes.limit(`page ${number} holds more letters than the check reads`);
   const left = new Set<CheckedGlyph>();
   for (const area of areas) {
     const inside = glyphs.filter((glyph) => isGlyphInside(glyph, area));
     for (const glyph of inside) left.add(glyph);
-    if (inside.length === 0 || isOverlay(inside, area.overlay)) continue;
-    const text = textOfGlyphs(inside).slice(0, MAX_SHOWN);
+    const drawn = inside.filter(({ annotation }) => annotation === null);
+    const found = isOverlay(drawn, area.overlay) ? inside.filter(({ annotation }) => annotation !== null) : inside;
+    if (found.length === 0) continue;
+    const text = textOfGlyphs(found).slice(0, MAX_SHOWN);
     notes.add({
       ...{ kind: "text", page: number, detail: `text "${text}" is still inside a redaction area` },
       say: `Page ${number}: the text "${text}" is still inside a redaction area`,
@@ -68,7 +72,7 @@ export async function checkPage(
     });
   }
   await checkPicturesAndPaths(page, list, number, areas, notes);
-  const beside = glyphs.filter((glyph) => !left.has(glyph));
+  const beside = glyphs.filter((glyph) => !left.has(glyph) && glyph.annotation === null);
   return {
     shown: textOfGlyphs(beside.filter(({ isVisible }) => isVisible)),
     hidden: textOfGlyphs(beside.filter(({ isVisible }) => !isVisible)),
@@ -100,11 +104,15 @@ async function checkPicturesAndPaths(
 ): Promise<void> {
   const follower = new DrawingListMatrixFollower();
   const pictures = new PictureCheck(page, number, areas, notes);
+  let isAnnotation = false;
   for (let index = 0; index < fnArray.length; index++) {
     const [operation, args] = [fnArray[index], argsArray[index] ?? []];
     follower.follow(operation, args);
     const { ctm } = follower;
     switch (operation) {
+      case OPERATION.beginAnnotation:
+        isAnnotation = true;
+        break;
       case OPERATION.paintPicture:
       case OPERATION.paintInlinePicture:
       case OPERATION.paintStencil:
@@ -114,7 +122,8 @@ async function checkPicturesAndPaths(
         for (const place of repeatedPlaces(args)) await pictures.look(args[0], multiplyMatrices(place, ctm));
         break;
       case OPERATION.constructPath:
-        if (PAINTINGS.has(args[0])) checkPath(args, ctm, number, areas, notes);
+        // The lines of a markup that stays, such as a cloud, may cross an area: they are nothing that was redacted.
+        if (!isAnnotation && PAINTINGS.has(args[0])) checkPath(args, ctm, number, areas, notes);
     }
   }
 }

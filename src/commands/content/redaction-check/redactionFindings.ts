@@ -34,6 +34,14 @@ export interface CheckArea extends Rect {
   readonly look?: Omit<RedactionArea, "rects">;
 }
 
+/** What a redaction takes away, as it could be read before. */
+export interface RedactedTexts {
+  /** Those of the pages and of the markups under the areas. Null when they can't be read. */
+  readonly areaTexts: readonly string[] | null;
+  /** The values of the form fields that go with them. */
+  readonly filledIn: readonly string[];
+}
+
 export type FindingKind =
   | "text"
   | "image"
@@ -111,4 +119,10 @@ export class CheckNotes {
   get limited(): string | null {
     return this.#limits.size > 0 ? [...this.#limits].join("; ") : null;
   }
+}
+
+export function checkSummary({ passed, findings }: RedactionCheckResult): string {
+  if (passed) return "Passed: nothing of the redacted content is left in the file.";
+  if (findings.length === 0) return "The check could not finish";
+  return `${findings.length} ${findings.length === 1 ? "thing" : "things"} left in the file`;
 }

@@ -1,9 +1,14 @@
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { workOn } from "@app/drawings/tabs/showing";
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import type { UpdatedFile } from "../../pages/ranged/checkCopy";
-import type { CheckArea, RedactionCheckResult } from "./redactionFindings";
+import { type CheckArea, checkSummary, type RedactionCheckResult } from "./redactionFindings";
 import { checkReportPdf, checkReportText } from "./report";
 
 export interface RedactionCheckState {
@@ -24,8 +29,11 @@ export const redactionCheckStore = new Store<RedactionCheckState>({
 });
 
 interface CheckInputs {
+  /** Whose file it is: what was found is mended there. */
+  readonly drawing: Drawing;
   readonly areas: readonly CheckArea[];
   readonly areaTexts: readonly string[] | null;
+  readonly filledIn?: readonly string[];
 }
 
 let last: CheckInputs | null = null;
@@ -36,35 +44,48 @@ export function lastCheckInputs(): CheckInputs | null {
   return last;
 }
 
-/** Checks a file, and shows the result. Of several runs only the last one is shown. */
+/**
+ * Checks a file, and shows the result. Of several runs only the last one is shown. Who has gone on to another drawing, or
+ * closed the dialog, is told in a sentence.
+ */
 export async function runRedactionCheck(
-  read: () => Promise<Uint8Array | UpdatedFile>,
+  read: (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>,
   inputs: CheckInputs,
   name: string,
 ): Promise<void> {
   last = inputs;
   const run = ++runs;
-  redactionCheckStore.set({ open: true, running: true, result: null, name });
+  redactionCheckStore.set({ open: frontDrawing() === inputs.drawing, running: true, result: null, name });
   const result = await check(read, inputs);
-  if (run === runs) redactionCheckStore.set({ running: false, result });
+  if (run !== runs) return;
+  redactionCheckStore.set({ running: false, result });
+  if (redactionCheckStore.get().open) return;
+  const show = async () => {
+    if (!(await activate(inputs.drawing.id)) || run !== runs) return;
+    last = inputs;
+    redactionCheckStore.set({ open: true, result });
+  };
+  const action = { label: "Show", run: () => void show() };
+  showToast(`${name}: ${checkSummary(result)}`, result.passed ? "info" : "error", action);
 }
 
 async function check(
-  read: () => Promise<Uint8Array | UpdatedFile>,
-  { areas, areaTexts }: CheckInputs,
+  read: (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>,
+  { drawing, areas, areaTexts, filledIn }: CheckInputs,
 ): Promise<RedactionCheckResult> {
   try {
     const { checkRedaction } = await import("./checkRedaction");
-    return await checkRedaction(await read(), areas, areaTexts);
+    return await checkRedaction(await read(drawing), areas, areaTexts, filledIn);
   } catch (error) {
     const limited = `the check could not finish: ${messageOf(error)}`;
     return { passed: false, findings: [], limited, notSearched: null, pagesChecked: 0, terms: 0 };
   }
 }
 
-/** The drawing in front as a save would write it now, without its password. */
-export async function bytesToCheck(): Promise<Uint8Array | UpdatedFile> {
-  const picture = await sess().takeSavePicture();
+/** The drawing as a save would write it now, without its password. It comes to the front for that, if need be. */
+export async function bytesToCheck(drawing: Drawing): Promise<Uint8Array | UpdatedFile> {
+  const picture = await workOn(drawing, () => sess().takeSavePicture());
+  if (!picture) throw new Error(`${drawing.name} was closed`);
   const source = await sess().savedSource({ picture });
   if (source) {
     const { bytes } = picture;
@@ -76,20 +97,25 @@ export async function bytesToCheck(): Promise<Uint8Array | UpdatedFile> {
   return (await sess().savePdfReport({ picture })).bytes;
 }
 
+/** What was found is of use for this drawing alone, and holds it. */
 export function closeRedactionCheck(): void {
+  const { running, fixing } = redactionCheckStore.get();
   redactionCheckStore.set({ open: false });
+  if (running || fixing) return; // it goes on, and is told
+  last = null;
+  redactionCheckStore.set({ result: null, fixed: null });
 }
 
 export function saveCheckReport(): void {
   const { result, name } = redactionCheckStore.get();
   if (!result) return;
   const text = checkReportText(result, name, new Date());
-  downloadBlob(text, `${drawingBaseName(name)} redaction check.txt`, "text/plain");
+  downloadBlob(text, `${drawingBaseName(name)} redaction check.txt`, "text/plain", last?.drawing ?? null);
 }
 
 export async function saveCheckReportPdf(): Promise<void> {
   const { result, name } = redactionCheckStore.get();
   if (!result) return;
   const bytes = await checkReportPdf(result, name, new Date());
-  downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf");
+  downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", last?.drawing ?? null);
 }

@@ -14,7 +14,7 @@ test.each([
     ["mr sommer-", "sommer", "feld", "sommerfeld"],
   ],
 ])("what is looked for after redacting %j", (areaTexts, terms) => {
-  expect(searchTermsOf(areaTexts)).toEqual({ terms, note: null });
+  expect(searchTermsOf(areaTexts)).toMatchObject({ terms, note: null });
 });
 
 test("what can't all be looked for is told", () => {

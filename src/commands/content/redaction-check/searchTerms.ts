@@ -30,13 +30,13 @@ function spellingsOf(character: string): string {
   return `(?:${spellings.join("|")}|\\\\u${hex.padStart(4, "0")})`;
 }
 
-export interface TextRange {
+export interface CharacterRange {
   readonly start: number;
   readonly end: number;
 }
 
 /** Where a term stands in a text with neither a letter nor a digit beside it. */
-export function* wholeWords(text: string, term: string): Generator<TextRange> {
+export function* wholeWords(text: string, term: string): Generator<CharacterRange> {
   for (const { 0: word, index } of text.matchAll(patternOf(term))) yield { start: index, end: index + word.length };
 }
 
@@ -51,17 +51,22 @@ export function termsIn(text: string, terms: readonly string[]): string[] {
 
 export interface SearchTerms {
   readonly terms: readonly string[];
+  /** Those that were filled in as names and the like. They are told also where a page still shows them. */
+  readonly filledIn: ReadonlySet<string>;
   /** What keeps the search from being complete. */
   readonly note: string | null;
 }
 
-/** The whole text under each area, and its longer words. */
-export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms {
-  if (!areaTexts) {
+/** The whole text under each area, and its longer words; with what was filled in there. */
+export function searchTermsOf(underAreas: readonly string[] | null, filledIn: readonly string[] = []): SearchTerms {
+  if (!underAreas) {
     const note = "the redacted text could not be read before the apply, so the file was not searched for it";
-    return { terms: [], note };
+    return { terms: [], filledIn: new Set(), note };
   }
-  const terms = new Set<string>();
+  const wholeText = (text: string) => collapsed(text).normalize().toLowerCase().slice(0, CHECK_LIMITS.term);
+  const values = filledIn.map(wholeText).filter((value) => LONGER_WORD.test(value));
+  const terms = new Set<string>(values);
+  const areaTexts = [...underAreas, ...filledIn];
   let note: string | null = null;
   for (const areaText of areaTexts) {
     if (areaText.length >= CHECK_LIMITS.areaText) {
@@ -69,7 +74,7 @@ export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms 
     }
     const text = collapsed(areaText).normalize().toLowerCase();
     if (WORD_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
-    for (const [word] of text.matchAll(/[\p{L}\p{N}]{4,}/gu)) terms.add(word.slice(0, CHECK_LIMITS.term));
+    for (const [word] of text.matchAll(new RegExp(LONGER_WORD, "gu"))) terms.add(word.slice(0, CHECK_LIMITS.term));
   }
   for (const [, start, end] of collapsed(areaTexts.join(" ")).toLowerCase().matchAll(BROKEN_WORD)) {
     terms.add((start + end).slice(0, CHECK_LIMITS.term));
@@ -77,8 +82,11 @@ export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms 
   if (terms.size > CHECK_LIMITS.terms) {
     note = `only ${CHECK_LIMITS.terms} of the ${terms.size} redacted words were searched for`;
   }
-  return { terms: [...terms].slice(0, CHECK_LIMITS.terms), note };
+  return { terms: [...terms].slice(0, CHECK_LIMITS.terms), filledIn: new Set(values), note };
 }
+
+/** Shorter ones stand in every file. */
+export const LONGER_WORD = /[\p{L}\p{N}]{4,}/u;
 
 /** At the end of a line, with each line under an area of its own at times. */
 const BROKEN_WORD = /([\p{L}\p{N}]{2,})[-\u00ad\u2010] ([\p{L}\p{N}]{2,})/gu;
@@ -113,7 +121,7 @@ export function quotedNames(text: string, terms: readonly string[]): string {
   const isSameLength = lower.length === text.length; // a few letters are longer in lower case
   const ranges = terms
     .flatMap((term) => {
-      const found: TextRange[] = [];
+      const found: CharacterRange[] = [];
       for (const range of wholeWords(lower, term)) if (found.push(range) === MAX_OCCURRENCES) break;
       return found;
     })

@@ -10,7 +10,9 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { Turn } from "@app/state/drawing/turns";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -29,6 +31,7 @@ import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/r
 import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
+import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { onPages } from "../../pages/command-frame/op";
 import { assertContentUnlocked, dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
@@ -49,18 +52,34 @@ interface Redaction {
 /** Takes what lies under the marks, or under all, out of the drawing for good, and checks the file that a save would write. */
 export async function applyRedactionMarks(ids: readonly string[] | null): Promise<void> {
   pageEditStore.set({ confirm: null });
+  const drawing = frontDrawing();
+  if (!drawing) return;
   const check = await runBusy("Redaction", async () => {
     const marks = redactionMarks().filter(({ id }) => !ids || ids.includes(id));
     if (marks.length === 0) return null;
     const areas = new Map<PageIndex, RedactionArea[]>();
     for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), ...areasOf(mark)]);
     const checkAreas = marks.flatMap(checkAreasOf);
-    const areaTexts = await readTextBeforeApply(sess().documentBytes() ?? sess().documentFile(), checkAreas);
+    const redacted = await readTextBeforeApply(await contentNow(), checkAreas);
     const { counts, removed } = await redactDrawing({ areas, marks, seen: marks });
     tellOf(marks.length, counts, removed.size - marks.length);
-    return { areas: checkAreas, areaTexts };
+    return { areas: checkAreas, ...redacted };
   });
-  if (check) void runRedactionCheck(bytesToCheck, check, appStore.get().doc.name || "drawing.pdf");
+  if (check) void runRedactionCheck(bytesToCheck, { ...check, drawing }, drawing.name);
+}
+
+/** The drawing with the markups and the answers that it has by now, but for the marks. Null when it can't be written. */
+export async function contentNow(): Promise<Uint8Array | BlobLike | null> {
+  const picture = await sess().takeSavePicture();
+  const markups = picture.markups.filter((markup) => !isRedactionMark(markup));
+  if (markups.length === 0) return picture.bytes;
+  const shown = { picture: { ...picture, markups } };
+  try {
+    return (await sess().savedSource(shown)) ?? (await sess().savePlainPdf(shown));
+  } catch (error) {
+    console.warn("The markups could not be read for the redaction check:", error);
+    return null;
+  }
 }
 
 /** What is cropped away goes with the rest of a page. */
@@ -75,19 +94,23 @@ const EDGE = 0.5;
 const EVERYWHERE: Rect = { x1: -1e6, y1: -1e6, x2: 1e6, y2: 1e6 };
 
 /** Redacts areas again, where something was left, and writes the file anew, also without any. False when it was not done. */
-export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promise<boolean> {
-  const isDone = await runBusy("Redaction", async () => {
-    const pages = new Map<PageIndex, RedactionArea[]>();
-    for (const { page, look = { fill: null }, x1, y1, x2, y2 } of areas) {
-      pages.set(page, [...(pages.get(page) ?? []), { ...look, rects: [{ x1, y1, x2, y2 }] }]);
-    }
-    await redactDrawing({
-      areas: pages,
-      marks: areas.map((area) => ({ ...area, id: "", quads: [quadFromRect(area)] })),
-      seen: [],
-    });
-    return true;
-  });
+export async function reapplyRedactionAreas(areas: readonly CheckArea[], within?: Turn): Promise<boolean> {
+  const isDone = await runBusy(
+    "Redaction",
+    async () => {
+      const pages = new Map<PageIndex, RedactionArea[]>();
+      for (const { page, look = { fill: null }, x1, y1, x2, y2 } of areas) {
+        pages.set(page, [...(pages.get(page) ?? []), { ...look, rects: [{ x1, y1, x2, y2 }] }]);
+      }
+      await redactDrawing({
+        areas: pages,
+        marks: areas.map((area) => ({ ...area, id: "", quads: [quadFromRect(area)] })),
+        seen: [],
+      });
+      return true;
+    },
+    { within },
+  );
   return isDone === true;
 }
 
@@ -223,6 +246,7 @@ function tellOf(areas: number, counts: readonly RedactionCounts[], markups: numb
   const items = sum(({ pathsRemoved }) => pathsRemoved);
   const images = sum((count) => count.imagesRemoved + count.inlineImagesRemoved);
   const [cut, cleared] = [sum(({ pathsCut }) => pathsCut), sum(({ imagesCleared }) => imagesCleared)];
+  const fields = sum(({ fieldsRemoved }) => fieldsRemoved);
   const inPart = [cut > 0 && countText(cut, "drawing item"), cleared > 0 && countText(cleared, "image")].filter(
     Boolean,
   );
@@ -230,6 +254,7 @@ function tellOf(areas: number, counts: readonly RedactionCounts[], markups: numb
     `${countText(characters, "character")}, ${countText(items, "drawing item")} and ${countText(images, "image")} removed`,
     inPart.length > 0 && `parts of ${inPart.join(" and ")} removed`,
     markups > 0 && `${countText(markups, "markup")} deleted`,
+    fields > 0 && `${countText(fields, "form field")} deleted`,
   ];
   showToast(`Redacted ${countText(areas, "area")}: ${told.filter(Boolean).join(", ")}.`);
 }

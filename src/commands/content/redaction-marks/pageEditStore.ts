@@ -2,12 +2,12 @@ import type { Turn } from "@app/state/drawing/turns";
 import { Store } from "@app/state/store";
 import type { DetailPattern, PatternMatch } from "@app/widgets/view-aids/findPatterns";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
-import { op } from "../../pages/command-frame/op";
+import { type OpOptions, op } from "../../pages/command-frame/op";
 import { dropContentHandle } from "../contentHandle";
 
 /** A text or a picture of the page that people choose and change. */
@@ -25,10 +25,12 @@ export interface OverlayLook {
   readonly repeat: boolean;
 }
 
-/** A place in the text of a page. */
+/** A place in the text of a page, or of a markup or a field on it. */
 export interface SearchResult extends PatternMatch {
   readonly key: string;
   readonly page: PageIndex;
+  /** Where it stands, for what is no text of the page itself. */
+  readonly quads?: readonly Quad[];
 }
 
 /** The search for what has to go. */
@@ -133,14 +135,19 @@ export const pageEditStore = new Store<PageEditState>({
 export async function runBusy<Result>(
   label: string,
   work: (turn: Turn) => Promise<Result>,
+  options?: OpOptions,
 ): Promise<Result | undefined> {
   if (pageEditStore.get().busy) return undefined;
   pageEditStore.set({ busy: label });
   const results: Result[] = [];
   try {
-    const isDone = await op(label, async (turn) => {
-      results.push(await work(turn));
-    });
+    const isDone = await op(
+      label,
+      async (turn) => {
+        results.push(await work(turn));
+      },
+      options,
+    );
     if (isDone) return results[0];
     dropContentHandle(); // the work may have stopped half-way through the loaded copy
     return undefined;

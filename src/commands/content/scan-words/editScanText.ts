@@ -1,4 +1,4 @@
-import { storedText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectArea, rectIntersection, rectUnion } from "@quorvel/core/geometry/rect";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -23,6 +23,9 @@ import { TracedSheet } from "./tracedWords";
 import { drawTypedWords } from "./typedWords";
 import { changedWords } from "./wordChanges";
 
+/** For trying out other ways to draw new words. */
+const readSwitch = (key: string) => keptText(key, (text) => text).get();
+
 const LONGEST_TEXT = 20_000;
 
 /** Changes words of a scanned text in the picture and in what is searched. Throws with a sentence where it can't; the page is as it was then. */
@@ -42,12 +45,12 @@ export async function editScanText(
   }
   const changed = changedWords(scan, text);
   if (changed.length === 0) return;
-  const pictures = copiedLettersOn(storedText)
+  const pictures = copiedLettersOn(readSwitch)
     ? drawCopiedWords(scan, changed, bands)
     : await drawTypedWords(
         scan,
         changed,
-        tracedLettersEnabled(storedText) ? new TracedSheet(scan, levelText(block), bands) : null,
+        tracedLettersEnabled(readSwitch) ? new TracedSheet(scan, levelText(block), bands) : null,
       );
   placeWordPictures(document, block, pictures);
 }
@@ -70,7 +73,7 @@ async function readScan(
   const sheet = levelRect(page.cropBox, block.angle);
   const rect = rectIntersection(areaAround(document, block, text, style), sheet) ?? sheet;
   const scale = Math.min(FINEST_SCALE, Math.sqrt(MOST_PIXELS / rectArea(rect)));
-  const isWanted = !style && (copiedLettersOn(storedText) || tracedLettersEnabled(storedText));
+  const isWanted = !style && (copiedLettersOn(readSwitch) || tracedLettersEnabled(readSwitch));
   const others = isWanted ? nearbyLetterBlocks(document, block) : [];
   return withPagePictures(block.page, block.angle, async (draw) => ({
     scan: measureScan(await draw(rect, scale), levelText(block)),

@@ -1,31 +1,21 @@
 /** The actions that a person keeps in this browser. */
-import { browserStorage, storedText } from "@app/state/browserStorage";
+import { keptSetting } from "@app/model/keptSetting";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import { parseJson } from "@quorvel/core/parseJson";
 import { toolByKind } from "../steps/stepTools";
 import { ACTION_LIMITS, type BatchAction, checkAction, isActionName } from "./checkAction";
 
-const KEY = "quorvel.batchActions.v1";
-
-function loadActionLists(): BatchAction[] {
-  const stored = parseJson(storedText(KEY) ?? "");
+const kept = keptSetting<readonly BatchAction[]>("quorvel.batchActions.v1", (stored) => {
   if (!Array.isArray(stored)) return [];
   return stored.slice(0, ACTION_LIMITS.actions).flatMap((action) => {
     const checked = checkAction(action);
     return "value" in checked ? [checked.value] : [];
   });
-}
+});
 
 /** False when the browser refuses it. */
 export function storeActionLists(actions: readonly BatchAction[]): boolean {
-  try {
-    const storage = browserStorage();
-    storage?.setItem(KEY, JSON.stringify(actions.slice(0, ACTION_LIMITS.actions)));
-    return storage !== null;
-  } catch {
-    return false;
-  }
+  return kept.set(actions.slice(0, ACTION_LIMITS.actions));
 }
 
 /** Null until somebody looks at it. */
@@ -47,7 +37,7 @@ export function setActionLists(actions: readonly BatchAction[]): boolean {
 
 /** Another window of the application may have changed them. */
 export function reloadActionLists(): void {
-  if (!isUnstored) store.set({ actions: loadActionLists() });
+  if (!isUnstored) store.set({ actions: kept.get() });
 }
 
 export function useCustomTools(): readonly BatchAction[] {

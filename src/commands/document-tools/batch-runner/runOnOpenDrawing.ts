@@ -1,10 +1,11 @@
 import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store/toasts";
+import { endOffer, showToast } from "@app/state/app-store/toasts";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { actionLists } from "../action-lists/actionLists";
 import { changeDrawing } from "../commands/changeDrawing";
 import type { BatchStep, StepKind } from "../steps/stepTools";
+import type { BatchProgress } from "./runBatch";
 
 /** The next save writes the whole file anew after these: what they took away or settled must not stay in it. */
 const AFRESH: ReadonlySet<StepKind> = new Set(["sanitise", "pdfa", "pdfx"]);
@@ -20,6 +21,17 @@ export async function runActionOnOpenDrawing(id: string): Promise<boolean> {
   const steps = action.steps.map(asSeen);
   const takes = (kind: StepKind, option: string) =>
     steps.some((step) => step.kind === kind && step.options[option] !== false);
+  let isCancelled = false;
+  const cancel = {
+    label: "Cancel",
+    run() {
+      isCancelled = true;
+    },
+  };
+  const onProgress = ({ step, page, pages }: BatchProgress) => {
+    const where = pages ? `, page ${page} of ${pages}` : "";
+    showToast(`${action.name}: step ${step} of ${steps.length}${where}...`, "info", cancel);
+  };
   const done = await changeDrawing(
     action.name,
     async (before) => {
@@ -28,27 +40,36 @@ export async function runActionOnOpenDrawing(id: string): Promise<boolean> {
         import("../commands/remainingMarkups"),
       ]);
       const file = { name: "Open drawing.pdf", size: before.length, load: async () => before };
-      const [record] = await runBatch({ steps }, [file]);
+      const [record] = await runBatch({ steps }, [file], { onProgress, isCancelled: () => isCancelled });
+      if (record.status === "cancelled") return { bytes: before, result: null };
       if (!record.output) {
         const failed = record.steps.find(({ status }) => status === "failed");
         throw new Error(failed ? `${failed.step}: ${failed.note}` : "The tool did not finish");
       }
-      const takesMarkups = takes("flatten", "markups") || steps.some(({ kind }) => kind === "sanitise");
+      const isSanitised = steps.some(({ kind }) => kind === "sanitise");
+      const takesMarkups = takes("flatten", "markups") || isSanitised;
+      // Standards want hidden annotations out of the file. Here they only stay out of sight.
+      const hidden = isSanitised ? undefined : sess().hiddenMarkupIds(false);
+      const takesAll = takes("sanitise", "markups");
       return {
         bytes: record.output,
         result: record.steps.filter(({ status }) => status === "done").length,
-        ...(takesMarkups && { xfdf: await remainingMarkups(before, record.output, takes("sanitise", "markups")) }),
+        ...(takesMarkups && { xfdf: await remainingMarkups(before, record.output, takesAll, hidden) }),
       };
     },
     {
       async read() {
         const { withMarkupIds } = await import("../commands/remainingMarkups");
-        return withMarkupIds(await sess().savePlainPdf());
+        return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
       },
       startsAfresh: steps.some(({ kind, options }) => AFRESH.has(kind) || options.allowSigned === true),
     },
   );
-  if (done === null) return false;
+  endOffer(cancel);
+  if (done === null) {
+    if (isCancelled) showToast(`${action.name} was cancelled. The drawing is as it was.`);
+    return false;
+  }
   showToast(`${action.name}: ${done} of ${countText(steps.length, "step")} done`);
   return true;
 }

@@ -21,7 +21,7 @@ export const downloadSink: ResultSink = {
   where: "your downloads",
   async put(name, bytes) {
     const safe = folderFileName(name);
-    if (!downloadBlob(bytes, safe, PDF_TYPE)) throw new Error("The file was not saved");
+    if (!downloadBlob(bytes, safe, PDF_TYPE, null)) throw new Error("The file was not saved");
     return safe;
   },
 };

@@ -51,11 +51,17 @@ function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | nu
 }
 
 export async function pdfaCheckOpenDrawing(part: PdfAPart): Promise<PdfAReport> {
-  const { preflight } = await import("@quorvel/editing/pages/files/document-facts/preflight");
-  return preflight(await written(), part, { fonts: await standardFonts() });
+  const [{ preflight }, saved] = await Promise.all([
+    import("@quorvel/editing/pages/files/document-facts/preflight"),
+    written(),
+  ]);
+  return preflight(saved, part, { fonts: await standardFonts() });
 }
 
 export async function printCheckOfDrawing(): Promise<PrintReport> {
-  const { printCheck } = await import("@quorvel/editing/pages/standards/printCheck/printCheck");
-  return printCheck(await written());
+  const [{ printCheck }, saved] = await Promise.all([
+    import("@quorvel/editing/pages/standards/printCheck/printCheck"),
+    written(),
+  ]);
+  return printCheck(saved);
 }

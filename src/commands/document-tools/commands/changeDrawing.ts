@@ -1,8 +1,8 @@
-import { frontDrawing } from "@app/state/drawing/front";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { bytesForEdit, sess, wholeDrawingBytes } from "../../pages/command-frame/drawingBytes";
-import { op } from "../../pages/command-frame/op";
+import { type OpOptions, op } from "../../pages/command-frame/op";
 import { reopenWith } from "../../pages/command-frame/reopening";
 
 /** What a tool made of a drawing's file: the very bytes that it was given, when there was nothing to change. */
@@ -13,7 +13,7 @@ export interface ToolOutcome<Result> {
   readonly xfdf?: string;
 }
 
-export interface ChangeOptions<Result> {
+export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> {
   /** Gives the file that the tool works on, in place of the drawing's own bytes. */
   readonly read?: () => Promise<Uint8Array>;
   /** The next save writes the file anew: added to a signed one, the change would leave all that was there before. */
@@ -29,31 +29,37 @@ export interface ChangeOptions<Result> {
 export async function changeDrawing<Result>(
   label: string,
   work: (bytes: Uint8Array) => Promise<ToolOutcome<Result>>,
-  { read = bytesForEdit, startsAfresh = false, review }: ChangeOptions<Result> = {},
+  { read = bytesForEdit, startsAfresh = false, review, of, within }: ChangeOptions<Result> = {},
 ): Promise<Result | null> {
   if (sessionRefuses("saveCopy")) return null;
   const results: Result[] = [];
-  const isDone = await op(label, async () => {
-    const before = await read();
-    const outcome = await work(before);
-    const { bytes, result, xfdf } = outcome;
-    if (bytes === before) {
-      results.push(result);
-      return;
-    }
-    await reopenWith(label, bytes, null, xfdf);
-    const drawing = frontDrawing();
-    if (drawing && startsAfresh) drawing.disk = null;
-    const reviewed = (await review?.(outcome)) ?? outcome;
-    if (reviewed.bytes !== bytes) sess().setDocumentBytes(reviewed.bytes);
-    results.push(reviewed.result);
-  });
+  const isDone = await op(
+    label,
+    async () => {
+      const before = await read();
+      const outcome = await work(before);
+      const { bytes, result, xfdf } = outcome;
+      if (bytes === before) {
+        results.push(result);
+        return;
+      }
+      await reopenWith(label, bytes, null, xfdf);
+      const drawing = frontDrawing();
+      if (drawing && startsAfresh) drawing.disk = null;
+      const reviewed = (await review?.(outcome)) ?? outcome;
+      if (reviewed.bytes !== bytes) sess().setDocumentBytes(reviewed.bytes);
+      results.push(reviewed.result);
+    },
+    { of, within },
+  );
   return isDone ? results[0] : null;
 }
 
 /** The file of the drawing in front, once everything that is being done to it has ended. */
 export async function settledBytes(): Promise<Uint8Array> {
+  const drawing = frontDrawing();
   await sess().settleBackgroundWork();
+  if (drawing) assertInFront(drawing);
   return wholeDrawingBytes();
 }
 

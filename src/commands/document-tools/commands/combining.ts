@@ -97,7 +97,8 @@ export async function combineFiles(
     if (!made) return false;
     const { place, renamed, note } = made;
     const fields = renamed === 1 ? "1 form field was renamed" : `${renamed} form fields were renamed`;
-    const done = `Combined ${countText(sources.length, "file")}${place}${renamed > 0 ? `. ${fields}` : ""}`;
+    const isOpen = sources.some(({ lock }) => lock) ? ". The combined file has no password" : "";
+    const done = `Combined ${countText(sources.length, "file")}${place}${renamed > 0 ? `. ${fields}` : ""}${isOpen}`;
     showToast(note ? `${done}. ${note}` : done, note ? "error" : "info");
     return true;
   } catch (error) {

@@ -19,7 +19,7 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
   const pages = scope === "current" ? [appStore.get().page - 1] : undefined;
   const written = async () => {
     const { withMarkupIds } = await import("./remainingMarkups");
-    return withMarkupIds(await sess().savePlainPdf());
+    return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
   };
   const flat = await changeDrawing(
     "Flatten",

@@ -1,3 +1,5 @@
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
@@ -31,8 +33,12 @@ const written = () => sess().savePlainPdf();
  * is on what a save writes now: markups are written as they are, and may break the standard again. Then the file doesn't say
  * that it keeps to it.
  */
-export async function pdfxOpenDrawing(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {
-  const outcome = await convert(part, allowSigned);
+export async function pdfxOpenDrawing(
+  part: PdfXPart,
+  allowSigned: boolean,
+  of = frontDrawing(),
+): Promise<PdfXOutcome | null> {
+  const outcome = await convert(part, allowSigned, of);
   if (outcome?.ok) recordStep("pdfx", { part, allowSigned });
   return outcome;
 }
@@ -51,7 +57,7 @@ async function review(outcome: ToolOutcome<PdfXOutcome>, part: PdfXPart): Promis
   return { bytes: keepsStandard(reviewed) ? bytes : await withoutClaims(bytes), result: reviewed };
 }
 
-function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {
+function convert(part: PdfXPart, allowSigned: boolean, of: Drawing | null): Promise<PdfXOutcome | null> {
   return changeDrawing<PdfXOutcome>(
     standardName(part),
     async (before) => {
@@ -66,11 +72,14 @@ function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | nu
         return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
       }
     },
-    { read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
+    { of, read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
   );
 }
 
 export async function pdfxCheckOpenDrawing(part: PdfXPart): Promise<PdfXReport> {
-  const { preflightX } = await import("@quorvel/editing/pages/standards/pdfXChecks/preflightX");
-  return preflightX(await written(), part, await standardFonts());
+  const [{ preflightX }, saved] = await Promise.all([
+    import("@quorvel/editing/pages/standards/pdfXChecks/preflightX"),
+    written(),
+  ]);
+  return preflightX(saved, part, await standardFonts());
 }

@@ -11,12 +11,17 @@ export async function withMarkupIds(bytes: Uint8Array): Promise<Uint8Array> {
 
 /**
  * The markups of the drawing in front that a change of its file has left, as XFDF. With `all`, those that no file holds as
- * annotations went too.
+ * annotations went too. `kept` are ids of markups that stay whatever the change did to their annotations.
  */
-export async function remainingMarkups(before: Uint8Array, after: Uint8Array, all = false): Promise<string> {
+export async function remainingMarkups(
+  before: Uint8Array,
+  after: Uint8Array,
+  all = false,
+  kept: ReadonlySet<string> = new Set(),
+): Promise<string> {
   const [former, left] = await Promise.all([markupIds(before), markupIds(after)]);
   const markups = frontDrawing()?.store.all() ?? [];
-  return writeXfdf(markups.filter(({ id }) => left.has(id) || !(all || former.has(id))));
+  return writeXfdf(markups.filter(({ id }) => left.has(id) || kept.has(id) || !(all || former.has(id))));
 }
 
 async function markupIds(bytes: Uint8Array): Promise<ReadonlySet<string>> {

@@ -1,3 +1,4 @@
+import type { Turn } from "@app/state/drawing/turns";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
@@ -9,6 +10,7 @@ export type SanitiseChoices = Readonly<Record<SanitiseCategory, boolean>>;
 export async function sanitiseOpenDrawing(
   choices: SanitiseChoices,
   allowSigned: boolean,
+  within?: Turn,
 ): Promise<Omit<SanitiseResult, "bytes"> | null> {
   const removed = await changeDrawing(
     "Remove hidden information",
@@ -28,6 +30,7 @@ export async function sanitiseOpenDrawing(
         return withMarkupIds(await sess().savePlainPdf());
       },
       startsAfresh: true,
+      within,
     },
   );
   if (removed) recordStep("sanitise", { ...choices, allowSigned });

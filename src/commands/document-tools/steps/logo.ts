@@ -1,5 +1,6 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import {
@@ -8,7 +9,6 @@ import {
   embedPicture,
   PageResources,
   type PictureFile,
-  uprightPage,
 } from "@quorvel/editing/pages/output/pageDrawing";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 
@@ -59,7 +59,7 @@ export async function stampLogo(
   if (infos.length > LOGO_LIMITS.pages) throw new Error(`More than ${LOGO_LIMITS.pages} pages`);
   const picture = await embedPicture(document, { type: logo.type, data: logo.bytes });
   for (const [index, { node }] of document.getPages().entries()) {
-    const page = uprightPage(infos[index]);
+    const page = readerSpace(infos[index]);
     const shownWidth = Math.min(width, Math.max(LEAST_WIDTH, page.width - 2 * MARGIN));
     const shownHeight = (shownWidth * logo.height) / logo.width;
     const right = page.width - MARGIN - shownWidth;
@@ -67,7 +67,7 @@ export async function stampLogo(
     const y = position.startsWith("top") ? page.height - MARGIN - shownHeight : MARGIN;
     const upright: Matrix = [shownWidth, 0, 0, shownHeight, x, y];
     const name = new PageResources(node).add("XObject", "QwLogo", picture.ref);
-    const matrix = contentNumbers(multiplyMatrices(upright, page.matrix));
+    const matrix = contentNumbers(multiplyMatrices(upright, page.toPage));
     drawOver(document, node, `q ${matrix} cm /${name} Do Q`);
   }
   return { bytes: await savePdf(document), pages: infos.length };

@@ -1,5 +1,6 @@
 import { makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
 import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { activeDrawing } from "@app/drawings/tabs/showing";
 import { BATCH_ATTRIBUTE, type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -130,9 +131,9 @@ async function inEachDrawing<Item extends { readonly page: number }>(
  */
 async function inMembers(members: readonly SetMember[], work: (member: SetMember) => Promise<void>): Promise<void> {
   if (members.length === 0) return;
-  await visitMembers(members, async (member) => {
+  await visitMembers(members, async (member, drawing) => {
     await work(member);
-    const drawing = frontDrawing();
-    if (desktopHooks.save && drawing && isUnsaved(drawing)) await saveMarkups();
+    // The person may have gone to another drawing, which nobody asked to save.
+    if (desktopHooks.save && activeDrawing() === drawing && isUnsaved(drawing)) await saveMarkups();
   });
 }

@@ -7,6 +7,7 @@ import {
 import { findTitleBlock, type PageLine } from "@app/model/sheets/title-blocks/titleBlock";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import { quadCentre } from "@quorvel/core/geometry/quad";
+import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
@@ -20,6 +21,7 @@ const MAX_TITLE_WORDS = 400_000;
 export interface SheetText extends SheetOfPage {
   readonly label: string | null;
   readonly words: readonly ReferenceWord[];
+  readonly sheet: ReaderSpace;
 }
 
 /** Reads sheets for their numbers, their titles and the sheets that they name. */
@@ -34,7 +36,8 @@ export class SheetReader {
     if (!text) return null;
     const named = label === null ? null : sheetFromPageLabel(label);
     const { number, title } = named ?? findTitleBlock(linesOf(text, handles, page));
-    return { number, title, label, words: this.#wordsOf(text) };
+    const sheet = readerSpace(handles.backend.geometry(page));
+    return { number, title, label, words: this.#wordsOf(text), sheet };
   }
 
   #wordsOf({ text, words }: PageText): ReferenceWord[] {

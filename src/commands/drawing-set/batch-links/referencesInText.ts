@@ -95,6 +95,13 @@ function detailBehind(words: readonly ReferenceWord[], at: number): string | nul
   return DETAIL.exec(text)?.[1] ?? null;
 }
 
+/** Whether two texts run on the same row; on turned sheets rows run up or down the page. */
+function isOnRow(text: Rect, number: Rect): boolean {
+  const { x, y } = rectCentre(text);
+  const isUpright = rectHeight(number) > rectWidth(number);
+  return isUpright ? number.x1 <= x && x <= number.x2 : number.y1 <= y && y <= number.y2;
+}
+
 /** Titles beside a number that names the same sheet say nothing new. */
 export function findTitles(
   words: readonly ReferenceWord[],
@@ -118,8 +125,7 @@ export function findTitles(
     if (entry.pages.includes(page)) continue; // the sheet's own title, which may hold a shorter one of another
     const rect = used.map((word) => word.rect).reduce(rectUnion);
     const target = entry.pages[0]!;
-    const { y } = rectCentre(rect);
-    if (numbers.some((number) => number.target === target && number.rect.y1 <= y && y <= number.rect.y2)) continue;
+    if (numbers.some((number) => number.target === target && isOnRow(rect, number.rect))) continue;
     const text = used.map((word) => word.text).join(" ");
     found.push({ via: "title", text, rect, target, detail: null, ...(entry.ambiguous && { choices: entry.pages }) });
   }

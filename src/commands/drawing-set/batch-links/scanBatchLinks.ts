@@ -259,7 +259,7 @@ class ScanRun {
     const { detail, target } = reference;
     const [from, to] = [this.#sheets[page]!, this.#sheets[target]!];
     const isNear = from.member === to.member && detail !== null && to.text !== null;
-    const at = isNear ? (findDetailTitle(to.text.words, detail)?.at ?? null) : null;
+    const at = isNear ? (findDetailTitle(to.text.words, detail, to.text.sheet)?.at ?? null) : null;
     return { ...reference, id: `bl${count + 1}`, page, at, on: !reference.choices };
   }
 

@@ -1,4 +1,4 @@
-import { activate, close } from "@app/drawings/tabs/drawingTabs";
+import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
 import { RecentList } from "@app/model/drawing-set/set-file/recentList";
 import { findSheet, setPageAt } from "@app/model/drawing-set/set-file/setPages";
 import { findSetEntryByLink } from "@app/model/drawing-set/set-file/setPaths";
@@ -116,7 +116,7 @@ async function closeOldest(member: SetMember): Promise<void> {
     const { tabId } = oldest;
     if (tabId === null || tabId === viewerStore.get().tabs.active) continue;
     knownMarkups(oldest);
-    if (await close(tabId)) oldest.tabId = null;
+    if (await closeToMakeRoom(tabId)) oldest.tabId = null;
   }
 }
 

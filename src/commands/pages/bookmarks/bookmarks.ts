@@ -1,6 +1,7 @@
 import { drawingBaseName, keepCsv } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { Destination } from "@quorvel/editing/pages/navigation/destinations/destination";
 import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -35,5 +36,6 @@ export function destForCurrentPage(): Destination {
 
 export async function exportBookmarksCsv(items: readonly OutlineItem[]): Promise<void> {
   if (items.length === 0) return;
-  if (await keepCsv(bookmarksCsv(items), `${drawingBaseName()}-bookmarks.csv`)) showToast("Bookmarks saved as CSV.");
+  const isKept = await keepCsv(bookmarksCsv(items), `${drawingBaseName()}-bookmarks.csv`, frontDrawing());
+  if (isKept) showToast("Bookmarks saved as CSV.");
 }

@@ -1,4 +1,4 @@
-import { frontDrawing } from "@app/state/drawing/front";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
@@ -40,7 +40,9 @@ export async function bytesForEdit(): Promise<Uint8Array> {
 
 /** The drawing's file with typed values, once all that is being done to it has ended. */
 export async function bytesWithAllWork(): Promise<Uint8Array> {
+  const drawing = frontDrawing();
   await sess().settleBackgroundWork();
+  if (drawing) assertInFront(drawing);
   return withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
 }
 

@@ -1,7 +1,7 @@
 import { isDraftOffered } from "@app/drawings/save-state/saveWatch";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { assertInFront, DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -21,6 +21,10 @@ export interface PageWork {
 export interface OpOptions {
   /** The change brings annotations of another file along. */
   readonly bringsAnnotations?: boolean;
+  /** The drawing that was in front when the person asked, for a command that has waited since. Without it the one in front now. */
+  readonly of?: Drawing | null;
+  /** For one step of work that has a turn already, and so keeps its drawing in front from its first step to its last. */
+  readonly within?: Turn;
 }
 
 let running: PageWork | null = null;
@@ -32,20 +36,23 @@ let running: PageWork | null = null;
 export async function op(
   label: string,
   action: (turn: Turn) => unknown,
-  { bringsAnnotations = false }: OpOptions = {},
+  { bringsAnnotations = false, of, within }: OpOptions = {},
 ): Promise<boolean> {
-  if (pagePanelStore.get().busy) return false;
+  if (pagePanelStore.get().busy && !within) return false; // the others wait for the turn that this one has
   pagePanelStore.set({ busy: label, menu: null });
   try {
-    await onPages(async (work) => {
-      running = { ...work, bringsAnnotations };
-      try {
-        await measureStep(`edit ${label}`, () => action(work.turn));
-      } finally {
-        running = null;
-      }
-    });
-    if (!bringsAnnotations) carryStampState();
+    await onPages(
+      async (work) => {
+        running = { ...work, bringsAnnotations };
+        try {
+          await measureStep(`edit ${label}`, () => action(work.turn));
+        } finally {
+          running = null;
+        }
+        if (!bringsAnnotations) carryStampState(); // of this drawing's bytes: once the turn is over, another may be in front
+      },
+      { of, within },
+    );
     return true;
   } catch (error) {
     reportEngineFailure(label, error);
@@ -55,10 +62,16 @@ export async function op(
   }
 }
 
-/** Works on the drawing that is in front now, when its turn comes, or within the command that runs. */
-export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>): Promise<Result> {
-  if (running) return work(running);
-  const drawing = frontDrawing();
+/** Works on the drawing that is named, or in front now, when its turn comes, or within the command that runs. */
+export async function onPages<Result>(
+  work: (pages: PageWork) => Promise<Result>,
+  { of, within }: Pick<OpOptions, "of" | "within"> = {},
+): Promise<Result> {
+  if (running) {
+    if (of !== undefined && of !== running.drawing) throw new DrawingLeftError(of);
+    return work(running);
+  }
+  const drawing = of === undefined ? frontDrawing() : of;
   if (!drawing) throw new Error(nothingInFront());
   const { pageIds, store } = drawing;
   return inTurn(async (turn) => {
@@ -68,7 +81,7 @@ export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>
     if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
     if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
     return work({ drawing, turn, known: new Set(store.all()) });
-  });
+  }, within);
 }
 
 /** Between two tabs none is in front for a moment, and what was chosen on the one may not be there on the other. */

@@ -1,7 +1,8 @@
+import type { OpOptions } from "@app/commands/pages/command-frame/op";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -17,7 +18,12 @@ import { isSameSheetSize } from "./sheetSizes";
 const BRINGS = { bringsAnnotations: true } as const;
 
 /** Puts pages of another file before page `at`; whatever is beyond the last page stands for the end. */
-export function insertFromFile(source: InsertSource, pages: readonly PageNumber[], at: PageNumber): Promise<boolean> {
+export function insertFromFile(
+  source: InsertSource,
+  pages: readonly PageNumber[],
+  at: PageNumber,
+  options: Pick<OpOptions, "of"> = {},
+): Promise<boolean> {
   return op(
     "Insert pages",
     async () => {
@@ -30,7 +36,7 @@ export function insertFromFile(source: InsertSource, pages: readonly PageNumber[
       showInserted(Math.min(Math.max(at, 1), count + 1), chosen.length);
       showToast(`Inserted ${what} from ${source.name}${note}`);
     },
-    BRINGS,
+    { ...BRINGS, ...options },
   );
 }
 
@@ -38,17 +44,20 @@ export function insertFromFile(source: InsertSource, pages: readonly PageNumber[
 export async function insertFiles(files: readonly File[], at: PageNumber): Promise<boolean> {
   const drawing = frontDrawing();
   const sources: InsertSource[] = [];
+  if (pagePanelStore.get().busy) return false;
+  pagePanelStore.set({ busy: `Reading ${files.length === 1 ? files[0]!.name : countText(files.length, "file")}` });
   try {
     // Before the command has its turn: reading a file that is open with unsaved work takes one, too.
     for (const file of files) sources.push(await readSource(file));
   } catch (error) {
     reportEngineFailure("Insert pages", error);
     return false;
+  } finally {
+    pagePanelStore.set({ busy: null });
   }
   return op(
     "Insert pages",
     async () => {
-      assertInFront(drawing);
       assertPagesUnlocked();
       if (sources.length === 0) return;
       const count = pageCount();
@@ -65,7 +74,7 @@ export async function insertFiles(files: readonly File[], at: PageNumber): Promi
       showInserted(first, total);
       showToast(`Inserted ${what}${note}`);
     },
-    BRINGS,
+    { ...BRINGS, of: drawing },
   );
 }
 
@@ -83,9 +92,7 @@ export async function insertFromClipboard(at: PageNumber, items?: DataTransferIt
     return false;
   }
   try {
-    const source = await readSource(picture);
-    if (frontDrawing() !== drawing) throw new Error("Another drawing was opened, so the picture was not inserted.");
-    return await insertFromFile(source, [1], at);
+    return await insertFromFile(await readSource(picture), [1], at, { of: drawing });
   } catch (error) {
     showToast((error as Error).message || "The picture could not be inserted.", "error");
     return false;

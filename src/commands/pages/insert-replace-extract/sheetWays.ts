@@ -1,15 +1,15 @@
 import type { SheetWays } from "@app/drawings/drafts/pageWays";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
-import { composeMatrices, IDENTITY_MATRIX, invertMatrix } from "@quorvel/core/geometry/matrix";
+import { composeMatrices, IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
-import { uprightPage } from "@quorvel/editing/pages/output/pageDrawing";
 import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
 import { sess } from "../command-frame/drawingBytes";
 import { isSameSheetSize } from "./sheetSizes";
 
-type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation">;
+type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation" | "userUnit">;
 
 const SAME_PLACE = 0.01;
 
@@ -35,8 +35,8 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
 
 /** Null for sheets of different sizes, and where nothing moves. */
 function wayBetween(before: SheetPlace, after: SheetPlace): Matrix | null {
-  const [from, to] = [before, after].map(({ mediaBox, rotation }) => uprightPage({ cropBox: mediaBox, rotation }));
+  const [from, to] = [before, after].map((page) => readerSpace({ ...page, cropBox: page.mediaBox }));
   if (!isSameSheetSize(from, to)) return null;
-  const way = composeMatrices(invertMatrix(from.matrix), to.matrix);
+  const way = composeMatrices(from.fromPage, to.toPage);
   return way.some((value, place) => Math.abs(value - IDENTITY_MATRIX[place]) > SAME_PLACE) ? way : null;
 }

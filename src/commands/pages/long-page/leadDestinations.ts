@@ -1,5 +1,6 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { transformRect } from "@quorvel/core/geometry/rect";
 import { isView } from "@quorvel/editing/pages/navigation/destinations/destination";
 import type { PageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
@@ -56,7 +57,7 @@ function numberAt(list: PDFArray, index: number): number | null {
 
 /** The long page is never shown whole for a destination: it would be too small to find anything on it. */
 function destinationOn(
-  { info: { cropBox }, way }: Place,
+  { info, way }: Place,
   view: string,
   numbers: readonly (number | null)[],
 ): (string | number | null)[] {
@@ -65,12 +66,14 @@ function destinationOn(
     const { x1, y1, x2, y2 } = transformRect(way, { x1: a, y1: b, x2: c, y2: d });
     return ["FitR", ...[x1, y1, x2, y2].map(rounded)];
   }
-  const shown = transformRect(way, cropBox);
+  const shown = transformRect(way, info.cropBox);
+  const { height, toPage } = readerSpace(info);
+  const start = transformPoint(toPage, { x: 0, y: height });
   const [left, top] = view === "XYZ" ? [a, b] : [null, view === "FitH" || view === "FitBH" ? a : null];
   const corner =
     left === null && top === null
       ? { x: shown.x1, y: shown.y2 }
-      : transformPoint(way, { x: left ?? cropBox.x1, y: top ?? cropBox.y2 });
+      : transformPoint(way, { x: left ?? start.x, y: top ?? start.y });
   return ["XYZ", rounded(corner.x), rounded(corner.y), view === "XYZ" ? c : null];
 }
 

@@ -4,17 +4,19 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
+import type { PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
 import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf/commentSummary";
 import { currentBytes, sess, wholeDrawingBytes } from "../command-frame/drawingBytes";
 import { pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
 import { grayPageImages } from "./greyPagePictures";
+import { posterSheet } from "./printSheets";
 
 export type PrintLayout =
   | { readonly kind: "booklet"; readonly binding: "left" | "right" }
@@ -49,7 +51,10 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
   if (pages.length === 0) throw new Error("no pages are chosen");
   const clip = options.range === "view" ? visiblePartOfPage(pages[0]) : null;
   const text = options.watermark.trim();
-  const { buildPrintPdf, imagesToPdf } = await import("@quorvel/editing/pages/output/print-pdf/printPdf");
+  const [{ buildPrintPdf }, { imagesToPdf }] = await Promise.all([
+    import("@quorvel/editing/pages/output/print-pdf/printPdf"),
+    import("@quorvel/editing/pages/output/picturePages"),
+  ]);
   const bytes = await buildPrintPdf(await drawingToPrint(markups), {
     pages: toIndexes(pages),
     annotations: markups ? "all" : "forms-only",
@@ -67,7 +72,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
 /** The drawing with what its fields hold, and with the layers that it prints. */
 async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   const bytes = markups
-    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView(), asSaved: true })
+    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView(), forPrint: true })
     : await withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   if (layers.length === 0) return bytes;
@@ -87,10 +92,7 @@ export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<Bu
   const infos = await readPageInfo(flat.bytes);
   const pages = infos.map(({ index }) => index);
   if (layout.kind === "booklet") return makeBooklet(flat.bytes, pages, layout.binding);
-  const paper = PAPER_SIZES.find(({ id }) => id === layout.paper) ?? PAPER_SIZES.find(({ id }) => id === "A4")!;
-  const [first] = infos;
-  const sheet = orient(paper, first && first.width > first.height ? "landscape" : "portrait");
-  return makePoster(flat.bytes, pages, { sheet, scale: layout.scale });
+  return makePoster(flat.bytes, pages, { sheet: posterSheet(layout.paper, infos), scale: layout.scale });
 }
 
 /** What the window shows of a page, in its own space; null when that can't be told. */
@@ -118,14 +120,13 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
   return from?.page === page && to?.page === page ? rectFromTwoPoints(from, to) : null;
 }
 
-const DAY_LENGTH = "2026-12-31".length;
-
 /** What is said about these pages. Hidden markups are left out, as they are on the pages. */
 export function commentSummaryRows(pages: readonly PageNumber[]): CommentSummaryEntry[] {
   const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
   const printed = new Set(pages);
+  const store = sess().annotationStore();
   return recordsForExport()
-    .records.filter(({ page }) => printed.has(page))
+    .records.filter(({ page, id }) => printed.has(page) && store?.get(id)?.flags.print !== false)
     .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))
     .map((row) => summaryEntry(row, labels[row.page - 1]));
 }
@@ -136,13 +137,13 @@ function summaryEntry(row: MarkupRow, page: string): CommentSummaryEntry {
     page,
     type: MARKUP_TYPE_NAMES[kind],
     author,
-    date: created.slice(0, DAY_LENGTH),
+    date: dayOfRow(created),
     status: row.status === "open" && !row.customStatus?.length ? "" : statusText(row),
     subject,
     text: [contents, measurement?.display].filter(Boolean).join("\n"),
     replies: replies.map((reply) => ({
       author: reply.author,
-      date: reply.date.slice(0, DAY_LENGTH),
+      date: dayOfRow(reply.date),
       text: reply.text,
     })),
   };

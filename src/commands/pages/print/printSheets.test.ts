@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { printSheetHtml, printSheets } from "./printSheets";
+import { posterSheetCount, printSheetHtml, printSheets } from "./printSheets";
 
 test("every page gets the paper of its size", () => {
   const portrait = { width: 841.9, height: 1190.6 };
@@ -11,6 +11,12 @@ test("every page gets the paper of its size", () => {
     "s2 36x14400",
   ]);
   expect([sheets.mixed, printSheets([portrait, portrait]).mixed]).toEqual([true, false]);
+});
+
+test("a poster takes as many sheets as its tiles", () => {
+  const a1 = { width: 2384, height: 1684 };
+  expect([1, 2].map((scale) => posterSheetCount([a1], "A4", scale))).toEqual([9, 36]);
+  expect(posterSheetCount([a1, a1], "A4", 2)).toBe(72);
 });
 
 test("only pictures of the page itself are shown", () => {

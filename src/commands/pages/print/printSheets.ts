@@ -1,5 +1,7 @@
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
+import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
+import { tilesAlong } from "@quorvel/editing/pages/output/posterTiles";
 
 /** Paper of one size, in whole points. */
 export interface PrintSheet {
@@ -69,4 +71,19 @@ ${rules.join("\n")}
 ${blocks.join("\n")}
 </body>
 </html>`;
+}
+
+/** The paper of a poster, turned as its first page lies. */
+export function posterSheet(paper: PaperSize["id"], [first]: readonly Size[]): Size {
+  const size = PAPER_SIZES.find(({ id }) => id === paper) ?? PAPER_SIZES.find(({ id }) => id === "A4")!;
+  return orient(size, first && first.width > first.height ? "landscape" : "portrait");
+}
+
+/** How many sheets of paper these pages take as posters. */
+export function posterSheetCount(pages: readonly Size[], paper: PaperSize["id"], scale: number): number {
+  const sheet = posterSheet(paper, pages);
+  const counts = pages.map(
+    ({ width, height }) => tilesAlong(width * scale, sheet.width) * tilesAlong(height * scale, sheet.height),
+  );
+  return counts.reduce((total, count) => total + count, 0);
 }

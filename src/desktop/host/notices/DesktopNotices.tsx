@@ -1,12 +1,13 @@
 import "./notices.css";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import { Button } from "@app/widgets/button/Button";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { useEffect, useState } from "react";
 
-const UPDATE_LATER = "quorvel-markup.update-later";
-const DEFAULT_PDF_ASKED = "quorvel-markup.default-pdf-asked";
+/** The version that the person put off. */
+const keptLater = keptText("quorvel-markup.update-later", (text) => text);
+const keptAnswer = keptText("quorvel-markup.default-pdf-asked", (text) => text);
 
 interface ShellProps {
   readonly desktop: QuorvelDesktop;
@@ -24,7 +25,7 @@ export function DesktopNotices({ desktop }: ShellProps) {
 
 function UpdateNotice({ desktop }: ShellProps) {
   const [status, setStatus] = useState<UpdateStatus>({ kind: "idle" });
-  const [later, setLater] = useState(() => storedText(UPDATE_LATER));
+  const [later, setLater] = useState(keptLater.get);
   const [isRestarting, setRestarting] = useState(false);
   useEffect(() => {
     desktop.onUpdate((told) => {
@@ -41,7 +42,7 @@ function UpdateNotice({ desktop }: ShellProps) {
   };
   const putOff = () => {
     setLater(key);
-    storeText(UPDATE_LATER, key);
+    keptLater.set(key);
   };
   return (
     <div role="status" aria-label="Update" className="pop update-notice">
@@ -60,7 +61,7 @@ function UpdateNotice({ desktop }: ShellProps) {
 function DefaultPdfNotice({ desktop }: ShellProps) {
   const [isAsked, setAsked] = useState(false);
   useEffect(() => {
-    if (storedText(DEFAULT_PDF_ASKED) !== null) return;
+    if (keptAnswer.get() !== null) return;
     desktop.isDefaultPdfApp().then(
       ({ supported, isDefault }) => setAsked(supported && !isDefault),
       () => {}, // it is asked at the next start
@@ -68,7 +69,7 @@ function DefaultPdfNotice({ desktop }: ShellProps) {
   }, [desktop]);
   if (!isAsked) return null;
   const answer = (text: "make" | "later") => {
-    storeText(DEFAULT_PDF_ASKED, text);
+    keptAnswer.set(text);
     setAsked(false);
   };
   const make = () => {

@@ -1,11 +1,11 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile } from "@app/drawings/opening/openFiles";
-import { activate, close } from "@app/drawings/tabs/drawingTabs";
+import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
+import { tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { showToast } from "@app/state/app-store/toasts";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { fileOnShell } from "./fileOnShell";
@@ -34,14 +34,10 @@ async function openOne(desktop: QuorvelDesktop, file: OpenedFile, seen: FileStat
   const note = replacedFileNote(file);
   if (note) showToast(note, "error");
   // The drawing of before goes last: if the new file can't be opened, it is all that the person has.
-  else if (await openSentFile(desktop, file)) await close(open.id);
+  else if (await openSentFile(desktop, file)) await closeToMakeRoom(open.id);
 }
 
-/** After a Save As over an open drawing two tabs have the file, and one of them shows what it was before. */
-function tabOf({ token, state }: OpenedFile): DrawingTab | undefined {
-  const open = viewerStore.get().tabs.tabs.filter(({ drawing }) => drawing.token === token);
-  return open.find(({ drawing }) => drawing.seen?.digest === state.digest) ?? open[0];
-}
+const tabOf = ({ token, state }: OpenedFile) => tabOfFile(token, ({ digest }) => digest === state.digest);
 
 /** Whether others have changed the file since it was opened. What a save of ours has written since is newer than `file`. */
 async function isReplaced({ drawing }: DrawingTab, { state }: OpenedFile, seen: FileState | null): Promise<boolean> {

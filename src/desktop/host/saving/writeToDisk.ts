@@ -8,6 +8,7 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { reviewHooks } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileState, FileToken, SavedAs } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
@@ -122,10 +123,10 @@ class FileSave {
   async #append(baseSize: number, update: Uint8Array): Answer {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
-    if (drawing.disk) await this.announce([drawing.disk.bytes, update]);
+    if (drawing.disk) await this.announce([drawing.disk.bytes, update], token);
     else if (isBlobLike(picture.bytes)) {
       const ends = await endsOfFile(picture.bytes, baseSize).catch(() => null); // the write tells what is wrong
-      if (ends) await this.announce([...ends, update]);
+      if (ends) await this.announce([...ends, update], token);
     }
     const built = performance.now();
     const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
@@ -136,7 +137,9 @@ class FileSave {
     }
     // Of a drawing that is read by ranges the page has nothing that could take the place of another file.
     if (!answer.mismatch || !drawing.bytes) return { ok: false, error: answer.error };
-    return (await this.#mayReplace(answer.found)) ? this.#writeWhole(true) : null;
+    if (!(await this.#mayReplace(answer.found))) return null;
+    console.warn(`${drawing.name} is written whole (${answer.mismatch}): ${answer.error}`);
+    return this.#writeWhole(true);
   }
 
   async #writeWhole(isAgreed = false): Answer {
@@ -144,7 +147,7 @@ class FileSave {
     const { drawing } = picture;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
     if (!isAgreed && !(await agreesToBreak(breaks, "Save"))) return null;
-    await this.announce([bytes]);
+    await this.announce([bytes], token);
     for (;;) {
       const built = performance.now();
       const answer = await desktop.save(token, bytes, this.#seen);
@@ -173,8 +176,18 @@ class FileSave {
   async #mayReplace(found: FileState | undefined): Promise<boolean> {
     if (!found) return true;
     this.#seen = found;
-    const { name, seen } = this.picture.drawing;
+    const { drawing } = this.picture;
+    const { name, seen } = drawing;
     if (found.digest === seen?.digest) return true; // it was gone only while the person was asked
+    if (reviewHooks.isShared?.(drawing)) {
+      return askInDialog({
+        title: `Save into ${name}, too?`,
+        text:
+          `Somebody else has saved ${name} since you opened it. The markups of everybody who works together on it are in ` +
+          "your drawing already. Only pages that somebody changed there would be as they are here.",
+        action: "Save",
+      });
+    }
     return askInDialog({
       title: `Replace ${name}?`,
       text:

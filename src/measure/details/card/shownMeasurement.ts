@@ -26,6 +26,7 @@ export function useShownMeasurement(): ShownMeasurement | null {
   const tool = useAppStore((state) => state.tool);
   const selected = useAppStore(selectedMeasurement);
   const markups = useAppStore((state) => state.markups);
+  useAppStore((state) => state.viewTurn); // X, Y and angle are told as the sheet is seen
   const { draft, lastAdded } = useStore(draftStore, (state) => state);
   const empty = useEmptyDetails(tool);
 

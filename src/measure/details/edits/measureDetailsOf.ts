@@ -4,6 +4,7 @@ import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDe
 import { labelPrecisionOf, labelUnitsOf, quantityText, singleLabelUnit } from "@app/model/measuring/measurementLabels";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { markupAsSeen } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { measureGeometryOf, toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -25,7 +26,9 @@ export type DetailNames = Pick<MeasureDetails, "title" | "icon" | "valueLabel">;
 export function measureDetailsOf(markup: Annotation, names: DetailNames, drafting = false): MeasureDetails | null {
   const { measure, data, contents } = markup;
   const settings = measure?.settings;
-  const geometry = measure && measureGeometryOf(markup);
+  const sheet = currentAdapter().readerSpace(markup.page + 1);
+  const seen = sheet ? markupAsSeen(markup, sheet) : markup;
+  const geometry = measure && measureGeometryOf(seen);
   const isPlain = hasDerivedLabel(markup) || takeoffKindOf(markup) === "angle";
   if (!isPlain && !geometry) return null;
 
@@ -40,7 +43,8 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
     return quantityText(length, units === "both" ? system : units, precision);
   };
 
-  const arc = !isPlain && geometry?.kind === "arc" && settings ? measuredArc(geometry, settings) : null;
+  const arc =
+    !isPlain && geometry?.kind === "arc" && seen.measure ? measuredArc(geometry, seen.measure.settings) : null;
   const shape: DetailShape = isPlain || !geometry ? { kind: "plain" } : shapeOf(markup, geometry);
   const arcShape = arc && {
     kind: "arc" as const,
@@ -58,7 +62,7 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
     precision,
     valueText: arc ? quantityText(arc.quantity, units, precision) : firstLine,
     shape: arcShape ?? shape,
-    metresPerPoint: metresPerPointOf(markup),
+    metresPerPoint: metresPerPointOf(seen),
     system,
     ...(fieldUnit && { fieldUnit }),
     formatLength,

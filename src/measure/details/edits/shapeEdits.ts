@@ -1,5 +1,6 @@
 import { angleBetween } from "@app/commands/measuring/detailFields";
 import { rayPointInRect, squareInBounds } from "@app/commands/measuring/placesInBounds";
+import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -12,6 +13,9 @@ import { TwoPointTool } from "@quorvel/tools/drawing/two-point/twoPointTool";
 import { editMeasurement } from "./editMeasurement";
 
 /** Sizes and directions that people type for what they measure. Nothing leaves its page: it ends at the edge. */
+
+/** What keeps this share of its size has lost it by rounding. */
+const NOT_CUT = 1 - 1e-6;
 
 /** World metres for each unit of the page; 0 for what has no usable scale. */
 export function metresPerPointOf({ measure }: Pick<Annotation, "measure">): number {
@@ -33,7 +37,7 @@ export function setLineAngle(id: string, degrees: number): boolean {
 
 interface LineSize {
   readonly metres?: number;
-  /** From the page's x axis towards y. */
+  /** Counter-clockwise, from the reader's right. */
   readonly degrees?: number;
 }
 
@@ -59,10 +63,13 @@ export function finishDraftLine(size: LineSize): boolean {
 /** Null for a size that no line can have. */
 function lineEnd(markup: Annotation, start: Point, end: Point, { metres, degrees }: LineSize): Point | null {
   const bounds = cropBoxOf(markup.page);
+  const turn = currentAdapter().readerSpace(markup.page + 1)?.turn ?? 0;
   const length = metres === undefined ? pointDistance(start, end) : metres / metresPerPointOf(markup);
-  const direction = degrees === undefined ? angleBetween(start, end) : normaliseDegrees(degrees);
+  const direction = degrees === undefined ? angleBetween(start, end) : normaliseDegrees(degrees + turn);
   if (!bounds || !isPositive(length) || !Number.isFinite(direction)) return null;
-  return rayPointInRect(start, length, direction, bounds);
+  const found = rayPointInRect(start, length, direction, bounds);
+  if (found && pointDistance(start, found) < length * NOT_CUT) tellOfEdge("The line", metres !== undefined);
+  return found;
 }
 
 /** Makes a measured ellipse a circle about its centre. */
@@ -71,8 +78,14 @@ export function setCircleRadius(id: string, metres: number): boolean {
     const bounds = cropBoxOf(markup.page);
     const radius = metres / metresPerPointOf(markup);
     if (markup.type !== "circle" || !bounds || !isPositive(radius)) return null;
-    return { box: squareInBounds(markup.box, radius, bounds) };
+    const box = squareInBounds(markup.box, radius, bounds);
+    if (box.x2 - box.x1 < 2 * radius * NOT_CUT) tellOfEdge("The circle", true);
+    return { box };
   });
+}
+
+function tellOfEdge(shape: string, isTyped: boolean): void {
+  showToast(`${shape} ends at the sheet's edge, so it is smaller than ${isTyped ? "what you typed" : "before"}.`);
 }
 
 function cropBoxOf(page: PageIndex): Rect | null {

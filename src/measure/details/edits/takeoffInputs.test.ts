@@ -16,7 +16,7 @@ import {
 } from "./takeoffInputs";
 import { parseOpenings, parseRise } from "./typedInputs";
 
-const measure = (kind: string, unit: "m" | "ft" = "m"): MarkupMeasure => ({
+const measure = (kind: MarkupMeasure["kind"], unit: "m" | "ft" = "m"): MarkupMeasure => ({
   kind,
   label: "",
   settings: { scale: makeScale(1, "in", 10, unit), precision: { display: "decimal", places: 2 } },

@@ -1,9 +1,10 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { browserStorage } from "@app/state/browserStorage";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { saveCountUnits } from "@app/state/panel-stores/countUnits";
 import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
+import { type SizeUnit, typedUnits } from "@app/state/panel-stores/typedSizes";
 import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
+import { isImperialUnit } from "@quorvel/measure/units/units";
 
 /** What people set for the measuring tools before they draw. */
 export type ToolInputs = Pick<
@@ -22,9 +23,14 @@ export type ToolInputs = Pick<
   | "arcNext"
 >;
 
+/** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */
+export function inputUnit(): SizeUnit {
+  return isImperialUnit(currentAdapter().settingsForPage(appStore.get().page - 1).scale.world.unit) ? "ft" : "m";
+}
+
 /** The tool in hand draws with them from now on. */
 export function setToolInputs(inputs: Partial<ToolInputs>): void {
-  measureStore.set(inputs);
+  measureStore.set(({ typedIn }) => ({ ...inputs, typedIn: { ...typedIn, ...typedUnits(inputs, inputUnit()) } }));
   renewTool();
 }
 
@@ -33,7 +39,7 @@ export function setCountStyle(change: Partial<CountStyle>): void {
   measureStore.set(({ countStyle }) => ({ countStyle: { ...countStyle, ...change } }));
   const { lengthUnit, areaUnit } = change;
   if (lengthUnit || areaUnit) {
-    saveCountUnits(browserStorage(), { ...(lengthUnit && { lengthUnit }), ...(areaUnit && { areaUnit }) });
+    saveCountUnits({ ...(lengthUnit && { lengthUnit }), ...(areaUnit && { areaUnit }) });
   }
   renewTool();
 }

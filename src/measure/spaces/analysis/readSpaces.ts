@@ -1,8 +1,8 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
+import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
-import { rectCentre } from "@quorvel/core/geometry/rect";
 import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
 import type { SpaceAnalysis, SpaceTotal } from "./spaceAnalysis";
 import { type ListedMarkup, readSpaceMarkups } from "./spaceMarkups";
@@ -43,7 +43,7 @@ function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
   if (!row && !isCounted) return null;
   const measure = row && measureOf(row);
   return {
-    ...{ id: markup.id, page: markup.page, point: rectCentre(markup.rect) },
+    ...{ id: markup.id, page: markup.page, point: standingPoint(markup) },
     group: (isCounted && markup.count?.group) || (row ? groupOf(row) : "Count"),
     ...(measure && { measure }),
   };
@@ -54,7 +54,7 @@ function groupOf(row: MarkupRow): string {
 }
 
 function measureOf({ measurement }: MarkupRow): SpaceTotal | null {
-  const label = measurement ? measureLabelOf(measurement.kind) : "";
-  if (!measurement || label === "" || label === "Count" || label === "Angle") return null;
+  const label = measurement && measureLabelOf(measurement.kind);
+  if (!label || label === "Count" || label === "Angle") return null;
   return { label, unit: measurement.unit, value: measurement.value };
 }

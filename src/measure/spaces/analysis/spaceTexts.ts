@@ -1,4 +1,5 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
+import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
@@ -12,11 +13,13 @@ import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./spaceAnalysis";
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
 export const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
 
-/** Where a space of the drawing in front lies: that of its viewport, else of its page, as measurements have it. */
+/** The scale that a space of the drawing in front was measured at; of others that of their viewport, else of their page. */
 export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleInfo {
   const markup = storeInFront()?.get(id);
   const takeoff = currentAdapter().currentTakeoff();
-  const scale = markup && takeoff?.viewports.containing(page, takeoff.pointsOf(markup))?.scale;
+  const scale =
+    (markup?.measure && !isWithoutScale(markup) && markup.measure.settings.scale) ||
+    (markup && takeoff?.viewports.containing(page, takeoff.pointsOf(markup))?.scale);
   if (!scale) return pageScaleInfo(page + 1);
   const { unit } = scale.world;
   return {

@@ -1,6 +1,6 @@
 import type { MarkupRow, MeasurementKind } from "@app/model/markupRow";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
-import { ellipsePoints } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { ellipsePoints, standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { arcPoints } from "@quorvel/annotations/geometry/paths/arcPaths";
 import { bulgedPolylinePath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
@@ -8,7 +8,6 @@ import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyl
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { rectCentre } from "@quorvel/core/geometry/rect";
 import { type ListedMarkup, readSpaceMarkups } from "../analysis/spaceMarkups";
 import { outlineOf } from "../analysis/spaceOutlines";
 import type { ZoneShares } from "./zoneInfo";
@@ -35,13 +34,13 @@ function measuredItem({ markup, row }: ListedMarkup): ZoneItem | null {
   const { kind, scale, unit, value } = measurement;
   return {
     ...{ id: markup.id, page: markup.page, subject: row.subject.trim() || "(no subject)" },
-    ...{ measureLabel: measureLabelOf(kind) || "Length", scale, unit, value },
+    ...{ measureLabel: measureLabelOf(kind), scale, unit, value },
     geometry: geometryOf(markup, kind),
   };
 }
 
 function geometryOf(markup: Annotation, kind: MeasurementKind): ZoneGeometry {
-  const atCentre: ZoneGeometry = { kind: "point", point: rectCentre(markup.rect) };
+  const atCentre: ZoneGeometry = { kind: "point", point: standingPoint(markup) };
   if (AT_A_POINT.includes(kind)) return atCentre;
   const path = openPathOf(markup);
   if (path) return path.length < 2 ? atCentre : { kind: "path", points: path };
@@ -74,7 +73,7 @@ function countItems(listed: readonly ListedMarkup[]): ZoneItem[] {
       : (row?.subject ?? markup.subject ?? "").trim() || "Stamp";
     return {
       ...{ id: markup.id, page: markup.page, subject, measureLabel: "Count", scale: "", unit: "ea", value: 1 },
-      geometry: { kind: "point", point: rectCentre(markup.rect) },
+      geometry: { kind: "point", point: standingPoint(markup) },
     };
   });
 }

@@ -2,7 +2,7 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { CsvNote } from "@app/state/engine-access/operations/pagePictures";
 import { takeoffSources } from "../report/importedQuantities";
 import { type TakeoffPlan, takeoffNoteText } from "../report/importTakeoff";
@@ -25,7 +25,7 @@ export function addQuantities(plan: TakeoffPlan): boolean {
   return true;
 }
 
-function addNotes(adapter: MarkupAdapter, notes: readonly CsvNote[]): number {
+function addNotes(adapter: DrawingEngine, notes: readonly CsvNote[]): number {
   const store = adapter.annotationStore();
   if (!store) throw new Error("no drawing is open");
   const add = () => {

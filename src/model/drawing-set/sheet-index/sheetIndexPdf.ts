@@ -1,3 +1,5 @@
+import { ReportFonts, ReportPage } from "@quorvel/convert/summary/reportPages";
+import type { TextWidth } from "@quorvel/convert/summary/reportTexts";
 import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import type { SheetIndexRow } from "./sheetIndex";
 
@@ -7,6 +9,7 @@ const ROWS_PER_PAGE = 36;
 const ROW_HEIGHT = 14;
 const FIRST_ROW_Y = 513;
 const CELL_SIZE = 8.5;
+const BLACK = [0, 0, 0] as const;
 
 const COLUMNS: readonly { head: string; x: number; width: number; cell: (row: SheetIndexRow) => string }[] = [
   { head: "Sheet", x: 36, width: 70, cell: (row) => row.number },
@@ -18,42 +21,37 @@ const COLUMNS: readonly { head: string; x: number; width: number; cell: (row: Sh
   { head: "Rev", x: 770, width: 40, cell: (row) => row.revision },
 ];
 
-type Font = Awaited<ReturnType<PDFDocument["embedFont"]>>;
-
 /** The index as pages to print or to put in front of a drawing. */
 export async function sheetIndexPdf(rows: readonly SheetIndexRow[], drawingName: string): Promise<Uint8Array> {
   const document = await PDFDocument.create({ updateMetadata: false });
-  const regular = await document.embedFont("Helvetica");
-  const bold = await document.embedFont("Helvetica-Bold");
+  const name = `Sheet index - ${drawingName}`;
+  const fonts = await ReportFonts.for(document, [name, ...rows.flatMap((row) => COLUMNS.map(({ cell }) => cell(row)))]);
   const pageCount = Math.max(1, Math.ceil(rows.length / ROWS_PER_PAGE));
-  const heading = fitText(`Sheet index - ${drawingName}`, regular, 14, 700);
+  const heading = fitText(fonts.drawable(name), fonts.widths(14, true), 700);
+  const widthOf = fonts.widths(CELL_SIZE);
 
   for (let index = 0; index < pageCount; index++) {
-    const page = document.addPage(PAGE_SIZE);
-    const fontNames = new Map([regular, bold].map((font) => [font, page.node.newFontDictionary("F", font.ref)]));
-    const write = (text: string, x: number, y: number, font: Font, size: number, grey = 0) =>
-      `BT ${grey} ${grey} ${grey} rg ${fontNames.get(font)} ${size} Tf ${x} ${y} Td ${font.encodeText(text)} Tj ET`;
+    const page = new ReportPage(document.addPage(PAGE_SIZE), fonts);
     const shown = rows.slice(index * ROWS_PER_PAGE, (index + 1) * ROWS_PER_PAGE);
-    const content = [
-      write(heading, 36, 555, bold, 14, 0.1),
-      write(`Page ${index + 1} of ${pageCount}`, 732, 555, regular, 9, 0.3),
-      ...COLUMNS.map(({ head, x }) => write(head, x, 531, bold, 9)),
-      "0.4 0.4 0.4 RG 0.5 w 36 527 m 810 527 l S",
-      ...shown.flatMap((row, line) =>
-        COLUMNS.map(({ x, width, cell }) => {
-          const text = fitText(cell(row), regular, CELL_SIZE, width);
-          return write(text, x, FIRST_ROW_Y - line * ROW_HEIGHT, regular, CELL_SIZE);
-        }),
-      ),
-    ];
-    page.node.addContentStream(document.context.register(document.context.flateStream(content.join("\n"))));
+    page.write(heading, 36, 555, { size: 14, colour: [0.1, 0.1, 0.1], bold: true });
+    page.write(`Page ${index + 1} of ${pageCount}`, 732, 555, { size: 9, colour: [0.3, 0.3, 0.3] });
+    for (const { head, x } of COLUMNS) page.write(head, x, 531, { size: 9, colour: BLACK, bold: true });
+    page.rule(36, 810, 527, 0.5, [0.4, 0.4, 0.4]);
+    for (const [line, row] of shown.entries()) {
+      for (const { x, width, cell } of COLUMNS) {
+        const text = fitText(fonts.drawable(cell(row)), widthOf, width);
+        page.write(text, x, FIRST_ROW_Y - line * ROW_HEIGHT, { size: CELL_SIZE, colour: BLACK });
+      }
+    }
+    page.finish();
   }
+  await fonts.finish();
   return savePdfAsIs(document);
 }
 
-/** The text in the characters that the font has, cut until it fits. */
-function fitText(text: string, font: Font, size: number, width: number): string {
-  let fitted = text.replace(/[^\u0020-\u007e\u00a0-\u00ff]/g, "?");
-  while (fitted.length > 1 && font.widthOfTextAtSize(fitted, size) > width) fitted = `${fitted.slice(0, -2)}~`;
+/** Cut until it fits. */
+function fitText(text: string, widthOf: TextWidth, width: number): string {
+  let fitted = text;
+  while (fitted.length > 1 && widthOf(fitted) > width) fitted = `${fitted.slice(0, -2)}~`;
   return fitted;
 }

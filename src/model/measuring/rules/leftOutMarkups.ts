@@ -13,26 +13,34 @@ type HidableMarkup = Pick<Annotation, "id" | "inReplyTo" | "page"> & {
   readonly flags: Pick<Annotation["flags"], "hidden">;
 };
 
-export function markupsKept<Markup extends HidableMarkup>(markups: readonly Markup[], mode: HideMode): Markup[] {
+/** `unseen` are those that a layer or a filter keeps off the sheet. */
+export function markupsKept<Markup extends HidableMarkup>(
+  markups: readonly Markup[],
+  mode: HideMode,
+  unseen: ReadonlySet<string> = NONE,
+): Markup[] {
   if (mode === "leave-out-all") return [];
-  const hidden = hiddenIds(markups);
+  const hidden = hiddenIds(markups, unseen);
   return markups.filter(({ id }) => !hidden.has(id));
 }
 
+const NONE: ReadonlySet<string> = new Set();
+
 /** The markups that are hidden themselves or answer, over any number of answers, a hidden one. */
-function hiddenIds(markups: readonly HidableMarkup[]): Set<string> {
+function hiddenIds(markups: readonly HidableMarkup[], unseen: ReadonlySet<string>): Set<string> {
+  const isUnseen = ({ id, flags }: HidableMarkup) => flags.hidden || unseen.has(id);
   const byId = new Map(markups.map((markup) => [markup.id, markup]));
   const known = new Map<string, boolean>();
   for (const { id } of markups) {
     const chain = new Set<string>();
     let next = byId.get(id);
     // Answers in a file may go round in a circle.
-    while (next && !next.flags.hidden && !known.has(next.id) && !chain.has(next.id)) {
+    while (next && !isUnseen(next) && !known.has(next.id) && !chain.has(next.id)) {
       chain.add(next.id);
       next = byId.get(next.inReplyTo ?? "");
     }
-    const isHidden = next !== undefined && (next.flags.hidden || known.get(next.id) === true);
-    if (next?.flags.hidden) known.set(next.id, true);
+    const isHidden = next !== undefined && (isUnseen(next) || known.get(next.id) === true);
+    if (next && isUnseen(next)) known.set(next.id, true);
     for (const link of chain) known.set(link, isHidden);
   }
   return new Set([...known].filter(([, isHidden]) => isHidden).map(([id]) => id));
@@ -43,14 +51,19 @@ export function countLeftOut(
   markups: readonly HidableMarkup[],
   allHidden: boolean,
   pages?: Iterable<PageIndex> | null,
+  unseen?: ReadonlySet<string>,
 ): number {
-  const leftOut = leftOutIds(markups, allHidden);
+  const leftOut = leftOutIds(markups, allHidden, unseen);
   const counted = pages ? new Set(pages) : null;
   return markups.filter(({ id, page }) => leftOut.has(id) && (!counted || counted.has(page))).length;
 }
 
-export function leftOutIds(markups: readonly HidableMarkup[], allHidden: boolean): Set<string> {
-  return allHidden ? new Set(markups.map(({ id }) => id)) : hiddenIds(markups);
+export function leftOutIds(
+  markups: readonly HidableMarkup[],
+  allHidden: boolean,
+  unseen: ReadonlySet<string> = NONE,
+): Set<string> {
+  return allHidden ? new Set(markups.map(({ id }) => id)) : hiddenIds(markups, unseen);
 }
 
 interface RowWithReplies {

@@ -1,7 +1,7 @@
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import { convertArea, convertLength } from "@quorvel/measure/units/units";
-import type { MarkupMeasurement } from "../../markupRow";
+import type { MarkupMeasurement, MeasurementKind } from "../../markupRow";
 import { twoPlaces } from "../quantity-units/quantityTexts";
 import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "../quantity-units/unitRules";
 import { convertVolume, type VolumeUnit, volumeUnitOf } from "../quantity-units/volumes";
@@ -10,21 +10,21 @@ import { type MeasuredRow, mergeRunRows } from "./measuredRuns";
 export const measureLabelNames = ["Length", "Area", "Volume", "Count", "Angle"] as const;
 export type MeasureLabel = (typeof measureLabelNames)[number];
 
-const labelOfKind = new Map<string, MeasureLabel>([
-  ["length", "Length"],
-  ["polylength", "Length"],
-  ["perimeter", "Length"],
-  ["radius", "Length"],
-  ["diameter", "Length"],
-  ["area", "Area"],
-  ["wallArea", "Area"],
-  ["count", "Count"],
-  ["volume", "Volume"],
-  ["angle", "Angle"],
-]);
+const LABEL_OF_KIND: Readonly<Record<MeasurementKind, MeasureLabel>> = {
+  length: "Length",
+  polylength: "Length",
+  perimeter: "Length",
+  radius: "Length",
+  diameter: "Length",
+  area: "Area",
+  wallArea: "Area",
+  count: "Count",
+  volume: "Volume",
+  angle: "Angle",
+};
 
-export function measureLabelOf(kind: string): MeasureLabel | "" {
-  return labelOfKind.get(kind) ?? "";
+export function measureLabelOf(kind: MeasurementKind): MeasureLabel {
+  return LABEL_OF_KIND[kind];
 }
 
 /** The quantities of one subject that can be added up. */

@@ -32,6 +32,9 @@ const LOOKS = {
   picked: colour("#e87800", 0.9),
 };
 
+/** Panes that differ by less than this were fitted to the same sheet. */
+const SAME_ZOOM = 1.02;
+
 interface Pick {
   readonly page: PageIndex;
   readonly point: Point;
@@ -55,15 +58,18 @@ export class ComparePanes {
     private readonly comparison: Comparison,
   ) {
     const { sides } = comparison.parts;
+    const opening: Promise<unknown>[] = [];
     const open = (side: SideName) => {
       const viewer = new PdfViewer(hosts[side], { mode: "continuous", margin: MARGIN });
       viewer.element.setAttribute("role", "group");
       viewer.element.setAttribute("aria-label", `${sides[side].name}`);
-      viewer.open(sides[side].backend).catch((error) => console.error("A compared drawing could not be shown:", error));
+      const isOpen = viewer.open(sides[side].backend);
+      opening.push(isOpen.catch((error) => console.error("A compared drawing could not be shown:", error)));
       viewer.fit("page");
       return viewer;
     };
     this.#viewers = { old: open("old"), new: open("new") };
+    void Promise.all(opening).then(() => this.#evenOut());
     for (const side of SIDES) this.#follow(side);
     const { sheet = 1, selected = null, changes = [] } = comparison.state ?? {};
     const change = changes.find(({ id }) => id === selected);
@@ -128,12 +134,24 @@ export class ComparePanes {
     if (place) this.#guard.place(target.element, place.x, place.y);
   }
 
+  /** Fitted sheets of different sizes get one zoom, with which both fit: else the same wall would have two lengths. */
+  #evenOut(): void {
+    const viewers = SIDES.map((side) => this.#viewers[side]);
+    const zooms = viewers.map(({ zoom }) => zoom);
+    const least = Math.min(...zooms);
+    if (!viewers.every(({ view }) => view?.fit) || Math.max(...zooms) <= least * SAME_ZOOM) return;
+    this.#place(() => {
+      for (const viewer of viewers) viewer.setZoom(least);
+    });
+  }
+
   zoom(factor: number | "fit"): void {
     const { old, new: revised } = this.#viewers;
     this.#place(() => {
       if (factor === "fit") {
         old.fit("page");
         revised.fit("page");
+        this.#evenOut();
         return;
       }
       old.setZoom(old.zoom * factor);
@@ -181,8 +199,9 @@ export class ComparePanes {
   #markChanges(): void {
     const { state } = this.comparison;
     for (const side of SIDES) {
-      const { highlights, zoom } = this.#viewers[side];
-      const outline = { mode: "outline", width: LINE_PIXELS / zoom } as const;
+      const { highlights } = this.#viewers[side];
+      const outlineOn = (page: PageIndex) =>
+        ({ mode: "outline", width: LINE_PIXELS / this.#zoomOf(side, page) }) as const;
       highlights.clear("changes");
       highlights.clear("selected");
       if (!state?.highlight) continue;
@@ -193,7 +212,7 @@ export class ComparePanes {
         if (page === null || !area) continue;
         if (change.id === state.selected) {
           const quads = [quadFromRect(inflateRect(area, 6))];
-          highlights.set(page, "selected", quads, { ...outline, colour: LOOKS.selected });
+          highlights.set(page, "selected", quads, { ...outlineOn(page), colour: LOOKS.selected });
         }
         if (!isSeenOn(side, change)) continue;
         const onPage = places.get(page);
@@ -201,9 +220,15 @@ export class ComparePanes {
         else places.set(page, [inflateRect(area, 2)]);
       }
       for (const [page, areas] of places) {
-        highlights.set(page, "changes", areas.map(quadFromRect), { ...outline, colour: LOOKS[side] });
+        highlights.set(page, "changes", areas.map(quadFromRect), { ...outlineOn(page), colour: LOOKS[side] });
       }
     }
+  }
+
+  /** Pixels per unit of a page. */
+  #zoomOf(side: SideName, page: PageIndex): number {
+    const viewer = this.#viewers[side];
+    return viewer.pageView(page)?.zoom ?? viewer.zoom;
   }
 
   /** The person picks all points anew. */
@@ -228,7 +253,7 @@ export class ComparePanes {
     this.#snappers[side] ??= pageSnapperOf({ backend, oc: Promise.resolve(null) });
     const snapper = this.#snappers[side];
     await snapper.preload(page);
-    return snapper.snap(page, point, SNAP_PIXELS / this.#viewers[side].zoom)?.point ?? point;
+    return snapper.snap(page, point, SNAP_PIXELS / this.#zoomOf(side, page))?.point ?? point;
   }
 
   #setPicks(picks: { readonly [side in SideName]: readonly Pick[] }): void {
@@ -242,13 +267,14 @@ export class ComparePanes {
   #markPicks(): void {
     const picks = this.#picks;
     for (const side of SIDES) {
-      const { highlights, zoom } = this.#viewers[side];
+      const { highlights } = this.#viewers[side];
       highlights.clear("picks");
       const pages = new Set(picks[side].map(({ page }) => page));
       for (const page of pages) {
+        const reach = PICK_PIXELS / this.#zoomOf(side, page);
         const squares = picks[side]
           .filter((pick) => pick.page === page)
-          .map(({ point: { x, y } }) => quadFromRect(inflateRect({ x1: x, y1: y, x2: x, y2: y }, PICK_PIXELS / zoom)));
+          .map(({ point: { x, y } }) => quadFromRect(inflateRect({ x1: x, y1: y, x2: x, y2: y }, reach)));
         highlights.set(page, "picks", squares, { colour: LOOKS.picked, mode: "fill" });
       }
     }

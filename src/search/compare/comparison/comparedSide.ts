@@ -1,6 +1,7 @@
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
 import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
@@ -17,6 +18,8 @@ export interface ComparedSide {
   readonly current: boolean;
   /** Never encrypted. */
   readonly content: Uint8Array | BlobLike;
+  /** What the drawing's own file is protected with. */
+  readonly lock: Drawing["lock"];
   readonly close: () => void;
 }
 
@@ -28,7 +31,7 @@ export function frontSide(): ComparedSide | null {
   if (!drawing || !handles || !content) return null;
   const { backend } = handles;
   const text = handles.text ?? new PageTextCache(backend);
-  return { backend, text, name: drawing.name, current: true, content, close() {} };
+  return { backend, text, name: drawing.name, current: true, content, lock: drawing.lock, close() {} };
 }
 
 /** Opens another drawing beside the one in front, asking for its password when needed. */
@@ -37,19 +40,21 @@ export async function openSide(
   name: string,
   signal?: AbortSignal,
 ): Promise<ComparedSide> {
-  const content = given instanceof Uint8Array ? (await readableBytes(given, name, signal)).bytes : given;
+  const readable = given instanceof Uint8Array ? await readableBytes(given, name, signal) : null;
+  const content = readable?.bytes ?? given;
   const { backend, source, releaseRanges } = await openShownFile(content, { name, signal });
   releaseRanges();
   const close = () => {
     source?.close();
     backend.destroy().catch((error) => console.warn(`${name} was not closed as it should:`, error));
   };
-  return { backend, text: new PageTextCache(backend), name, current: false, content, close };
+  const lock = readable?.lock ?? null;
+  return { backend, text: new PageTextCache(backend), name, current: false, content, lock, close };
 }
 
 /** What is filled into a form counts as much as what is printed: such a side is opened anew, with its fields drawn on its pages. */
 export async function withFilledFields(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
-  const { backend, content, current, name } = side;
+  const { backend, content, current, name, lock } = side;
   if (!(content instanceof Uint8Array)) return side;
   try {
     const hasFields = (await backend.fieldPages())?.length || (current && needsFormValues());
@@ -60,7 +65,7 @@ export async function withFilledFields(side: ComparedSide, signal?: AbortSignal)
     const filled = await openSide(bytes, name, signal);
     if (current) filled.backend.optionalContentConfig = backend.optionalContentConfig;
     side.close();
-    return { ...filled, current, content };
+    return { ...filled, current, content, lock };
   } catch (error) {
     signal?.throwIfAborted();
     console.warn(`The fields of ${name} could not be drawn:`, error);

@@ -1,10 +1,11 @@
 import { keepCsv, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
+import { countHiddenMarkups } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { readFileBytes } from "@app/state/app-store/fileReading";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { buildReportPdf } from "../report/buildReport";
 import { type ChangeReport, changedSheets, changesCsv, reportFileName } from "../report/changeLines";
 import type { ReportSheet, ReportSide } from "../report/changeReportPdf";
@@ -28,9 +29,10 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
     sheetLabels: new Map(comparison.sheets.map(({ sheet, label }) => [sheet, label])),
   };
   const fileName = reportFileName(oldName, newName, kind);
+  const drawing = frontDrawing();
   try {
     if (kind === "csv") {
-      await keepCsv(changesCsv(report), fileName);
+      await keepCsv(changesCsv(report), fileName, drawing);
       return;
     }
     const sheets = await reportSheets(comparison, report).catch((error) => {
@@ -38,7 +40,11 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
       showToast("The report has no sheet pages: the drawings could not be read.", "error");
       return [];
     });
-    await keepFile(await buildReportPdf({ report, sheets }), fileName, PDF_TYPE);
+    const bytes = await buildReportPdf({ report, sheets });
+    // It holds whole sheets: where one of the drawings needs a password, the report needs it, too.
+    const { sides } = comparison.parts;
+    const lock = sides.new.lock ?? sides.old.lock;
+    await keepFile(lock ? await currentAdapter().lockBytes(bytes, lock) : bytes, fileName, PDF_TYPE, drawing);
   } catch (error) {
     reportEngineFailure("Saving the report", error);
   }
@@ -84,11 +90,12 @@ async function sourceOf({ content, current, name }: ComparedSide): Promise<Sourc
 /** With the markups as they are now. */
 async function openDrawingAsShown(): Promise<SourceFile | null> {
   const drawing = frontDrawing();
-  const bytes = await currentAdapter().readDocumentBytes();
+  const bytes = await engineFor(drawing).readDocumentBytes();
   if (!drawing || !bytes) return null;
-  if (drawing.changes === 0 || bytes.length >= MAX_COPIED_BYTES) return { bytes, unsavedPages: [] };
+  const isAsOpened = drawing.changes === 0 && countHiddenMarkups() === 0;
+  if (isAsOpened || bytes.length >= MAX_COPIED_BYTES) return { bytes, unsavedPages: [] };
   try {
-    const copy = (await copyOfOpenPdf()).bytes;
+    const copy = (await copyOfOpenPdf({ drawing })).bytes;
     const { markupDifferences } = await import("../report/markupDifferences");
     const unsavedPages = isUnsaved(drawing) ? await markupDifferences(drawing.disk?.plain ?? bytes, copy) : [];
     return { bytes: copy, unsavedPages };

@@ -1,6 +1,6 @@
 import { askWorker } from "../inWorker";
 import { type ChangeRegion, diffSheets, type SheetDiffOptions } from "./diffSheets";
-import { bestShift, marksOf, type Raster } from "./inkMasks";
+import { bestShift, type Raster, sheetMarksOf } from "./inkMasks";
 
 export interface RasterRequest {
   readonly first: Raster;
@@ -18,7 +18,7 @@ export interface RasterAnswer {
 }
 
 export function compareHere({ first, second, largestShift, options }: RasterRequest): RasterAnswer {
-  const [before, after] = [marksOf(first), marksOf(second)];
+  const [before, after] = [sheetMarksOf(first), sheetMarksOf(second)];
   const { dx, dy } = largestShift > 0 ? bestShift(before, after, largestShift) : { dx: 0, dy: 0 };
   const { image, regions } = diffSheets(before, after, { ...options, offset: { dx, dy } });
   return { image, regions, shift: { dx, dy } };

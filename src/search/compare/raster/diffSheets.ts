@@ -8,7 +8,7 @@ import {
   type Raster,
   type SheetMarks,
   SURE_INK,
-  scaled,
+  scaledMarks,
   shifted,
   TINT,
 } from "./inkMasks";
@@ -59,7 +59,7 @@ export function diffSheets(first: SheetMarks, second: SheetMarks, options: Sheet
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
   const [dx, dy] = [Math.round(offset.dx), Math.round(offset.dy)];
   const before = new SheetInk(first, tolerance);
-  const after = new SheetInk(shifted(scaled(second, first), dx, dy), tolerance);
+  const after = new SheetInk(shifted(scaledMarks(second, first), dx, dy), tolerance);
 
   const pixels = new Uint32Array(width * height);
   const labels = new Uint8Array(width * height);

@@ -36,7 +36,7 @@ export function blankRaster({ width, height }: Size): Raster {
 }
 
 /** What each pixel is on white paper. */
-export function marksOf({ width, height, data }: Raster): SheetMarks {
+export function sheetMarksOf({ width, height, data }: Raster): SheetMarks {
   const colours = new Uint32Array(data.buffer, data.byteOffset, width * height);
   const marks = new Uint8Array(colours.length);
   let [colour, mark] = [0, 0];
@@ -132,7 +132,7 @@ export function shifted(sheet: SheetMarks, dx: number, dy: number): SheetMarks {
 }
 
 /** Another size of the same picture. No line is lost when it gets smaller. */
-export function scaled(from: SheetMarks, to: Size): SheetMarks {
+export function scaledMarks(from: SheetMarks, to: Size): SheetMarks {
   if (from.width === to.width && from.height === to.height) return from;
   const result = new Uint8Array(to.width * to.height);
   const [columns, rows] = [partsOf(from.width, to.width), partsOf(from.height, to.height)];
@@ -171,7 +171,7 @@ const MAX_SAMPLES = 20_000;
 /** The move by whole pixels that lays the second sheet best onto the first. */
 export function bestShift(first: SheetMarks, second: SheetMarks, largest = 12): SheetShift {
   const { width, height, marks } = first;
-  const samples = samplesOf(scaled(second, first));
+  const samples = samplesOf(scaledMarks(second, first));
   if (samples.length === 0 || !marks.some((mark) => mark & INK)) return { dx: 0, dy: 0, score: 0 };
   const near = grown(first).marks;
   /** Gives up once it can't reach the score to beat. */

@@ -3,7 +3,7 @@ import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { layoutPages } from "@quorvel/viewer/layout/pageLayout";
 import { describe, expect, test } from "vitest";
 import { changeRegions, diffSheets, type SheetDiffOptions } from "./diffSheets";
-import { bestShift, blankRaster, grown, INK, marksOf, type Raster, scaled } from "./inkMasks";
+import { bestShift, blankRaster, grown, INK, type Raster, scaledMarks, sheetMarksOf } from "./inkMasks";
 import { ScrollEchoGuard, syncPaneScroll } from "./paneScroll";
 import { compareZoom, lineUpTransform } from "./sheetOverlay";
 
@@ -24,20 +24,20 @@ function sheet(
 
 test("ink is what is dark on white paper", () => {
   const pixels = [200, 200, 200, 255, 201, 201, 201, 255, 0, 0, 0, 15, 0, 0, 0, 16, 0, 0, 0, 60];
-  const { marks } = marksOf({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) });
+  const { marks } = sheetMarksOf({ width: 5, height: 1, data: new Uint8ClampedArray(pixels) });
   expect(Array.from(marks, (mark) => mark & INK)).toEqual([1, 0, 0, 0, 1]);
   const row = (...values: readonly number[]) => ({ width: values.length, height: 1, marks: Uint8Array.from(values) });
   const square = { width: 3, height: 3, marks: Uint8Array.of(0, 0, 0, 0, 1, 0, 0, 0, 0) };
   expect([...grown(square).marks]).toEqual(new Array(9).fill(1));
-  expect(scaled(row(0, 1, 0, 0), { width: 2, height: 1 })).toEqual(row(1, 0));
-  expect(scaled(row(0, 1), { width: 4, height: 1 })).toEqual(row(0, 0, 1, 1));
+  expect(scaledMarks(row(0, 1, 0, 0), { width: 2, height: 1 })).toEqual(row(1, 0));
+  expect(scaledMarks(row(0, 1), { width: 4, height: 1 })).toEqual(row(0, 0, 1, 1));
 });
 
 describe("comparing sheets", () => {
   const line = sheet(60, 60, [10, 10, 30, 1]);
   const differences = (first: Raster, second: Raster, options?: SheetDiffOptions) =>
-    diffSheets(marksOf(first), marksOf(second), options);
-  const shiftOf = (first: Raster, second: Raster) => bestShift(marksOf(first), marksOf(second));
+    diffSheets(sheetMarksOf(first), sheetMarksOf(second), options);
+  const shiftOf = (first: Raster, second: Raster) => bestShift(sheetMarksOf(first), sheetMarksOf(second));
 
   test.each([
     ["the same", line, { removed: 0, added: 0, same: 30 }, 0],

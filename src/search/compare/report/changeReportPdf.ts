@@ -1,4 +1,4 @@
-import { embedReportFonts, letterWidths, type ReportColour, ReportPage } from "@quorvel/convert/summary/reportPages";
+import { type ReportColour, ReportFonts, ReportPage } from "@quorvel/convert/summary/reportPages";
 import { wrapCellText } from "@quorvel/convert/summary/reportTexts";
 import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -53,7 +53,9 @@ export async function buildChangeReport(
 ): Promise<Uint8Array> {
   const document = await PDFDocument.create({ updateMetadata: false });
   document.setTitle(TITLE);
-  const fonts = await embedReportFonts(document);
+  const lines = reportLines(report);
+  const names = sheets.flatMap((sheet) => [sheetHeading(sheet), sheet.old?.name ?? "", sheet.new?.name ?? ""]);
+  const fonts = await ReportFonts.for(document, [...lines.map(({ text }) => text), ...names]);
   await document.flush();
   const pages: { readonly page: ReportPage; readonly width: number }[] = [];
   const newPage = (size: [number, number]) => {
@@ -63,7 +65,7 @@ export async function buildChangeReport(
     return { added, page };
   };
 
-  writeList(reportLines(report), fonts, () => newPage(PORTRAIT).page);
+  writeList(lines, fonts, () => newPage(PORTRAIT).page);
 
   const sources = new SourceFiles(document, sheets);
   let [shown, used] = [0, 0];
@@ -71,8 +73,8 @@ export async function buildChangeReport(
   for (const sheet of sheets.slice(0, MAX_SHEET_PAGES)) {
     const before = document.context.largestObjectNumber;
     const { added, page } = newPage(LANDSCAPE);
-    page.write(printable(sheetHeading(sheet)), 36, 555.28, { size: 14, colour: BLACK, bold: true });
-    for (const side of ["old", "new"] as const) await drawSide(side, sheet[side], added, page, sources);
+    page.write(fonts.drawable(sheetHeading(sheet)), 36, 555.28, { size: 14, colour: BLACK, bold: true });
+    for (const side of ["old", "new"] as const) await drawSide(side, sheet[side], added, { page, fonts }, sources);
     const size = sizeOfObjects(document, before);
     if (shown > 0 && used + size > maxBytes) {
       pages.pop();
@@ -90,12 +92,11 @@ export async function buildChangeReport(
     page.write(`Page ${index + 1} of ${pages.length}`, width - 110, 26, { size: 8, colour: grey(0.4) });
     page.finish();
   }
+  await fonts.finish();
   return savePdfAsIs(document);
 }
 
-type Fonts = Awaited<ReturnType<typeof embedReportFonts>>;
-
-function writeList(lines: readonly ReportLine[], fonts: Fonts, newPage: () => ReportPage): void {
+function writeList(lines: readonly ReportLine[], fonts: ReportFonts, newPage: () => ReportPage): void {
   const top = PORTRAIT[1] - MARGIN;
   let page = newPage();
   let y = top;
@@ -107,8 +108,8 @@ function writeList(lines: readonly ReportLine[], fonts: Fonts, newPage: () => Re
     const size = SIZES[kind] ?? 10;
     const bold = kind === "title" || kind === "head";
     const indent = INDENTS[kind] ?? 0;
-    const widthOf = letterWidths(bold ? fonts.bold : fonts.regular, size);
-    for (const line of wrapCellText(printable(text), PORTRAIT[0] - 2 * MARGIN - indent, widthOf)) {
+    const widthOf = fonts.widths(size, bold);
+    for (const line of wrapCellText(fonts.drawable(text), PORTRAIT[0] - 2 * MARGIN - indent, widthOf)) {
       if (y < MARGIN) {
         page = newPage();
         y = top;
@@ -124,11 +125,11 @@ async function drawSide(
   side: "old" | "new",
   source: ReportSide | null,
   added: PDFPage,
-  page: ReportPage,
+  { page, fonts }: { readonly page: ReportPage; readonly fonts: ReportFonts },
   sources: SourceFiles,
 ): Promise<void> {
   const { x, role, colour } = COLUMNS[side];
-  const name = printable(source?.name ?? "(no sheet)").slice(0, MAX_SIDE_NAME);
+  const name = fonts.drawable(source?.name ?? "(no sheet)").slice(0, MAX_SIDE_NAME);
   page.write(`${role}: ${name}`, x, 519.28, { size: 10, colour, bold: true });
   if (!source) return;
   try {
@@ -182,9 +183,4 @@ function refsAfter({ context }: PDFDocument, number: number): PDFRef[] {
 
 function sizeOfObjects(document: PDFDocument, after: number): number {
   return refsAfter(document, after).reduce((sum, ref) => sum + (document.context.lookup(ref)?.sizeInBytes() ?? 0), 0);
-}
-
-/** The characters that the standard fonts have. */
-function printable(text: string): string {
-  return text.replace(/[\t\r\n]/g, " ").replace(/[^\u0020-\u007e\u00a0-\u00ff\u2026]/gu, "?");
 }

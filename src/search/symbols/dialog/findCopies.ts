@@ -2,7 +2,9 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { inflateRect, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/symbolMatch";
@@ -103,14 +105,20 @@ export function pagesToSearch(
   return pages.length > 0 ? pages : [current];
 }
 
+/** The reader looks for it to the left and the right more than above and below. */
+function placeOfTag({ page, rect }: SymbolHit): Rect {
+  const { fromPage = IDENTITY_MATRIX, toPage = IDENTITY_MATRIX } = currentAdapter().readerSpace(page + 1) ?? {};
+  const seen = transformRect(fromPage, rect);
+  const side = Math.max(rectWidth(seen), rectHeight(seen));
+  return transformRect(toPage, inflateRect(seen, side, side / 2));
+}
+
 /** Reads what stands beside the first hits. Without the text of the drawing there are no tags. */
 async function withTags(hits: readonly SymbolHit[], goOn: () => void): Promise<readonly SymbolHit[]> {
   const tagged: SymbolHit[] = [];
   for (const hit of hits.slice(0, MAX_TAGGED)) {
-    const { x1, y1, x2, y2 } = hit.rect;
-    const side = Math.max(rectWidth(hit.rect), rectHeight(hit.rect));
-    const around = { x1: x1 - side, y1: y1 - side / 2, x2: x2 + side, y2: y2 + side / 2 };
     try {
+      const around = placeOfTag(hit);
       const text = await currentAdapter().textInRect(hit.page + 1, around);
       const [word = ""] = text.trim().split(/\s+/);
       tagged.push({ ...hit, tag: word.slice(0, MAX_TAG_LENGTH) || null });

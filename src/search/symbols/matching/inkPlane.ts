@@ -42,7 +42,7 @@ export function mirrored({ w, h, ink }: InkPlane): InkPlane {
   return flipped;
 }
 
-export function scaled(plane: InkPlane, scale: number): InkPlane {
+export function scaledPlane(plane: InkPlane, scale: number): InkPlane {
   if (scale === 1) return plane;
   const { w, h } = plane;
   const result = emptyPlane(Math.max(3, Math.round(w * scale)), Math.max(3, Math.round(h * scale)));

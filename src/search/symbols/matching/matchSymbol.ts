@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { type PageLevel, type PreparedTemplate, prepared, scoreAt, withSums } from "./correlation";
-import { halved, type InkPlane, inkPlaneOf, mirrored, scaled, turned } from "./inkPlane";
+import { halved, type InkPlane, inkPlaneOf, mirrored, scaledPlane, turned } from "./inkPlane";
 import { findSwingArcs } from "./swingArcs";
 import {
   type GreyImage,
@@ -75,7 +75,7 @@ function matchTemplate(
   variants.forEach((variant, index) => {
     const { scale, rotation, isMirrored } = variant;
     if (scale !== 1 && performance.now() - started > maxMillis) return;
-    const drawn = turned(scaled(isMirrored ? mirrored(symbol) : symbol, scale), rotation);
+    const drawn = turned(scaledPlane(isMirrored ? mirrored(symbol) : symbol, scale), rotation);
     const templates = templateLevels(drawn, levels.length);
     const watch = {
       ...options,

@@ -58,7 +58,7 @@ test("a worker lives for one page, and ends with it", async () => {
   const done = run();
   done.worker.onmessage!({ data: { type: "progress", fraction: 0.5 } });
   expect(done.worker.terminate).not.toHaveBeenCalled();
-  done.worker.onmessage!({ data: { type: "done" } });
+  done.worker.onmessage!({ data: { type: "done", matches: [] } });
   expect(await done.answer).toEqual([]);
   expect(progress.mock.calls).toEqual([[0.5]]);
 

@@ -31,14 +31,13 @@ export function symbolMatchClient(createWorker: () => Worker = startWorker): Sym
         signal?.addEventListener("abort", () => reject(new MatchCancelled()), { signal: ended.signal });
         worker.onerror = ({ message }) => fail(message);
         worker.onmessage = ({ data }: MessageEvent<MatchReply>) => {
-          if (data.type === "progress") onProgress(data.fraction ?? 0);
-          else if (data.type === "done") resolve(data.matches ?? []);
-          else if (data.type === "cancelled") reject(new MatchCancelled());
+          if (data.type === "progress") onProgress(data.fraction);
+          else if (data.type === "done") resolve(data.matches);
           else fail(data.error);
         };
         // The caller keeps its picture: only the copy is handed over.
         const image = copyOf(page);
-        const request: MatchRequest = { type: "match", id: 1, page: 0, image, template: copyOf(template), options };
+        const request: MatchRequest = { image, template: copyOf(template), options };
         worker.postMessage(request, [image.data.buffer]);
       });
     } finally {

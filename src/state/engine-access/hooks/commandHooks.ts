@@ -55,7 +55,7 @@ export const libraryHooks: {
   /** Where the drawing in front is saved back to, as "the library"; null for one from elsewhere or of a live session. */
   savePlace?: () => string | null;
   /** Saves it back there, library or account; gives a sentence to show, and fails with one. */
-  toPlace?: () => Promise<string>;
+  toPlace?: (within?: Turn) => Promise<string>;
   /**
    * Saves it to the library, also a new one; gives a sentence to show, and null when it isn't saved there. Saving everything
    * has a turn already.

@@ -7,8 +7,6 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 export const menuHooks: {
   /** Runs a command of the menus by its id. */
   runCommand?: (id: string) => void;
-  /** An entry of the page's context menu that a panel handles; true when it did. */
-  contextAction?: (id: string, pageNumber: PageNumber) => boolean;
 } = {};
 
 /** A text that goes on from place to place, over several pages. */
@@ -19,8 +17,6 @@ export interface Article {
 
 /** Filled by the views over the sheet. */
 export const viewHooks: {
-  /** Covers the view with its own picture while pages change under it. */
-  withCover?: <Result>(operation: () => Promise<Result>) => Promise<Result>;
   /** The part of the page that is on the screen. */
   visiblePageArea?: () => { readonly page: PageNumber; readonly area: Rect } | null;
   /** Opens the file that a link names. */

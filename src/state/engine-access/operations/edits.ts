@@ -38,6 +38,8 @@ export interface EditOperations {
   annotationStore(): AnnotationStore | null;
 
   updateMarkups(ids: readonly string[], edit: MarkupEdit): void;
+  /** What `updateMarkups` would make of a markup. */
+  markupWithEdit(markup: Annotation, edit: MarkupEdit): Annotation;
   addReply(id: string, text: string, author: string, rich?: readonly RichTextRun[] | null): void;
   deleteReply(id: string): void;
   toggleReaction(id: string, emoji: string, author: string): void;

@@ -1,6 +1,7 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
@@ -102,6 +103,8 @@ export interface LifecycleOperations {
 
   /** Null without a drawing, and outside it. */
   pageBoxes(pageNumber: PageNumber): SheetBoxes | null;
+  /** How the person sees a sheet now, with the turn that they gave the view. Null without a drawing, and outside it. */
+  readerSpace(pageNumber: PageNumber): ReaderSpace | null;
   /** Writes the values of the form fields into the state of the application. */
   publishForms(): void;
 

@@ -38,7 +38,7 @@ export interface PagingOperations {
   remapPagesInPlace(map: PageMoves, bytes: Uint8Array, blank?: Size | null, aside?: SetAsidePages | null): boolean;
 
   goTo(pageNumber: PageNumber): void;
-  /** Brings a point into view; a missing x is the left edge of the page, a missing y its top. */
+  /** Brings a point into view; the page is seen from its upper left corner where x or y is missing. */
   goToPoint(pageNumber: PageNumber, x?: number | null, y?: number | null): void;
   /** From 0.05 to 32. */
   setZoom(zoom: number): void;

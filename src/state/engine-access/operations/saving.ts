@@ -13,7 +13,7 @@ export interface SaveOptions {
   readonly hideMarkups?: WrittenMarkups;
 }
 
-/** The whole file to write. */
+/** A whole file that was written. */
 export interface SaveReport {
   readonly bytes: Uint8Array;
   /** The names of the signature fields whose signatures the saved file no longer satisfies. */
@@ -60,15 +60,25 @@ export interface SavingOperations {
   savePdf(): Promise<Uint8Array>;
   /**
    * Never encrypted, and no revision of a signed file; with `incremental` an update after the drawing's bytes. It shows the
-   * markups on hidden layers, since tools drop what is hidden, unless it is to be `asSaved`.
+   * markups on hidden layers, since tools drop what is hidden, unless it is to be `asSaved`. With `hidesUnseen` all markups
+   * that the sheet doesn't show are in it as hidden ones, for tools that leave these alone. What is `forPrint` and leaves
+   * hidden markups out also goes without those that aren't to be printed.
    */
   savePlainPdf(
-    options?: SaveOptions & { readonly incremental?: boolean; readonly asSaved?: boolean },
+    options?: SaveOptions & {
+      readonly incremental?: boolean;
+      readonly asSaved?: boolean;
+      readonly hidesUnseen?: boolean;
+      readonly forPrint?: boolean;
+    },
   ): Promise<Uint8Array>;
   /** Reads a big plain drawing as a save would write it, without building it; null for others. */
   savedSource(options?: Pick<SaveOptions, "picture">): Promise<BlobLike | null>;
-  /** A signed drawing's current bytes as a revision after the signed ones, without markups; null when there is nothing to add. */
-  signedUpdate(): Promise<Uint8Array | null>;
+  /**
+   * A signed drawing's current bytes as a revision after the signed ones, without markups, and never encrypted. Null when
+   * there is nothing to add.
+   */
+  signedUpdate(): Promise<SaveReport | null>;
 
   /** How many markups a copy leaves out. */
   hiddenMarkupCount(allHidden: boolean, pages?: Iterable<PageIndex> | null): number;

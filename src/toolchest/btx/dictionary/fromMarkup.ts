@@ -8,7 +8,7 @@ import {
 } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect } from "@quorvel/core/geometry/rect";
-import { base64ToBytes } from "@quorvel/forms/digital/keys/provider/providerBytes";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { BtxItem, BtxResource } from "../file/btxToolSet";
 import { BTX_TYPE_PREFIX } from "./annotationTypes";
 import { FILL_OPACITY_KEY } from "./btxStyle";

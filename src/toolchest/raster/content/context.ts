@@ -6,7 +6,7 @@ import type { BtxResource } from "../../btx/file/btxToolSet";
 import { isOutOfTime, type RasterBudget } from "./budget";
 import type { RasterCanvas, Shader, WorkMeter } from "./rasterCanvas";
 import type { DrawnImage, InkColour, RasterFont } from "./readParts";
-import { contentOf, readStoredStream, readStoredValue, resourceIdOf } from "./streamObject";
+import { readStoredStream, readStoredValue, resourceIdOf, streamContent } from "./streamObject";
 
 /** How much one picture may read and draw. */
 export const MAX_STREAM = 4_194_304;
@@ -82,7 +82,7 @@ export class RasterContext {
     const bytes = this.resource(id);
     const stored = bytes && readStoredStream(bytes);
     if (!stored) return null;
-    const body = contentOf(stored, Math.min(MAX_STREAM, MAX_DECODED - this.decodedBytes));
+    const body = streamContent(stored, Math.min(MAX_STREAM, MAX_DECODED - this.decodedBytes));
     this.decodedBytes += body?.length ?? 0;
     return { dictionary: stored.dictionary, body };
   }

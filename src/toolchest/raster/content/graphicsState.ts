@@ -55,7 +55,7 @@ export function ownMatrix(dictionary: MarkupDictionary): Matrix {
   return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
 }
 
-export function boxOf(dictionary: MarkupDictionary): Rect | null {
+export function formBoxOf(dictionary: MarkupDictionary): Rect | null {
   const numbers = entryNumbers(dictionary.get("BBox"));
   return numbers?.length === 4 && numbers.every(Number.isFinite) ? rectFromArray(numbers) : null;
 }

@@ -7,7 +7,7 @@ import type { MarkupDictValue } from "../../btx/dictionary/markupDictValue";
 import { fromSamples } from "../shadings/gradients";
 import { isMeshShading, shaderFor } from "../shadings/shaderFor";
 import { colourOfComponents, type RasterContext, type StreamObject } from "./context";
-import { boxOf, type DrawForm, MAX_FORM_DEPTH, ownMatrix, type PaintState } from "./graphicsState";
+import { type DrawForm, formBoxOf, MAX_FORM_DEPTH, ownMatrix, type PaintState } from "./graphicsState";
 import { RasterCanvas, SAMPLES, type Shader } from "./rasterCanvas";
 import { resourceIdOf } from "./streamObject";
 
@@ -55,7 +55,7 @@ function tileShader(context: RasterContext, pattern: StreamObject, use: PatternU
 }
 
 function drawTile(context: RasterContext, { dictionary, body }: StreamObject, use: PatternUse, draw: DrawForm) {
-  const box = boxOf(dictionary);
+  const box = formBoxOf(dictionary);
   const back = fromSamples(use.matrix);
   if (!box || !back) return null;
   const step = {

@@ -11,8 +11,8 @@ import { shaderFor } from "../shadings/shaderFor";
 import { contentTokens } from "./contentTokens";
 import { colourOfComponents, type RasterContext, type StreamObject } from "./context";
 import {
-  boxOf,
   fillPainting,
+  formBoxOf,
   initialState,
   MAX_FORM_DEPTH,
   ownMatrix,
@@ -44,7 +44,7 @@ export function rasteriseAppearance(
 ): void {
   if (depth > MAX_FORM_DEPTH || !form.body || !context.beginStream(form.body.length)) return;
   const toPixels = multiplyMatrices(ownMatrix(form.dictionary), matrix);
-  const box = boxOf(form.dictionary);
+  const box = formBoxOf(form.dictionary);
   const visible = box ? cut(clip, transformRect(toPixels, box)) : clip;
   new ContentPainter(context, form, toPixels, visible, depth).run(form.body);
 }

@@ -60,7 +60,7 @@ export function filterNames(dictionary: MarkupDictionary): readonly string[] | n
 }
 
 /** The content of a stream that is stored plain or inflated; null for any other, and for more than `limit` bytes. */
-export function contentOf({ dictionary, data }: StoredStream, limit: number): Uint8Array | null {
+export function streamContent({ dictionary, data }: StoredStream, limit: number): Uint8Array | null {
   const filters = filterNames(dictionary);
   if (!data || !filters || filters.length > 1) return null;
   if (filters.length === 0) return data.length <= limit ? data : null;

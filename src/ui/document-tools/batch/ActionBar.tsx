@@ -70,7 +70,7 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
       </Button>
       <Button
         disabled={disabled || actions.length === 0}
-        onClick={() => downloadBlob(exportActionList(actions), "Quorvel actions.json", "application/json")}
+        onClick={() => downloadBlob(exportActionList(actions), "Quorvel actions.json", "application/json", null)}
       >
         Export actions
       </Button>

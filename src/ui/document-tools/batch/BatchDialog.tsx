@@ -99,6 +99,7 @@ export function BatchDialog() {
       wide
       title="Batch actions"
       onClose={leave}
+      outlivesDrawing
       holdsBackdrop={isRunning || hasUnsaved || files.length > 0}
       footer={
         <>

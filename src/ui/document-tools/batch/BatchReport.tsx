@@ -78,10 +78,12 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
               {isSaved ? "Saved" : results.length > 1 ? "Download zip" : "Download file"}
             </Button>
           )}
-          <Button onClick={() => downloadBlob(batchTextReport(actionName, records), "Batch report.txt", "text/plain")}>
+          <Button
+            onClick={() => downloadBlob(batchTextReport(actionName, records), "Batch report.txt", "text/plain", null)}
+          >
             Report (text)
           </Button>
-          <Button onClick={() => downloadBlob(batchReportCsv(records), "Batch report.csv", "text/csv")}>
+          <Button onClick={() => downloadBlob(batchReportCsv(records), "Batch report.csv", "text/csv", null)}>
             Report (CSV)
           </Button>
         </div>

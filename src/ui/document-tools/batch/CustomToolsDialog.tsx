@@ -35,6 +35,7 @@ export function CustomToolsDialog() {
     <DialogShell
       title="Custom tools"
       onClose={close}
+      outlivesDrawing
       holdsBackdrop={isBusy}
       footer={
         <>

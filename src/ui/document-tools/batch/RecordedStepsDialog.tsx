@@ -43,6 +43,7 @@ export function RecordedStepsDialog() {
     <DialogShell
       title="Save recorded steps"
       onClose={close}
+      outlivesDrawing
       footer={
         <>
           <span className="fill" />

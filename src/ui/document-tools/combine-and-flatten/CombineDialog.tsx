@@ -67,6 +67,7 @@ export function CombineDialog() {
       wide
       title="Combine files"
       onClose={cancel}
+      outlivesDrawing
       holdsBackdrop={progress !== null || sources.length > 0}
       footer={
         <>

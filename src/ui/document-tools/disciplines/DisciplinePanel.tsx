@@ -164,7 +164,9 @@ function DisciplineFile({ group, sheets, name, choices, onRename, onMove }: Disc
           return (
             <li key={page}>
               <span>{number || "No number"}</span>
-              <span className="fill cut">{title || `Page ${page}`}</span>
+              <span className="fill cut" title={title}>
+                {title || `Page ${page}`}
+              </span>
               <Choice
                 small
                 label={`Group for page ${page}`}

@@ -11,6 +11,7 @@ import { type Refusal, refuse } from "@app/model/refusal";
 import type { DisciplinePrefix } from "@app/model/sheets/sheetNumbers";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { writeFilesOut } from "../split/filesOut";
@@ -50,7 +51,7 @@ export async function saveSplitByDiscipline(
   if (groups.length === 0) return refuse("There are no sheets to split.");
   try {
     const base = drawingBaseName(drawing.name);
-    const { bytes, left } = await copyOfOpenPdf();
+    const { bytes, left } = await copyOfOpenPdf({ drawing });
     const { splitPdf } = await import("@quorvel/editing/pages/files/splitFiles");
     const names = disciplineFileNames(base, groups, plan.renames);
     const parts = await splitPdf(
@@ -66,17 +67,17 @@ export async function saveSplitByDiscipline(
       base,
     );
     const files = [];
-    for (const part of parts) files.push({ name: part.name, bytes: await finishedPart(part) });
+    for (const part of parts) files.push({ name: part.name, bytes: await finishedPart(part, drawing) });
     const partNames = parts.map(({ name }) => name);
     const rows = sheetIndexRows(plan.sheets, groups, partNames);
     files.push({ name: "Sheet index.csv", bytes: new TextEncoder().encode(`\uFEFF${sheetIndexCsv(rows)}`) });
     const index = plan.indexPage || plan.insertInSet ? await sheetIndexPdf(rows, base) : null;
-    if (index && plan.indexPage) files.push({ name: "Sheet index.pdf", bytes: index });
-    if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");
+    if (index && plan.indexPage)
+      files.push({ name: "Sheet index.pdf", bytes: await engineFor(drawing).lockBytes(index) });
     const saved = await writeFilesOut(drawing, files, `${base} (by discipline)`);
     if (!saved.ok) return saved;
     if (left > 0) showToast(hiddenLeftOutText(left));
-    if (index && plan.insertInSet && frontDrawing() === drawing) await insertSheetIndex(index);
+    if (index && plan.insertInSet) await insertSheetIndex(index, drawing);
     const sum = (key: "remote" | "dropped") => parts.reduce((total, { links }) => total + (links?.[key] ?? 0), 0);
     return {
       ok: true,

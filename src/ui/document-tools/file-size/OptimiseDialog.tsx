@@ -247,7 +247,7 @@ function ResultButtons({ result, unit }: ResultButtonsProps) {
   return (
     <>
       {kind === "shrunk" && <Button onClick={() => void copy()}>Copy report</Button>}
-      {text && <Button onClick={() => downloadBlob(text, fileName, "text/plain")}>Save report</Button>}
+      {text && <Button onClick={() => downloadBlob(text, fileName, "text/plain", null)}>Save report</Button>}
       <span className="fill" />
       <Button onClick={closeStampDialog}>Close</Button>
     </>

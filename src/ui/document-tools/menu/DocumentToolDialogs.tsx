@@ -5,17 +5,15 @@ import {
   tagDialog,
 } from "@app/commands/document-tools/commands/toolDialogs";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
-import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
-import { onOtherDrawing } from "@app/state/drawing/front";
+import { useSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
-import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
+import { spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
-import { useEffect } from "react";
 import { webPageDialog } from "../../export/light-copy-and-web-page/openWebPageDialog";
 import { tableStore } from "../../text-tools/table-extraction/tableStore";
-import { closeStampDialog, stampDialog } from "../stamps/stampDialog";
+import { stampDialog } from "../stamps/stampDialog";
 
 const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
 const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
@@ -49,24 +47,6 @@ const WebPageDialog = later(
 );
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
 
-/** What was picked for these has nothing to do with the drawing in front. */
-const WORK_ON_FILES: ReadonlySet<string | undefined> = new Set(["combine", "portfolio", "batch"]);
-
-/** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
-function followDrawing(): () => void {
-  return onOtherDrawing(() => {
-    closeStampDialog();
-    docToolDialog.show(null);
-    pressDialog.show(null);
-    tagDialog.show(null);
-    openSecurityDialog(null);
-    openSpellingDialog(false);
-    exportDialog.show(null);
-    if (webPageDialog.get().open?.mode === "insert") webPageDialog.show(null);
-    if (!WORK_ON_FILES.has(fileToolDialog.get().open?.kind)) fileToolDialog.show(null);
-  });
-}
-
 /** The dialogs of the document tools, each while it is open. Those of files have the room to themselves. */
 export function DocumentToolDialogs() {
   const fileTool = useOpenDialog(fileToolDialog);
@@ -80,7 +60,6 @@ export function DocumentToolDialogs() {
   const spelling = useOpenDialog(spellingDialog);
   const isOcrOpen = useStore(ocrStore, ({ open }) => open);
   const isTableOpen = useStore(tableStore, ({ open }) => open);
-  useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
   if (fileTool?.kind === "reduce") return <ReduceDialog />;

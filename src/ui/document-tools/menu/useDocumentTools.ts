@@ -2,13 +2,12 @@ import { useCustomTools } from "@app/commands/document-tools/action-lists/action
 import { startRecording, useStepRecorder } from "@app/commands/document-tools/action-lists/recorder";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
-import { useAppStore } from "@app/state/app-store/useAppStore";
-import { SESSION_REFUSALS } from "@app/state/engine-access/sessionPermissions";
-import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { COMPARISON_OPEN, NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
-import { documentTools } from "../catalogue";
+import type { Command } from "@app/ui/menus/commands/command";
+import { documentCommands } from "@app/ui/menus/commands/documentCommands";
+import { type CommandFacts, useCommandFacts } from "@app/ui/menus/commands/facts";
+import { whyNot } from "@app/ui/menus/commands/needs";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { NEEDS_DOCUMENT, PAGES_BUSY } from "@app/ui/menus/reasons";
 
 /** A document tool as the menu and the command search offer it now. */
 export interface OfferedTool {
@@ -29,28 +28,46 @@ interface DocumentTools {
   readonly own: readonly OfferedTool[];
 }
 
+type ToolId = keyof typeof documentCommands;
+
+/** They work on files alone. */
+const WITHOUT_DRAWING: readonly ToolId[] = ["combine", "portfolio", "batch", "createPdf", "webpage"];
+
+/** Nothing is done to a drawing, nor read from it, while its pages are being changed. */
+function whyNotTool(command: Pick<Command, "needs">, needsDrawing: boolean, facts: CommandFacts): string | null {
+  if (facts.isBusy) return PAGES_BUSY;
+  return needsDrawing && facts.phase !== "ready" ? NEEDS_DOCUMENT : whyNot(command, facts);
+}
+
+/** Every document command, in the order of their table. */
+function catalogue(facts: CommandFacts): readonly OfferedTool[] {
+  return (Object.keys(documentCommands) as ToolId[]).map((id) => {
+    const command: Command = documentCommands[id];
+    const needsDrawing = !WITHOUT_DRAWING.includes(id);
+    return {
+      id,
+      ...documentCommands[id].tool,
+      needsDrawing,
+      why: whyNotTool(command, needsDrawing, facts),
+      open: () => runCommand(id),
+    };
+  });
+}
+
 export function useDocumentTools(): DocumentTools {
-  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const facts = useCommandFacts();
   const { recording, steps } = useStepRecorder();
   const tools = useCustomTools();
-  const isComparing = useIsComparing();
-  const mayCopy = useSessionAllows("saveCopy");
-  const always = isBusy ? PAGES_BUSY : null;
-  const withDrawing = always ?? (isReady ? null : NEEDS_DOCUMENT);
-  const withCopy = withDrawing ?? (mayCopy ? null : SESSION_REFUSALS.saveCopy);
-  const reasons = { reading: withDrawing, sheet: isComparing ? COMPARISON_OPEN : withDrawing, files: always };
+  const whyNotCopied = whyNotTool({ needs: ["copying"] }, true, facts);
   return {
-    catalogue: documentTools.map(({ use, ...tool }) => {
-      return { ...tool, needsDrawing: use !== "files", why: use ? reasons[use] : withCopy };
-    }),
+    catalogue: catalogue(facts),
     own: [
       {
         id: "customTools",
         label: "Custom tools",
         icon: "toolChest",
         needsDrawing: false,
-        why: always,
+        why: whyNotTool({}, false, facts),
         open: () => openFileToolDialog({ kind: "custom" }),
       },
       recording
@@ -67,7 +84,7 @@ export function useDocumentTools(): DocumentTools {
             label: "Record steps",
             icon: "dot",
             needsDrawing: true,
-            why: withDrawing,
+            why: whyNotTool({}, true, facts),
             open: startRecording,
           },
       ...tools.map((tool) => ({
@@ -75,7 +92,7 @@ export function useDocumentTools(): DocumentTools {
         label: tool.name,
         help: `Run ${tool.name}`,
         needsDrawing: true,
-        why: withCopy ?? (tool.steps.length === 0 ? "It has no steps" : null),
+        why: whyNotCopied ?? (tool.steps.length === 0 ? "It has no steps" : null),
         open: () => runCustomTool(tool.id),
       })),
     ],

@@ -2,6 +2,8 @@ import "../documentTools.css";
 import { SANITISE_LABELS } from "@app/commands/document-tools/commands/sanitiseLabels";
 import { partialCheckText, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { openDocToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { countText } from "@app/model/wording";
+import type { FormFieldRow } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
@@ -30,6 +32,9 @@ const OCR_REMARK = " (includes OCR text, so search stops working)";
 
 const close = () => openDocToolDialog(null);
 
+/** Buttons and signatures say nothing that somebody filled in. */
+const isAnswered = ({ type, value }: FormFieldRow) => value !== "" && !["button", "signature"].includes(type);
+
 /** Takes out what readers of the drawing don't see, but what goes out with its file. */
 export function SanitiseDialog() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
@@ -39,6 +44,11 @@ export function SanitiseDialog() {
     () => Object.fromEntries(CATEGORIES.map((category) => [category, true])) as Record<SanitiseCategory, boolean>,
   );
   const [result, setResult] = useState<Omit<SanitiseResult, "bytes"> | null>(null);
+  const answers = useAppStore(({ formFields }) => formFields.filter(isAnswered).length);
+  const remarks: Partial<Record<SanitiseCategory, string>> = {
+    hiddenText: OCR_REMARK,
+    forms: answers > 0 ? ` (removes ${countText(answers, "answer")})` : "",
+  };
   const isAnyChosen = CATEGORIES.some((category) => choices[category]);
   const remove = async () => setResult(await sanitiseOpenDrawing(choices, guard.allow));
   return (
@@ -70,7 +80,7 @@ export function SanitiseDialog() {
             {CATEGORIES.map((category) => (
               <CheckRow
                 key={category}
-                label={`${SANITISE_LABELS[category]}${category === "hiddenText" ? OCR_REMARK : ""}`}
+                label={`${SANITISE_LABELS[category]}${remarks[category] ?? ""}`}
                 value={choices[category]}
                 onChange={(isChosen) => setChoices({ ...choices, [category]: isChosen })}
               />

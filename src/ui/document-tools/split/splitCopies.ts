@@ -7,8 +7,9 @@ import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import { type SplitPart, type SplitRequest, splitPdf } from "@quorvel/editing/pages/files/splitFiles";
@@ -39,13 +40,13 @@ export async function saveSplitCopy(
   if (!sessionAllows("saveCopy", drawing)) return refuse("A copy cannot be saved in this session.");
   if (!allowSigned && (await openDocumentIsSigned())) return refuse("This drawing is signed.");
   try {
-    const { bytes, left } = await copyOfOpenPdf();
+    const { bytes, left } = await copyOfOpenPdf({ drawing });
     const base = drawingBaseName(drawing.name);
     const parts = await splitPdf(bytes, rule, base, labels);
     const names = bates ? batesPartNames(bates, parts) : parts.map(({ name }) => name);
     const files = [];
-    for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finishedPart(part) });
-    if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");
+    for (const [index, part] of parts.entries())
+      files.push({ name: names[index], bytes: await finishedPart(part, drawing) });
     if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
     }
@@ -56,9 +57,9 @@ export async function saveSplitCopy(
   }
 }
 
-/** A part with the scales of its own pages, protected as the drawing is. */
-export async function finishedPart({ bytes, pages }: SplitPart): Promise<Uint8Array> {
+/** A part with the scales of its own pages, protected as its drawing is. */
+export async function finishedPart({ bytes, pages }: SplitPart, drawing: Drawing): Promise<Uint8Array> {
   const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
-  return currentAdapter().lockBytes(whole);
+  return engineFor(drawing).lockBytes(whole);
 }

@@ -51,6 +51,7 @@ export function WebPageDialog({ target }: { readonly target: WebPageTarget }) {
     <DialogShell
       title="Web page"
       onClose={close}
+      outlivesDrawing={target.mode === "create"}
       holdsBackdrop={isWorking}
       footer={
         <DialogButtons onCancel={close} busy={isWorking} disabled={!isAddress} onClick={() => void start()}>

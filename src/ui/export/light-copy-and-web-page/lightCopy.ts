@@ -5,7 +5,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail/flattenDenseDetail";
@@ -46,14 +46,13 @@ export async function makeLightCopy({
   try {
     const [{ lightenVectorContent }, { bytes: source, left }] = await Promise.all([
       import("@quorvel/editing/content/clean-up/vector-optimisation/lightenVectorContent"),
-      copyOfOpenPdf(),
+      copyOfOpenPdf({ drawing }),
     ]);
     const flat = flatten && (await flattened(source, flatten));
     const { bytes, report } = await lightenVectorContent(flat?.bytes ?? source, { outside });
-    if (frontDrawing() !== drawing) throw new Error("Another drawing was opened.");
     return {
       // As protected as the drawing is.
-      ...{ drawing, name, left, bytes: await currentAdapter().lockBytes(bytes) },
+      ...{ drawing, name, left, bytes: await engineFor(drawing).lockBytes(bytes) },
       report: flat ? joinedReport(report, flat.report) : report,
       flatten: flat?.report ?? null,
     };

@@ -64,7 +64,8 @@ export async function addWebPage(
   }
   const source = await readSource(new File([bytes as BlobPart], name, { type: "application/pdf" })).catch(() => null);
   if (signal?.aborted) return null;
-  if (!source || frontDrawing() !== drawing) return "The pages could not be inserted.";
+  if (!source) return "The pages could not be inserted.";
   const pages = Array.from({ length: source.pageCount }, (_, index) => index + 1);
-  return (await insertFromFile(source, pages, target.after + 1)) ? null : "The pages could not be inserted.";
+  const isDone = await insertFromFile(source, pages, target.after + 1, { of: drawing });
+  return isDone ? null : "The pages could not be inserted.";
 }

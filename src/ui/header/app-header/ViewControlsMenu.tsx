@@ -1,17 +1,16 @@
-import { rotateView, setPageLayout } from "@app/commands/markup-and-view/view";
+import { setPageLayout } from "@app/commands/markup-and-view/view";
 import { hideMarkupsNote } from "@app/model/measuring/rules/leftOutMarkups";
-import { useAppStore } from "@app/state/app-store/useAppStore";
+import type { IconName } from "@app/model/tool-registry/icons";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { useHideAll } from "@app/ui/menus/menu-bar/features";
+import { type CommandId, commandLabel, commands } from "@app/ui/menus/commands/commands";
+import { useCommandFacts } from "@app/ui/menus/commands/facts";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useRef } from "react";
-import { runCommand } from "../../menus/commands/runCommand";
-import { toggleFullScreen } from "../../sheet/view-modes/fullScreen";
 import { useIsReady } from "../useIsReady";
 import {
   PAGE_ARRANGEMENTS,
@@ -49,10 +48,11 @@ function hiddenByComparison(row: MenuRow): MenuRow {
 }
 
 function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonElement | null> }) {
-  const layout = useAppStore((state) => state.layout);
-  const hidesMarkups = useHideAll();
-  const isComparing = useIsComparing();
+  const { hidesMarkups, isComparing, layout } = useCommandFacts();
   const { key: keyOf } = useShortcutHints();
+  const commandRow = (id: CommandId, icon: IconName, hint = keyOf(id)): MenuRow => {
+    return { id, label: commandLabel(commands[id]), icon, hint };
+  };
   const transition = pageTransitionOf(layout);
   const arrangement = pageArrangementOf(layout);
 
@@ -61,20 +61,20 @@ function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonEleme
     ...PAGE_TRANSITIONS.map((row) => ({ ...row, radio: true, checked: row.id === transition })),
     "separator",
     { heading: "Rotate" },
-    { id: "rotateCw", label: "Rotate clockwise", icon: "rotatePageCw" },
-    { id: "rotateCcw", label: "Rotate counterclockwise", icon: "rotatePageCcw" },
+    commandRow("rotateCw", "rotatePageCw", ""),
+    commandRow("rotateCcw", "rotatePageCcw", ""),
     "separator",
     { heading: "Layout" },
     ...PAGE_ARRANGEMENTS.map((row) => ({ ...row, radio: true, checked: row.id === arrangement })),
     { id: "compare", label: "Compare with...", icon: "compare" },
     "separator",
-    { id: "prevView", label: "Previous view", icon: "chevronLeft", hint: keyOf("prevView") },
-    { id: "nextView", label: "Next view", icon: "chevronRight", hint: keyOf("nextView") },
-    { id: "autoScroll", label: "Automatically scroll", icon: "autoScroll", hint: keyOf("autoScroll") },
+    commandRow("prevView", "chevronLeft"),
+    commandRow("nextView", "chevronRight"),
+    commandRow("autoScroll", "autoScroll"),
     "separator",
-    { id: "fullScreen", label: "Full screen", icon: "fullScreen" },
-    { id: "presentation", label: "Presentation", icon: "presentation", hint: keyOf("presentation") },
-    { id: "readMode", label: "Read mode", icon: "readMode", hint: keyOf("readMode") },
+    commandRow("fullScreen", "fullScreen", ""),
+    commandRow("presentation", "presentation"),
+    commandRow("readMode", "readMode"),
     {
       id: "hideMarkups",
       label: hidesMarkups ? "Show markups" : "Hide markups",
@@ -87,10 +87,7 @@ function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonEleme
     const newArrangement = PAGE_ARRANGEMENTS.find((row) => row.id === id);
     if (newTransition) setPageLayout(withTransition(layout, newTransition.id));
     else if (newArrangement) setPageLayout(withArrangement(layout, newArrangement.id));
-    else if (id === "rotateCw") rotateView(90);
-    else if (id === "rotateCcw") rotateView(-90);
     else if (id === "compare") viewerStore.set({ dialog: "compare" });
-    else if (id === "fullScreen") toggleFullScreen();
     else runCommand(id);
   };
   const shown = isComparing ? rows.map(hiddenByComparison) : rows;

@@ -3,13 +3,14 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useOfDrawing } from "@app/state/useOfDrawing";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { CommandButton } from "@app/ui/menus/commands/CommandButton";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
 import { useEscape } from "@app/widgets/popup/escape";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { useRef, useState } from "react";
-import { runCommand } from "../../menus/commands/runCommand";
 import { useIsReady } from "../useIsReady";
 
 const ZOOM_PRESETS = [0.1, 0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4, 8];
@@ -25,7 +26,6 @@ export function ZoomBox() {
   const box = useRef<HTMLDivElement>(null);
   const isOpen = useIsPopupOpen("zoom");
   const isReady = useIsReady();
-  const { key: keyOf } = useShortcutHints();
   return (
     <>
       <div ref={box} className="zoom-box">
@@ -39,20 +39,8 @@ export function ZoomBox() {
         />
       </div>
       {isOpen && <ZoomMenu anchor={box} />}
-      <BarButton
-        icon="zoomOut"
-        label="Zoom out"
-        shortcut={keyOf("zoomOut")}
-        disabled={!isReady}
-        onClick={() => runCommand("zoomOut")}
-      />
-      <BarButton
-        icon="zoomIn"
-        label="Zoom in"
-        shortcut={keyOf("zoomIn")}
-        disabled={!isReady}
-        onClick={() => runCommand("zoomIn")}
-      />
+      <CommandButton id="zoomOut" icon="zoomOut" disabled={!isReady} />
+      <CommandButton id="zoomIn" icon="zoomIn" disabled={!isReady} />
     </>
   );
 }

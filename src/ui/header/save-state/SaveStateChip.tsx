@@ -6,13 +6,14 @@ import { useSaveState } from "@app/drawings/save-state/useSaveState";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useUntilReady } from "@app/state/useOfDrawing";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
 import { Popup } from "@app/widgets/popup/Popup";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useEffect, useRef, useState } from "react";
 
 const ICONS: { readonly [icon in SaveBadge["icon"]]: IconName } = {
@@ -91,7 +92,9 @@ function DraftOffer({ at, note }: DraftOfferProps) {
       />
       {isOpen && (
         <Popup label="Unsaved markups" anchor={button} onClose={closePopup} className="draft-popup">
-          <p>Markups from {time} were not downloaded.</p>
+          <p>
+            Markups from {time} were not {desktopHooks.save ? "saved" : "downloaded"}.
+          </p>
           {note && <p className="quiet">{note}</p>}
           <div className="answers">
             <Button onClick={discard}>Discard</Button>

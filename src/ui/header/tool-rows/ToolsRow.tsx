@@ -8,6 +8,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
 import { type Preparation, useOnceReady } from "@app/ui/shell/frame/later";
@@ -50,12 +51,13 @@ export function ToolsRow() {
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
   const { id, label, tools, trailing } = tab;
+  const { tip } = useShortcutHints();
   const wrapsFor = useAppStore(({ tool }) => (id === "measure" ? tool : undefined));
   return (
     <Toolbar label={`${label} tools`} end={trailing && <LastTools />} wrapsFor={wrapsFor}>
       {id === "measure" ? <MeasureTools /> : tools.map((tool) => <TabTool key={tool} tool={tool} />)}
       <slots.ScaleControl />
-      <slots.MeasureToolOptions />
+      <slots.MeasureToolOptions arcTip={tip("Next edge: arc", "arcNext")} />
       {id === "edit" && <EditCommands />}
       {id === "insert" && <LinkButton />}
       {id === "insert" && <PageCommandsGroup />}

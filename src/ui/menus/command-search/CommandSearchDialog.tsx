@@ -1,8 +1,7 @@
 import "./commandSearch.css";
-import { readStoredJson, storeJson } from "@app/model/storedJson";
+import { keptSetting } from "@app/model/keptSetting";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { browserStorage } from "@app/state/browserStorage";
 import { firstDrawing } from "@app/state/firstDrawing";
 import { holdKeys } from "@app/state/typeAhead";
 import { useStore } from "@app/state/useStore";
@@ -12,15 +11,21 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState 
 import { attempt } from "../attempt";
 import type { AppMenu } from "../menu-bar/menuEntry";
 import { type CommandSearchRow, groupSearchRows, MAX_RECENT_COMMANDS, rowKey } from "./searchRows";
-import { type OpenSetting, useSearchRows } from "./useSearchRows";
+import { useSearchRows } from "./useSearchRows";
 import { useTextRows } from "./useTextRows";
 
-const STORAGE_KEY = "quorvel-markup.command-recent.v1";
 const MAX_KEY_CHARS = 200;
+
+/** The keys of the rows that were picked last, newest first. */
+const kept = keptSetting<readonly string[]>("quorvel-markup.command-recent.v1", (stored) => {
+  const isKey = (key: unknown) => typeof key === "string" && key.length <= MAX_KEY_CHARS;
+  return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT_COMMANDS) : [];
+});
+
+export const recentCommands = kept.get;
 
 export interface CommandSearchProps {
   readonly menus: readonly AppMenu[];
-  readonly onOpenSetting: OpenSetting;
 }
 
 const TOP = 72;
@@ -33,11 +38,11 @@ const inTheMiddle: PlaceRule = (_, popup, room) => ({
 });
 
 /** One field that finds every command, tool and setting by its words, and places in the drawing by their text. */
-export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps) {
+export function CommandSearchDialog({ menus }: CommandSearchProps) {
   const [query, setQuery] = useState("");
   const [recent] = useState(() => recentCommands());
   const textRows = useTextRows(query);
-  const groups = groupSearchRows(useSearchRows(menus, onOpenSetting), query, recent, textRows ?? []);
+  const groups = groupSearchRows(useSearchRows(menus), query, recent, textRows ?? []);
   const rows = groups.flatMap((group) => group.rows);
   const isOpening = useIsOpening();
   const isComplete = textRows !== null && !isOpening;
@@ -220,14 +225,6 @@ function Option({ id, row, isActive, onPick, onHover }: OptionProps) {
   );
 }
 
-/** The keys of the rows that were picked last, newest first. */
-export function recentCommands(storage: Pick<Storage, "getItem"> | null = browserStorage()): readonly string[] {
-  const stored = readStoredJson(storage, STORAGE_KEY);
-  const isKey = (key: unknown) => typeof key === "string" && key.length <= MAX_KEY_CHARS;
-  return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT_COMMANDS) : [];
-}
-
-export function rememberCommand(key: string, storage: Storage | null = browserStorage()): void {
-  const keys = [key, ...recentCommands(storage).filter((other) => other !== key)].slice(0, MAX_RECENT_COMMANDS);
-  storeJson(storage, STORAGE_KEY, keys);
+export function rememberCommand(key: string): void {
+  kept.set([key, ...kept.get().filter((other) => other !== key)].slice(0, MAX_RECENT_COMMANDS));
 }

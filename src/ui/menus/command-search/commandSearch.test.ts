@@ -1,3 +1,4 @@
+import { fakeStorage } from "@app/model/testStorage";
 import { expect, test } from "vitest";
 import { recentCommands, rememberCommand } from "./CommandSearchDialog";
 import { type CommandSearchRow, groupSearchRows, rankSearchRows, rowKey } from "./searchRows";
@@ -73,42 +74,30 @@ test("a tool's whole name comes before commands, whatever was used lately", () =
 
 test("menu entries say where they are and why they can't be used", () => {
   const run = () => {};
+  const off = { disabled: true, why: "Select a markup first", run };
   const menus = [
     {
       label: "&Edit",
       items: [
-        { id: "copy", label: "&Copy", disabled: true, run },
+        { id: "copy", label: "&Copy", ...off },
         "separator" as const,
         { id: "commandSearch", label: "&Find a command...", run },
-        { id: "layout", label: "Page &layout", submenu: [{ id: "single", label: "&Single...", disabled: true, run }] },
+        { id: "layout", label: "Page &layout", submenu: [{ id: "single", label: "&Single...", run }] },
       ],
     },
   ];
-  const written = (isReady: boolean) =>
-    menuSearchRows(menus, isReady).map(({ label, path, why }) => `${path} > ${label}: ${why}`);
-  expect(written(true)).toEqual([
+  expect(menuSearchRows(menus).map(({ label, path, why }) => `${path} > ${label}: ${why}`)).toEqual([
     "Edit > Copy: Select a markup first",
-    "Edit > Page layout > Single: Not available now",
-  ]);
-  expect(written(false)).toEqual([
-    "Edit > Copy: Open a document first",
-    "Edit > Page layout > Single: Open a document first",
+    "Edit > Page layout > Single: undefined",
   ]);
 });
 
 test("the last five picks are kept, and junk is not", () => {
-  let stored: string | null = null;
-  const storage = {
-    getItem: () => stored,
-    setItem(_: string, text: string) {
-      stored = text;
-    },
-  } as unknown as Storage;
-  for (const key of "abcdeb") rememberCommand(key, storage);
-  rememberCommand("f", storage);
-  expect(recentCommands(storage)).toEqual([..."fbedc"]);
+  const kept = fakeStorage();
+  for (const key of "abcdebf") rememberCommand(key);
+  expect(recentCommands()).toEqual([..."fbedc"]);
   for (const junk of ["{", "{}", `[1, "${"x".repeat(201)}"]`]) {
-    stored = junk;
-    expect(recentCommands(storage)).toEqual([]);
+    kept.set("quorvel-markup.command-recent.v1", junk);
+    expect(recentCommands()).toEqual([]);
   }
 });

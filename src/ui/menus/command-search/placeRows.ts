@@ -59,7 +59,7 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("layers", "Layers panel", "add layer", "new layer", "import layer", "merge", "flatten", "hide", "lock"),
   left("objects", "Object data panel", "properties", "coordinates", "georeference"),
   left("tools", "Tool sets panel", "tool chest", "new tool set", "saved tools", "import tool set", "export", "btx"),
-  left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved"),
+  left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved", "received", "reviewed", "rejected"),
   {
     ...{ label: "Style panel", path: "Side panel" },
     keywords: ["colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"],

@@ -2,8 +2,13 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import type { MenuTarget } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { toolSetMenuItems } from "@app/ui/panels/markup-popup/toolSetMenu";
+import { followLink } from "@app/ui/sheet/links/following";
+import { linkLabel, pageLinksOf } from "@app/ui/sheet/links/frontLinks";
+import { addLink, openLinkDialog, removeLink } from "@app/ui/sheet/links/linkMarkups";
+import { selectionTarget } from "@app/ui/sheet/menu-actions/openMenus";
+import { runMenuAction } from "@app/ui/sheet/menu-actions/runMenuAction";
 import { type ContextMenuItem, type ContextMenuRow, contextMenuItems, stampStatusMenuItems } from "../contextMenuModel";
-import * as features from "./features";
 import type { CommandSearchRow } from "./searchRows";
 
 /** What any markup offers, for those who have none selected yet. */
@@ -22,10 +27,10 @@ export function useSheetRows(): readonly CommandSearchRow[] {
   const page = useAppStore((state) => state.page);
   return [
     {
-      ...{ label: "Add link", path: "Insert", run: features.addLink },
+      ...{ label: "Add link", path: "Insert", run: addLink },
       keywords: ["hyperlink", "web address", "url", "page", "jump"],
     },
-    ...markupRows(hasMarkups ? features.selectionTarget() : null),
+    ...markupRows(hasMarkups ? selectionTarget() : null),
     ...(hasText ? rowsOf(contextMenuItems({ kind: "text" }), "Selected text", { kind: "text" }) : []),
     ...linkRows(page),
   ];
@@ -44,7 +49,7 @@ function markupRows(target: Extract<MenuTarget, { kind: "markup" }> | null): rea
       path,
       target,
     ),
-    ...rowsOf(features.toolSetMenuItems(), `${path} > Save to tool set`, target),
+    ...rowsOf(toolSetMenuItems(), `${path} > Save to tool set`, target),
     ...(stampStatus === undefined ? [] : rowsOf(stampStatusMenuItems(stampStatus, locked).slice(0, -2), path, target)),
   ];
 }
@@ -57,7 +62,7 @@ function rowsOf(items: readonly ContextMenuRow[], path: string, target: MenuTarg
       why: disabled ? "Not for this selection" : undefined,
       run() {
         viewerStore.set({ menu: { at: { x: 0, y: 0 }, target, page: null, pdf: null, linkId: null } });
-        features.runMenuAction(id);
+        runMenuAction(id);
       },
     }));
 }
@@ -65,14 +70,14 @@ function rowsOf(items: readonly ContextMenuRow[], path: string, target: MenuTarg
 /** The pointer finds the links of a page by itself; the keyboard finds them here. */
 function linkRows(page: number): readonly CommandSearchRow[] {
   const path = `Page ${page} > Links`;
-  return features.pageLinksOf(page - 1).flatMap((link): CommandSearchRow[] => {
-    const to = features.linkLabel(link.target);
-    const open = { label: `Open link: ${to}`, path, run: () => features.followLink(link) };
+  return pageLinksOf(page - 1).flatMap((link): CommandSearchRow[] => {
+    const to = linkLabel(link.target);
+    const open = { label: `Open link: ${to}`, path, run: () => followLink(link) };
     if (link.source !== "markup") return [open];
     return [
       open,
-      { label: `Edit link: ${to}`, path, run: () => features.openLinkDialog("edit", link.id) },
-      { label: `Remove link: ${to}`, path, run: () => features.removeLink(link.id) },
+      { label: `Edit link: ${to}`, path, run: () => openLinkDialog("edit", link.id) },
+      { label: `Remove link: ${to}`, path, run: () => removeLink(link.id) },
     ];
   });
 }

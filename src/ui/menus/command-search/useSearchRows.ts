@@ -1,29 +1,32 @@
 import { navigateHub } from "@app/adapter/models/hubStore";
 import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { ribbonTabs } from "@app/commands/tool-choice/ribbonTabs";
+import { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
+import type { FillMark } from "@app/forms/filling/fillStore";
+import { chooseFillMark } from "@app/forms/filling/fillTools";
 import { toolRegistry } from "@app/model/tool-registry/toolRegistry";
+import { closeCompare } from "@app/search/compare/comparison/closeCompare";
+import { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
+import { useDocumentTools } from "@app/ui/document-tools/menu/useDocumentTools";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
+import { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
 import { focusDrawing } from "../../shell/accessibility/skipLink";
 import { runCommand } from "../commands/runCommand";
-import { shortcutCommands } from "../commands/settings";
+import { shortcutCommands } from "../commands/shortcuts";
+import { openSettings } from "../menu-bar/barDialogs";
 import { type AppMenu, type MenuBarRow, parseAccelerator } from "../menu-bar/menuEntry";
 import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW, PAGES_BUSY } from "../reasons";
 import { onDrawing } from "../showDrawing";
-import * as features from "./features";
 import { usePageCommands } from "./pageCommands";
 import { panelRows, placeRows } from "./placeRows";
 import type { CommandSearchRow } from "./searchRows";
 import { useSheetRows } from "./sheetRows";
 
-const NEED_MARKUPS = ["copy", "duplicate", "delete"];
-
-export type OpenSetting = (tab: string, label: string) => void;
-
-const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: string }[] = [
+const FILL_MARKS: readonly { readonly mark: FillMark; readonly name: string }[] = [
   { mark: "check", name: "Check" },
   { mark: "cross", name: "Cross" },
   { mark: "dot", name: "Dot" },
@@ -31,14 +34,14 @@ const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: st
 ];
 
 /** Everything that the command search knows but the drawing's text. Of two that say the same the first counts. */
-export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSetting): readonly CommandSearchRow[] {
+export function useSearchRows(menus: readonly AppMenu[]): readonly CommandSearchRow[] {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const isComparing = useIsComparing();
   const { key } = useShortcutHints();
   const pages = usePageCommands();
   const whyNoPages = usePagePanelStore(({ busy }) => (busy === null ? NOT_NOW : PAGES_BUSY));
   const sheetRows = useSheetRows();
-  const { catalogue, own } = features.useDocumentTools();
+  const { catalogue, own } = useDocumentTools();
   const onSheet = (row: CommandSearchRow): CommandSearchRow =>
     isComparing ? { ...row, disabled: true, why: COMPARISON_OPEN } : { ...row, run: onDrawing(row.run) };
   const ofDrawing = (row: CommandSearchRow): CommandSearchRow =>
@@ -68,7 +71,7 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
   });
 
   return [
-    ...menuSearchRows(menus, isReady),
+    ...menuSearchRows(menus),
     ...pageRows,
     ...documentRows,
     ...keyRows,
@@ -77,8 +80,8 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...placeRows.map(ofDrawing),
     ...sheetRows.map(ofDrawing),
     ofDrawing(FIND_SIMILAR),
-    ...features.settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
-      return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSetting(tab, label) };
+    ...settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
+      return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSettings(tab, label) };
     }),
     HOME_SETTINGS,
     isComparing ? COMPARE : ofDrawing(COMPARE),
@@ -87,7 +90,7 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...ribbonTabs.map(({ id, label }): CommandSearchRow => {
       const keywords = ["toolbar", "ribbon", "tab", "switch"];
       const show = () => {
-        features.closeCompare();
+        closeCompare();
         chooseRibbonTab(id);
       };
       return { label: `${label} tab`, path: "Toolbar tabs", keywords, run: onDrawing(show) };
@@ -102,7 +105,7 @@ const FIND_SIMILAR: CommandSearchRow = {
   keywords: ["count", "symbol", "copies", "match", "doors", "template"],
   run() {
     chooseTool("count");
-    features.openFindSimilar();
+    openFindSimilar();
   },
 };
 
@@ -139,20 +142,20 @@ function fillRows(): CommandSearchRow[] {
     keywords: ["sign", "fill", "fill and sign", name],
     run() {
       chooseRibbonTab("fillsign");
-      features.chooseFillMark(mark);
+      chooseFillMark(mark);
     },
   }));
 }
 
 function fieldRows(): CommandSearchRow[] {
-  return features.formFieldKinds.map(({ kind, label }) => ({
+  return formFieldKinds.map(({ kind, label }) => ({
     label,
     path: "Forms",
     kind: "tool",
     keywords: ["field", "form", "forms", "add field"],
     run() {
       chooseRibbonTab("forms");
-      features.setCreateKind(kind);
+      setCreateKind(kind);
     },
   }));
 }
@@ -160,20 +163,16 @@ function fieldRows(): CommandSearchRow[] {
 /** The entries of the menus, and those of their submenus, as rows of the command search. */
 export function menuSearchRows(
   menus: readonly AppMenu[],
-  isReady: boolean,
   without: readonly string[] = ["commandSearch"],
 ): CommandSearchRow[] {
   const rowsOf = (rows: readonly MenuBarRow[], path: string): CommandSearchRow[] =>
     rows.flatMap((row) => {
       if (row === "separator" || without.includes(row.id)) return [];
-      const { id, hint, disabled, why, run, submenu } = row;
+      const { hint, disabled, why, run, submenu } = row;
       const { text } = parseAccelerator(row.label);
       if (submenu) return rowsOf(submenu, `${path} > ${text}`);
       if (!run) return [];
-      const reason = isReady ? (NEED_MARKUPS.includes(id) ? "Select a markup first" : NOT_NOW) : NEEDS_DOCUMENT;
-      return [
-        { label: text.replace(/\.\.\.$/, ""), path, hint, disabled, why: disabled ? (why ?? reason) : undefined, run },
-      ];
+      return [{ label: text.replace(/\.\.\.$/, ""), path, hint, disabled, why, run }];
     });
   return menus.flatMap(({ label, items }) => rowsOf(items, parseAccelerator(label).text));
 }

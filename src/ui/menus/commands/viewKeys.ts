@@ -4,13 +4,15 @@ import { appStore } from "@app/state/app-store/appStore";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { openMenuByKey } from "@app/ui/sheet/menu-actions/menuKey";
+import { setMarquee } from "@app/ui/sheet/pointer-input/marqueeZoom";
+import { clearTextSelection } from "@app/ui/sheet/pointer-input/textSelection";
+import { endArticleReading, isReadingArticle, stepArticle } from "@app/ui/sheet/view-modes/articleReading";
+import { changeAutoScrollSpeed, isAutoScrolling, stopAutoScroll } from "@app/ui/sheet/view-modes/autoScroll";
+import { setPresentation } from "@app/ui/sheet/view-modes/presentation";
+import { readModeBlocksKey, setReadMode } from "@app/ui/sheet/view-modes/readMode";
 import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
-import * as features from "../features";
 import { isUnderComparison, runCommand } from "./runCommand";
-import { shortcutCommands } from "./settings";
-
-/** A dialog keeps these keys for itself. */
-export const zoomKeyCommands: ReadonlySet<string> = new Set(["zoomIn", "zoomOut", "fitPage", "fitWidth"]);
+import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
 
 /**
  * The first to see each key of the window. True when it took the key; then nobody else acts on it.
@@ -21,11 +23,11 @@ export const zoomKeyCommands: ReadonlySet<string> = new Set(["zoomIn", "zoomOut"
 export function handleViewKey(event: KeyboardEvent): boolean {
   const { readMode, presentation } = viewerStore.get();
   const isTyping = isTextEntryTarget(event.target);
-  if (features.isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
-  if (features.isReadingArticle() && !isTyping && stepsThroughArticle(event)) return take(event);
+  if (isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
+  if (isReadingArticle() && !isTyping && stepsThroughArticle(event)) return take(event);
   if (readMode && !isTyping) {
-    if (event.key === "Escape") features.setReadMode(false);
-    if (event.key === "Escape" || features.readModeBlocksKey(event)) return take(event);
+    if (event.key === "Escape") setReadMode(false);
+    if (event.key === "Escape" || readModeBlocksKey(event)) return take(event);
   }
   if (presentation) return presents(event) && take(event);
   if (event.key === "Escape" && closesOverlay(event)) return true;
@@ -40,16 +42,16 @@ function take(event: KeyboardEvent): true {
 
 /** In a text the arrows do nothing, so that the page doesn't scroll by them either. */
 function steersScrolling({ key }: KeyboardEvent, isTyping: boolean): boolean {
-  if (key === "Escape") features.stopAutoScroll();
+  if (key === "Escape") stopAutoScroll();
   else if (key !== "ArrowUp" && key !== "ArrowDown") return false;
-  else if (!isTyping) features.changeAutoScrollSpeed(key === "ArrowDown" ? 1 : -1);
+  else if (!isTyping) changeAutoScrollSpeed(key === "ArrowDown" ? 1 : -1);
   return true;
 }
 
 function stepsThroughArticle({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   if (ctrlKey || metaKey || altKey) return false;
-  if (key === "Enter") features.stepArticle(shiftKey ? -1 : 1);
-  else if (key === "Escape") features.endArticleReading();
+  if (key === "Enter") stepArticle(shiftKey ? -1 : 1);
+  else if (key === "Escape") endArticleReading();
   else return false;
   return true;
 }
@@ -59,7 +61,7 @@ const PREVIOUS_PAGE = ["ArrowLeft", "ArrowUp", "PageUp", "Backspace"];
 
 function presents({ key }: KeyboardEvent): boolean {
   const { page, doc } = appStore.get();
-  if (key === "Escape") features.setPresentation(false);
+  if (key === "Escape") setPresentation(false);
   else if (NEXT_PAGE.includes(key)) goTo(page + 1);
   else if (PREVIOUS_PAGE.includes(key)) goTo(page - 1);
   else if (key === "Home") goTo(1);
@@ -75,8 +77,8 @@ function closesOverlay(event: KeyboardEvent): boolean {
     viewerStore.set({ menu: null, linkDialog: null, linkConfirm: null, dialog: null, audio: null });
     return take(event);
   }
-  if (marquee) features.setMarquee(false);
-  else if (textSelection) features.clearTextSelection();
+  if (marquee) setMarquee(false);
+  else if (textSelection) clearTextSelection();
   else return false;
   return true;
 }

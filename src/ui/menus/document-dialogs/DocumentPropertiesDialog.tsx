@@ -35,17 +35,10 @@ type Reading =
   | { readonly kind: "read"; readonly facts: DocumentFacts };
 
 const LABEL = "Document properties";
-/** Most files are read by then. An empty dialog would only flash up before the full one. */
-const PATIENCE_MS = 300;
 
 /** What the open drawing's file says of itself, and the part of it that people may change. */
 export function DocumentPropertiesDialog({ onClose }: { readonly onClose: () => void }) {
   const [reading, setReading] = useState<Reading>({ kind: "reading" });
-  const [isSlow, setIsSlow] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setIsSlow(true), PATIENCE_MS);
-    return () => clearTimeout(timer);
-  }, []);
   useEffect(() => {
     let isThere = true;
     void readFacts().then((next) => {
@@ -56,9 +49,13 @@ export function DocumentPropertiesDialog({ onClose }: { readonly onClose: () => 
     };
   }, []);
   if (reading.kind === "read") return <PropertiesForm facts={reading.facts} onClose={onClose} />;
-  if (reading.kind === "reading" && !isSlow) return null;
   return (
-    <DialogShell title={LABEL} onClose={onClose} footer={<Button onClick={onClose}>Cancel</Button>}>
+    <DialogShell
+      title={LABEL}
+      onClose={onClose}
+      isReading={reading.kind === "reading"}
+      footer={<Button onClick={onClose}>Cancel</Button>}
+    >
       {reading.kind === "reading" ? <Empty text="Reading..." /> : <Notice tone="warn" text={reading.reason} />}
     </DialogShell>
   );

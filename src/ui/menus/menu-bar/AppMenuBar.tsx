@@ -1,65 +1,69 @@
 import "./menuBar.css";
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useOpenDialog } from "@app/state/useOpenDialog";
 import { BrandMark } from "@app/ui/header/app-header/BrandMark";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
+import { later } from "../../shell/frame/later";
 import { attempt } from "../attempt";
 import { CommandSearch } from "../command-search/CommandSearch";
 import { MarkedLabel } from "./AppMenuRow";
-import type { BarDialog } from "./appMenus";
-import * as features from "./features";
+import { barDialog, openSettings, settingsDialog, XFDF_PICKER } from "./barDialogs";
 import type { AppMenu } from "./menuEntry";
 import { OpenMenu } from "./OpenMenu";
 import { useAppMenus } from "./useAppMenus";
 import { useMenuBar } from "./useMenuBar";
 
-interface OpenSettings {
-  readonly tab: string;
-  /** The label of the setting that gets the focus. */
-  readonly focus?: string;
-}
+// Each is fetched when it is first opened.
+const SettingsDialog = later(
+  async () => (await import("../../settings/settings-dialog/SettingsDialog")).SettingsDialog,
+);
+const DocumentPropertiesDialog = later(
+  async () => (await import("../document-dialogs/DocumentPropertiesDialog")).DocumentPropertiesDialog,
+);
+const DestinationsDialog = later(
+  async () => (await import("../document-dialogs/DestinationsDialog")).DestinationsDialog,
+);
+const TakeoffImportDialog = later(
+  async () => (await import("@app/measure/takeoff-import/dialog/TakeoffImportDialog")).TakeoffImportDialog,
+);
 
 /** The bar at the top of the window: Home, the menus, and the drawing's name. The rest of it drags the window. */
 export function AppMenuBar() {
-  const [settings, setSettings] = useState<OpenSettings | null>(null);
-  const [dialog, setDialog] = useState<BarDialog | null>(null);
-  const xfdfPicker = useRef<HTMLInputElement>(null);
-  const menus = useAppMenus({
-    openSettings: (tab) => setSettings({ tab }),
-    openDialog: setDialog,
-    pickXfdf: () => xfdfPicker.current?.click(),
-  });
+  const settings = useOpenDialog(settingsDialog);
+  const dialog = useOpenDialog(barDialog);
+  const menus = useAppMenus();
   useEffect(() => {
-    const openSettings = () => setSettings({ tab: "general" });
-    window.addEventListener("quorvel:open-settings", openSettings);
-    return () => window.removeEventListener("quorvel:open-settings", openSettings);
+    const openGeneral = () => openSettings("general");
+    window.addEventListener("quorvel:open-settings", openGeneral);
+    return () => window.removeEventListener("quorvel:open-settings", openGeneral);
   }, []);
 
   const shell = window.quorvelDesktop?.info;
-  const closeDialog = () => setDialog(null);
+  const closeDialog = () => barDialog.show(null);
   return (
     <header className="appbar" data-platform={shell?.platform ?? "web"} data-frame={shell?.frame}>
       <HomeButton />
       <MenuBar menus={menus} />
       <DrawingName />
       <input
-        ref={xfdfPicker}
         type="file"
-        id="load-xfdf"
+        id={XFDF_PICKER}
         accept=".xfdf,application/vnd.adobe.xfdf,application/xml,text/xml"
         hidden
         onChange={({ currentTarget }) => loadPickedXfdf(currentTarget)}
       />
       {createPortal(
         <>
-          {settings && <features.SettingsDialog {...settings} onClose={() => setSettings(null)} />}
-          {dialog === "docProps" && <features.DocumentPropertiesDialog onClose={closeDialog} />}
-          {dialog === "destinations" && <features.DestinationsDialog onClose={closeDialog} />}
-          {dialog === "importTakeoff" && <features.TakeoffImportDialog onClose={closeDialog} />}
-          <CommandSearch menus={menus} onOpenSetting={(tab, focus) => setSettings({ tab, focus })} />
+          {settings && <SettingsDialog {...settings} onClose={() => settingsDialog.show(null)} />}
+          {dialog === "docProps" && <DocumentPropertiesDialog onClose={closeDialog} />}
+          {dialog === "destinations" && <DestinationsDialog onClose={closeDialog} />}
+          {dialog === "importTakeoff" && <TakeoffImportDialog onClose={closeDialog} />}
+          <CommandSearch menus={menus} />
         </>,
         dialogLayer(),
       )}
@@ -70,7 +74,7 @@ export function AppMenuBar() {
 function loadPickedXfdf(picker: HTMLInputElement): void {
   const [file] = picker.files ?? [];
   picker.value = ""; // so that the same file can be picked again
-  if (file) attempt("Loading markups", () => features.loadXfdfFile(file));
+  if (file) attempt("Loading markups", () => loadXfdfFile(file));
 }
 
 function HomeButton() {

@@ -1,3 +1,4 @@
+import { isPlainReason } from "../reasons";
 import { type MenuEntry, parseAccelerator } from "./menuEntry";
 
 interface AppMenuRowProps {
@@ -22,7 +23,7 @@ export function AppMenuRow({ entry, isActive, isOpen, onPick, onHover }: AppMenu
       aria-haspopup={submenu && "menu"}
       aria-expanded={submenu && isOpen}
       data-help={id}
-      title={(disabled && why) || title}
+      title={disabled && why && !isPlainReason(why) ? why : title}
       disabled={disabled}
       tabIndex={-1}
       onClick={onPick}

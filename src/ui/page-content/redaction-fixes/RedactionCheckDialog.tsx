@@ -1,8 +1,8 @@
 import {
+  checkSummary,
   type FixCategory,
   findingKey,
   findingSentence,
-  type RedactionCheckResult,
   type RedactionFinding,
 } from "@app/commands/content/redaction-check/redactionFindings";
 import {
@@ -72,7 +72,7 @@ export function RedactionCheckDialog() {
       {running || !result ? (
         <Progress label="Checking the saved file" />
       ) : (
-        <Notice tone={result.passed ? "info" : "warn"} text={summaryOf(result)} />
+        <Notice tone={result.passed ? "info" : "warn"} text={checkSummary(result)} />
       )}
       {fixed && <p role="status">{fixed}</p>}
       {result?.limited && <p className="hint">{result.limited}</p>}
@@ -102,12 +102,6 @@ export function RedactionCheckDialog() {
       )}
     </DialogShell>
   );
-}
-
-function summaryOf({ passed, findings }: RedactionCheckResult): string {
-  if (passed) return "Passed: nothing of the redacted content is left in the file.";
-  if (findings.length === 0) return "The check could not finish";
-  return `${findings.length} ${findings.length === 1 ? "thing" : "things"} left in the file`;
 }
 
 /** What repairing a finding does. */

@@ -9,6 +9,8 @@ import { runBusy } from "@app/commands/content/redaction-marks/pageEditStore";
 import { type SanitiseChoices, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
+import { workOn } from "@app/drawings/tabs/showing";
+import type { Turn } from "@app/state/drawing/turns";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -24,7 +26,9 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
   if (!result || !inputs || running || fixing || isEmptyFixBatch(fixes)) return;
   redactionCheckStore.set({ fixing: true, fixed: null });
   try {
-    const done = await repair(fixes, inputs.areas);
+    const { drawing, areas } = inputs;
+    // One turn for all of it: the person may want another drawing meanwhile, and gets it afterwards.
+    const done = await workOn(drawing, (turn) => repair(fixes, areas, turn));
     if (!done) return;
     await runRedactionCheck(bytesToCheck, inputs, name);
     const sentence = `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
@@ -45,13 +49,14 @@ const counted = (count: number, word: string) => `${count} ${count === 1 ? word 
 async function repair(
   { areas, markups, cats, scrubs }: MergedFixes,
   checked: readonly CheckArea[],
+  turn: Turn,
 ): Promise<readonly string[] | null> {
   const done: string[] = [];
-  const scrubbed = scrubs.length > 0 ? await blankWords(scrubs) : null;
+  const scrubbed = scrubs.length > 0 ? await blankWords(scrubs, turn) : null;
   const changed = markups.filter(({ id, page, terms }) => removeWordsFromMarkup(id, page, terms)).length;
   if (changed > 0) done.push(`took the words out of ${counted(changed, "markup")}`);
   if (cats.length > 0) {
-    const removed = await removeHidden(cats);
+    const removed = await removeHidden(cats, turn);
     if (removed !== null) done.push(`removed ${counted(removed, "hidden item")} (${cats.join(", ")})`);
   }
   if (scrubbed) done.push(...scrubbedTexts(scrubbed));
@@ -60,7 +65,7 @@ async function repair(
   const isMeant = (area: FixArea) =>
     areas.some(({ page, x1, y1 }) => page === area.page && x1 === area.x1 && y1 === area.y1);
   // Also without an area: a save only adds to what the file holds, and would leave the words in it.
-  if (!(await reapplyRedactionAreas(checked.filter(isMeant)))) return null;
+  if (!(await reapplyRedactionAreas(checked.filter(isMeant), turn))) return null;
   if (areas.length > 0) done.push(`applied ${counted(areas.length, "area")} again`);
   return done;
 }
@@ -73,25 +78,29 @@ function scrubbedTexts({ changed, scripts, files }: ScrubbedFile): string[] {
 }
 
 /** Null when it was not done. */
-async function blankWords(scrubs: readonly WordScrub[]): Promise<ScrubbedFile | null> {
+async function blankWords(scrubs: readonly WordScrub[], within: Turn): Promise<ScrubbedFile | null> {
   const label = "Blank redacted words";
-  const scrubbed = await runBusy(label, async () => {
-    const { blankWordsInObjects } = await import("./blankWords");
-    const bytes = await bytesForEdit();
-    const result = await blankWordsInObjects(bytes, scrubs);
-    if (result.bytes !== bytes) await reopenWith(label, result.bytes);
-    return result;
-  });
+  const scrubbed = await runBusy(
+    label,
+    async () => {
+      const { blankWordsInObjects } = await import("./blankWords");
+      const bytes = await bytesForEdit();
+      const result = await blankWordsInObjects(bytes, scrubs);
+      if (result.bytes !== bytes) await reopenWith(label, result.bytes);
+      return result;
+    },
+    { within },
+  );
   return scrubbed ?? null;
 }
 
 /** Null when it was not done. */
-async function removeHidden(categories: readonly string[]): Promise<number | null> {
+async function removeHidden(categories: readonly string[], within: Turn): Promise<number | null> {
   const { SANITISE_CATEGORIES } = await import("@quorvel/editing/pages/hidden-information/sanitise/sanitise");
   const choices = Object.fromEntries(
     SANITISE_CATEGORIES.map((category) => [category, categories.includes(category)]),
   ) as SanitiseChoices;
-  const result = await sanitiseOpenDrawing(choices, false);
+  const result = await sanitiseOpenDrawing(choices, false, within);
   return result && Object.values(result.removed).reduce((sum, count) => sum + count, 0);
 }
 

@@ -1,13 +1,13 @@
-import { type TextRange, wholeWords } from "@app/commands/content/redaction-check/searchTerms";
+import { type CharacterRange, wholeWords } from "@app/commands/content/redaction-check/searchTerms";
 
 /** Takes whole words out of texts, whatever their case. */
 
 /** Where the terms stand, the longest first; those inside another are left out. */
-export function termRanges(text: string, terms: readonly string[]): TextRange[] {
+export function termRanges(text: string, terms: readonly string[]): CharacterRange[] {
   const lower = text.toLowerCase();
   // A few letters are longer in lower case: then their own places don't fit.
   const searched = lower.length === text.length ? lower : text;
-  const ranges: TextRange[] = [];
+  const ranges: CharacterRange[] = [];
   for (const term of terms.toSorted((a, b) => b.length - a.length)) {
     for (const found of wholeWords(searched, term.toLowerCase())) {
       if (ranges.every(({ start, end }) => found.end <= start || found.start >= end)) ranges.push(found);

@@ -1,14 +1,6 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { fakeStorage } from "@app/model/testStorage";
+import { expect, test } from "vitest";
 import { cleanRedactionCodes, DEFAULT_REDACTION_CODES, loadRedactionCodes, saveRedactionCodes } from "./codes";
-
-const stored = new Map<string, string>();
-beforeEach(() => {
-  stored.clear();
-  vi.stubGlobal("localStorage", {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, text: string) => void stored.set(key, text),
-  });
-});
 
 test.each([
   [["Personal data", "  personal \n DATA "], ["Personal data"]],
@@ -23,6 +15,7 @@ test.each([
 });
 
 test("an emptied list stays empty, and a broken one gives the usual codes", () => {
+  const stored = fakeStorage();
   expect(loadRedactionCodes()).toBe(DEFAULT_REDACTION_CODES);
   saveRedactionCodes([]);
   expect(loadRedactionCodes()).toEqual([]);

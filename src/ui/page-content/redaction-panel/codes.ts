@@ -1,9 +1,7 @@
-import { storedText, storeText } from "@app/state/browserStorage";
-import { parseJson } from "@quorvel/core/parseJson";
+import { keptSetting } from "@app/model/keptSetting";
 
 /** Short labels that are printed on redacted places, as people keep them for themselves. */
 
-const KEY = "quorvel.redactionCodes";
 export const REDACTION_CODE_LIMITS = { count: 24, length: 40 } as const;
 export const DEFAULT_REDACTION_CODES: readonly string[] = ["Exempt", "Personal data", "Commercial", "Security"];
 
@@ -24,14 +22,15 @@ export function cleanRedactionCodes(value: unknown): string[] {
   return [...codes.values()].slice(0, REDACTION_CODE_LIMITS.count);
 }
 
-export function loadRedactionCodes(): readonly string[] {
-  const stored = parseJson(storedText(KEY));
-  return stored ? cleanRedactionCodes(stored) : DEFAULT_REDACTION_CODES;
-}
+const kept = keptSetting("quorvel.redactionCodes", (stored) =>
+  stored ? cleanRedactionCodes(stored) : DEFAULT_REDACTION_CODES,
+);
+
+export const loadRedactionCodes = kept.get;
 
 /** Gives the list as it was stored. */
 export function saveRedactionCodes(codes: readonly string[]): readonly string[] {
   const cleaned = cleanRedactionCodes(codes);
-  storeText(KEY, JSON.stringify(cleaned));
+  kept.set(cleaned);
   return cleaned;
 }

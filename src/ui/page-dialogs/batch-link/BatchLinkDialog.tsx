@@ -15,6 +15,7 @@ import {
 } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -35,6 +36,12 @@ export function BatchLinkDialog() {
   const [isBusy, setIsBusy] = useState(false);
   const state = useBatchScan(withTitles);
   const undoable = useStore(batchLinkStore, countUndoable);
+  // It brings the drawings of a set to the front itself, and stays. When it is done, the person may have gone on to another.
+  const isVisiting = isBusy || state.kind === "reading";
+  const [drawing] = useState(frontDrawing);
+  useEffect(() => {
+    if (!isVisiting && frontDrawing() !== drawing) closeBatchLink();
+  }, [isVisiting, drawing]);
 
   /** Gives the sentence that stands in the dialog afterwards. */
   const run = (label: string, work: () => Promise<string>) => {
@@ -65,6 +72,7 @@ export function BatchLinkDialog() {
       title="Batch Link"
       wide
       onClose={close}
+      outlivesDrawing={isVisiting}
       holdsBackdrop={isBusy}
       footer={
         <>
@@ -126,6 +134,7 @@ function Review({ scan, titles, undo, isBusy, run, onClose }: ReviewProps) {
       title="Batch Link"
       wide
       onClose={onClose}
+      outlivesDrawing={isBusy}
       holdsBackdrop={isBusy}
       footer={
         <>

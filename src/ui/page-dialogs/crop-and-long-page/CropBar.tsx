@@ -11,9 +11,11 @@ import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { PageRangeField } from "@app/widgets/dialog-shell/PageRangeField";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { addRotations } from "@quorvel/core/geometry/page";
 import { rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperUnit } from "@quorvel/editing/pages/frame/pageSizes";
+import { viewMarginsToUser } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type CSSProperties, useState } from "react";
 import { marginsOfPart, NO_MARGINS, readMargins, sheetSizes, type TypedMargins, typedMargins } from "./cropMargins";
@@ -46,16 +48,17 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const [drawn, setDrawn] = useState(box?.rect ?? null);
 
   const boxes = currentAdapter().pageBoxes(page);
+  const sheet = currentAdapter().readerSpace(page);
   const rect = box?.rect ?? null;
   if (rect !== drawn) {
     setDrawn(rect);
     setIsAsked(false);
-    if (rect && boxes) setMargins(typedMargins(marginsOfPart(boxes, rect), unit));
+    if (rect && sheet) setMargins(typedMargins(marginsOfPart(sheet, rect), unit));
   }
   const labels = pageLabelsOrNumbers(facts, count);
   const pages = chosenPages();
   const points = readMargins(margins, unit);
-  const sizes = boxes ? sheetSizes(boxes) : [];
+  const sizes = boxes && sheet ? sheetSizes(boxes, sheet) : [];
   const edit = (change: () => void) => {
     setIsAsked(false);
     change();
@@ -64,7 +67,11 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const apply = () => {
     if (!points) return;
     if (pages.length > 1 && !isAsked) setIsAsked(true);
-    else void cropPages(pages, { kind: "margins", margins: points }).then(endWhenDone);
+    else {
+      // The person sees the sheets as far turned as the view is.
+      const turn = addRotations(sheet?.turn, -(boxes?.rotation ?? 0));
+      void cropPages(pages, { kind: "margins", margins: viewMarginsToUser(points, turn) }).then(endWhenDone);
+    }
   };
 
   function chosenPages(): PageNumber[] {

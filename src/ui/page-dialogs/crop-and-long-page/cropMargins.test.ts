@@ -1,19 +1,23 @@
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { expect, test } from "vitest";
 import { marginsOfPart, readMargins, sheetSizes, typedMargins } from "./cropMargins";
 
 const crop = { x1: 10, y1: 20, x2: 910, y2: 620 };
+const page = makePageGeometry(0, crop);
 const boxes = { crop, trim: null, art: null, bleed: null, rotation: 0 } as const;
 
 test("a part of a page gives the margins as the page is seen", () => {
   const part = { x1: 20, y1: 40, x2: 880, y2: 580 };
-  expect(marginsOfPart(boxes, part)).toEqual({ left: 10, right: 30, bottom: 20, top: 40 });
+  expect(marginsOfPart(readerSpace(page), part)).toEqual({ left: 10, right: 30, bottom: 20, top: 40 });
   // Clockwise by a quarter turn the left side is the top.
-  expect(marginsOfPart({ crop, rotation: 90 }, part)).toEqual({ top: 10, bottom: 30, left: 20, right: 40 });
-  expect(marginsOfPart(boxes, { ...part, x1: 0 }).left).toBe(0);
+  const turned = readerSpace({ ...page, rotation: 90, userUnit: 2 });
+  expect(marginsOfPart(turned, part)).toEqual({ top: 20, bottom: 60, left: 40, right: 80 });
+  expect(marginsOfPart(readerSpace(page), { ...part, x1: 0 }).left).toBe(0);
 });
 
 test("only smaller sheets are offered, in the page's own direction", () => {
-  const sizes = sheetSizes({ ...boxes, trim: { ...crop, x1: 12 }, art: { ...crop, x1: 10.4 } });
+  const sizes = sheetSizes({ ...boxes, trim: { ...crop, x1: 12 }, art: { ...crop, x1: 10.4 } }, readerSpace(page));
   const labels = sizes.map(({ label }) => label);
   expect([labels[0], labels.includes("A4"), labels.includes("A3"), labels.includes("Art box")]).toEqual([
     ...["Trim box", true, false, false],

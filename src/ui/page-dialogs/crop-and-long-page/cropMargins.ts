@@ -1,9 +1,9 @@
 import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rotatedSize } from "@quorvel/core/geometry/page";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import { fromPoints, orient, PAPER_SIZES, type PaperUnit, toPoints } from "@quorvel/editing/pages/frame/pageSizes";
-import { type PageMargins, userMarginsToView } from "@quorvel/editing/pages/sequence/pageGeometry";
+import type { PageMargins } from "@quorvel/editing/pages/sequence/pageGeometry";
 
 /** Margins as they are typed. */
 export type TypedMargins = { readonly [side in keyof PageMargins]: string };
@@ -21,18 +21,18 @@ export interface SheetSize {
 const LEAST_DIFFERENCE = 0.5;
 
 /** The margins that leave a part of what is shown of a page, in points, as the page is seen. */
-export function marginsOfPart({ crop, rotation }: Pick<SheetBoxes, "crop" | "rotation">, part: Rect): PageMargins {
-  const margins = {
-    left: Math.max(0, part.x1 - crop.x1),
-    right: Math.max(0, crop.x2 - part.x2),
-    bottom: Math.max(0, part.y1 - crop.y1),
-    top: Math.max(0, crop.y2 - part.y2),
+export function marginsOfPart({ fromPage, width, height }: ReaderSpace, part: Rect): PageMargins {
+  const { x1, y1, x2, y2 } = transformRect(fromPage, part);
+  return {
+    left: Math.max(0, x1),
+    right: Math.max(0, width - x2),
+    bottom: Math.max(0, y1),
+    top: Math.max(0, height - y2),
   };
-  return userMarginsToView(margins, rotation);
 }
 
-export function sheetSizes(boxes: SheetBoxes): SheetSize[] {
-  const { crop, rotation } = boxes;
+export function sheetSizes(boxes: SheetBoxes, page: ReaderSpace): SheetSize[] {
+  const { crop } = boxes;
   const own = [
     { label: "Trim box", box: boxes.trim },
     { label: "Art box", box: boxes.art },
@@ -40,9 +40,8 @@ export function sheetSizes(boxes: SheetBoxes): SheetSize[] {
   ].flatMap(({ label, box }) => {
     const differs =
       box && (["x1", "y1", "x2", "y2"] as const).some((at) => Math.abs(box[at] - crop[at]) > LEAST_DIFFERENCE);
-    return differs ? [{ label, margins: marginsOfPart(boxes, box) }] : [];
+    return differs ? [{ label, margins: marginsOfPart(page, box) }] : [];
   });
-  const page = rotatedSize({ width: rectWidth(crop), height: rectHeight(crop) }, rotation);
   const papers = PAPER_SIZES.flatMap((paper) => {
     const { width, height } = orient(paper, page.width > page.height ? "landscape" : "portrait");
     const [across, down] = [(page.width - width) / 2, (page.height - height) / 2];

@@ -1,6 +1,8 @@
 import { deletePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button/Button";
@@ -39,6 +41,10 @@ export function DeletePagesDialog({ pages }: { readonly pages: readonly PageNumb
   );
   const chosen = new Set(pages);
   const lost = markups.filter(({ page }) => chosen.has(page)).length;
+  // The steps of a drawing that isn't held whole stand for parts of its file, which a save changes.
+  const drawing = frontDrawing();
+  const isLastingUndo = drawing?.bytes !== null;
+  const isInSession = drawing !== null && liveSessionHooks.savingOf?.(drawing) != null;
   const remove = () => void deletePages(pages).then((isDone) => isDone && closePageDialog());
   return (
     <DialogShell
@@ -57,7 +63,8 @@ export function DeletePagesDialog({ pages }: { readonly pages: readonly PageNumb
       <p>
         {pages.length === 1 ? "Page" : "Pages"} {text}
         {lost > 0 && ` and ${countText(lost, "markup")} on ${pages.length === 1 ? "it" : "them"}`} will be removed. Undo
-        brings {pages.length === 1 && lost === 0 ? "it" : "them"} back.
+        brings {pages.length === 1 && lost === 0 ? "it" : "them"} back{isLastingUndo ? "" : " until you save"}.
+        {isInSession && " Only you will miss them: the others in the live session keep their pages."}
       </p>
     </DialogShell>
   );

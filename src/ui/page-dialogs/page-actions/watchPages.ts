@@ -1,7 +1,7 @@
 import { currentBytes } from "@app/commands/pages/command-frame/drawingBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PageAction } from "@quorvel/editing/pages/navigation/pageActionRules";
@@ -76,11 +76,7 @@ function isSamePages(a: ShownPage, b: ShownPage): boolean {
 /** Gives the function that ends it. */
 export function watchPageActions(): () => void {
   const watcher = new PageWatcher();
-  const offs = [
-    appStore.subscribe(watcher.follow),
-    onFrontChange(watcher.start),
-    onOtherDrawing(() => pageActionsState.set({ dialogPage: null, link: null })),
-  ];
+  const offs = [appStore.subscribe(watcher.follow), onFrontChange(watcher.start)];
   return () => {
     for (const off of offs) off();
   };

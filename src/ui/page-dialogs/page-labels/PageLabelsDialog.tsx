@@ -135,7 +135,7 @@ function useTextsInBox(pages: readonly PageNumber[], box: PageDialogState["box"]
   useEffect(() => {
     if (!box || !key) return;
     let isWanted = true;
-    void textsInBox(key.split(",").map(Number), box.rect, () => isWanted).then((texts) => {
+    void textsInBox(key.split(",").map(Number), box, () => isWanted).then((texts) => {
       if (isWanted) setRead({ key, texts });
     });
     return () => {

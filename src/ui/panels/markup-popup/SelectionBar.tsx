@@ -7,9 +7,9 @@ import {
 import type { MarkupRow } from "@app/model/markupRow";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { commentOnSelection } from "@app/state/noteFocus";
-import { showLeftPanel } from "@app/state/sidePanels";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { type CSSProperties, memo, type Ref, useRef } from "react";
 import { openSelectionMenu } from "../../sheet/menu-actions/openMenus";
 
@@ -49,7 +49,7 @@ const EditButtons = memo(function EditButtons({ rows, keyOf }: EditButtonsProps)
   };
   return (
     <>
-      <BarButton icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
+      <BarButton icon="palette" label="Style" onClick={() => runCommand("style")} />
       <BarButton
         icon={areAllLocked ? "unlock" : "lock"}
         label={areAllLocked ? "Unlock" : "Lock"}

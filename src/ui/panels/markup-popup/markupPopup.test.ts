@@ -1,12 +1,5 @@
-import { EMPTY_DOC } from "@app/state/app-store/appState";
-import { appStore } from "@app/state/app-store/appStore";
-import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
-import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
-import { noteWishes } from "@app/state/noteFocus";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { placeMarkupPopup } from "./popupPlace";
-import { installSelectionMenuActions } from "./selectionMenuActions";
 
 const host = { x: 100, y: 50, width: 800, height: 600 };
 const size = { width: 200, height: 36 };
@@ -24,24 +17,4 @@ test.each([
   ["aside, and never out of the sheet's room", box(400, 300, 100, 50), [], { x: 900, y: -40 }, { x: 700, y: 320 }],
 ])("the popup goes %s", (_, selection, handles, moved, place) => {
   expect(placeMarkupPopup(host, { selection, handles }, size, moved)).toEqual(place);
-});
-
-const turnSelection = vi.fn(() => 1);
-vi.stubGlobal("window", { innerWidth: 1440 });
-const end = installSelectionMenuActions();
-afterEach(() => appStore.reset());
-
-test("entries of the sheet's menu rename and turn what is selected, and keep the last page", () => {
-  setCurrentAdapter(fakeAdapter({ turnSelection, groupRootId: (id) => (id === "b" ? "a" : id) }));
-  const page = { number: 1, width: 1, height: 1, label: "1" };
-  appStore.set({ selection: ["b"], doc: { ...EMPTY_DOC, phase: "ready", pages: [page] } });
-  const run = (id: string) => menuHooks.contextAction?.(id, 1);
-  expect(["rotateMarkupCw", "rotateMarkupCcw", "rename", "deletePage", "zoomHere"].map(run)).toEqual([
-    ...[true, true, true, true, false],
-  ]);
-  expect(turnSelection.mock.calls).toEqual([[-90], [90]]);
-  expect([noteWishes.get().renamed, appStore.get().selection]).toEqual(["a", ["a"]]);
-  expect(appStore.get().toast?.text).toBe("A drawing keeps at least one page.");
-  end();
-  expect(run("rename")).toBeUndefined();
 });

@@ -4,10 +4,10 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { ToolButton } from "@app/ui/header/ToolButton";
 import { useIsReady } from "@app/ui/header/useIsReady";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import type { ToolGroupButtonProps } from "@app/widgets/bar-controls/ToolGroupRow";
 import { Menu } from "@app/widgets/menu/Menu";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { useRef } from "react";
 
 /** Measuring tools of one kind: the first has a button, and all of them stand in the menu beside it. */

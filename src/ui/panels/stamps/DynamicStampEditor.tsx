@@ -66,6 +66,7 @@ export function DynamicStampEditor({ stamp, onClose, onSaved }: DynamicStampEdit
     <DialogShell
       title="Dynamic stamp"
       onClose={onClose}
+      outlivesDrawing
       footer={
         <>
           <Button onClick={onClose}>Cancel</Button>

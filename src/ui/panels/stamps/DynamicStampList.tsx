@@ -96,7 +96,7 @@ export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
 }
 
 function exportStamps(): void {
-  downloadBlob(writeStampFile(customStamps()), "quorvel-stamps.json", "application/json");
+  downloadBlob(writeStampFile(customStamps()), "quorvel-stamps.json", "application/json", null);
 }
 
 async function importStamps([file]: readonly File[]): Promise<void> {

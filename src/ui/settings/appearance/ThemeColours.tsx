@@ -164,7 +164,7 @@ function ThemeFiles({ onSay }: Sayer) {
   const sayError = (text: string) => onSay({ text, isError: true });
   const exportTheme = () => {
     const { fileName, text } = exportThemeFile();
-    downloadBlob(text, fileName, "application/json");
+    downloadBlob(text, fileName, "application/json", null);
     onSay({ text: `Exported to ${fileName}.` });
   };
   const importTheme = (text: string) => {

@@ -82,7 +82,7 @@ export function ProfilesPanel() {
             }}
             onKeep={keep}
             onExport={() => {
-              downloadBlob(profilesFileText([profile]), profileFileName(profile.name), "application/json");
+              downloadBlob(profilesFileText([profile]), profileFileName(profile.name), "application/json", null);
               setMessage({ text: `Exported "${profile.name}".` });
             }}
           />
@@ -121,7 +121,7 @@ export function ProfilesPanel() {
       setMessage({ text: "Nothing to export yet. Save a profile first.", isError: true });
       return;
     }
-    downloadBlob(profilesFileText(profiles), WHOLE_BOOK, "application/json");
+    downloadBlob(profilesFileText(profiles), WHOLE_BOOK, "application/json", null);
     setMessage({ text: `Exported to ${WHOLE_BOOK}.` });
   }
 }

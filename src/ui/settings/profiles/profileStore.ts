@@ -1,5 +1,5 @@
+import { keptText } from "@app/model/keptSetting";
 import { appStore } from "@app/state/app-store/appStore";
-import { storedText, storeText } from "@app/state/browserStorage";
 import { onColumnDefsSet, setColumnDefsSource } from "@app/state/panel-stores/columnDefs";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { Store } from "@app/state/store";
@@ -18,17 +18,17 @@ import {
 } from "./profileBook";
 import { applyLayout, shownLayout } from "./screenLayout";
 
-const STORAGE_KEY = "quorvel-markup.profiles";
+const kept = keptText("quorvel-markup.profiles", readStoredBook, storedBookText);
 
 class ProfileStore extends Store<ProfileBook> {
   /** For changes by the person: they are stored. */
   keep(book: ProfileBook): void {
     this.replace(book);
-    storeText(STORAGE_KEY, storedBookText(book));
+    kept.set(book);
   }
 }
 
-export const profileStore = new ProfileStore(readStoredBook(storedText(STORAGE_KEY)));
+export const profileStore = new ProfileStore(kept.get());
 
 /** The markup list's own columns follow the active profile, and changes of them go into it. */
 export function installProfileColumns(): void {

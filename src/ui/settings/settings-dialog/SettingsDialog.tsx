@@ -46,7 +46,7 @@ export function SettingsDialog({ tab, focus, onClose }: SettingsDialogProps) {
     if (focus) focusSetting(page.current!, focus);
   }, []);
   return (
-    <DialogShell title="Settings" closeLabel="Close settings" onClose={onClose} wide>
+    <DialogShell title="Settings" closeLabel="Close settings" onClose={onClose} outlivesDrawing wide>
       <Tabs label="Settings" tabs={SETTINGS_TABS} chosen={shown} onChoose={setShown} />
       <div
         ref={page}

@@ -1,10 +1,10 @@
 import "./shortcutsAndAdvanced.css";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { searchSettings, type ViewerSettingRow, viewerSettingRows } from "@app/state/viewer-store/viewerSettings";
+import { setViewerSetting } from "@app/ui/menus/commands/settings";
 import { SearchField } from "@app/widgets/field/choices";
 import { Empty } from "@app/widgets/notices";
 import { useState } from "react";
-import { setViewerSetting } from "../../menus/commands/settings";
 
 /** The switches of the viewer, by section. */
 export function AdvancedSettings() {

@@ -16,6 +16,7 @@ import {
 } from "@app/model/shortcuts/shortcutFile";
 import { isMacPlatform, keyFromEvent, shortcutLabel } from "@app/model/shortcuts/shortcutKeys";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { setShortcuts, shortcutCommands } from "@app/ui/menus/commands/shortcuts";
 import { Button } from "@app/widgets/button/Button";
 import { Question } from "@app/widgets/dialog-shell/Question";
 import { SearchField } from "@app/widgets/field/choices";
@@ -23,7 +24,6 @@ import { Empty, Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup/escape";
 import { KeyCaps } from "@app/widgets/status";
 import { useEffect, useEffectEvent, useState } from "react";
-import { setShortcuts, shortcutCommands } from "../../menus/commands/settings";
 import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
 
 const MAX_FILE_BYTES = 65_536;
@@ -261,7 +261,7 @@ function ShortcutTools({ commands, overrides, filter, onFilter, onStart, onNote 
         help="Save your keys to a file"
         onClick={() => {
           onNote(null);
-          downloadBlob(writeShortcutFile(overrides, commands), SHORTCUT_FILE_NAME, "application/json");
+          downloadBlob(writeShortcutFile(overrides, commands), SHORTCUT_FILE_NAME, "application/json", null);
         }}
       >
         Export

@@ -1,6 +1,7 @@
 import { attachedFileAt, goToClipPage, playableClipAt } from "@app/commands/pages/media/documentMedia";
 import { mediaFileName } from "@app/commands/pages/media/mediaFileName";
 import { openInNewTab } from "@app/drawings/tabs/drawingTabs";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageActions } from "@app/state/engine-access/pageActions";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -79,7 +80,8 @@ function openFile(index: number): void {
 
 function saveFile(index: number): void {
   const file = attachedFileAt(index);
-  if (file) pageActions().downloadBlob(file.bytes, mediaFileName(file.name, ""), "application/octet-stream");
+  if (file)
+    pageActions().downloadBlob(file.bytes, mediaFileName(file.name, ""), "application/octet-stream", frontDrawing());
 }
 
 const CLIP_KINDS: { readonly [kind in MediaClipRow["kind"]]: string } = {
@@ -165,7 +167,7 @@ function goToClip(index: number): void {
 
 function saveClip(index: number): void {
   const clip = playableClipAt(index);
-  if (clip) pageActions().downloadBlob(clip.bytes, mediaFileName(clip.name, clip.mime), clip.mime);
+  if (clip) pageActions().downloadBlob(clip.bytes, mediaFileName(clip.name, clip.mime), clip.mime, frontDrawing());
 }
 
 /** The size of a file that a drawing carries. Whole kilobytes are enough here, unlike in `formatFileSize`. */

@@ -3,9 +3,9 @@ import type { ShortcutCommand } from "@app/model/shortcuts/shortcutCommands";
 import { isMacPlatform, shortcutLabel } from "@app/model/shortcuts/shortcutKeys";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { shortcutCommands } from "@app/ui/menus/commands/shortcuts";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { KeyCaps } from "@app/widgets/status";
-import { shortcutCommands } from "../../menus/commands/settings";
 
 const close = () => viewerStore.set({ dialog: null });
 
@@ -29,7 +29,7 @@ function OpenShortcutSheet() {
   const commands = shortcutCommands();
   const groups = [...new Set(commands.map(({ group }) => group))];
   return (
-    <DialogShell title="Keyboard shortcuts" onClose={close} wide>
+    <DialogShell title="Keyboard shortcuts" onClose={close} outlivesDrawing wide>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
       <section className="shortcut-sheet" aria-label="Commands and their keys" tabIndex={0}>
         {groups.map((name) => (

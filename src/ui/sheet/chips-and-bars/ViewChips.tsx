@@ -22,8 +22,9 @@ const GAP = 12;
 function Chips() {
   const isMarquee = useViewerStore(({ marquee }) => marquee);
   const { scripts, files, clips } = useViewerStore(({ media }) => media);
+  const isPartlyShown = useViewerStore((state) => state.isPartlyShown);
   const { bar, window } = useSurroundings();
-  if (!bar || !(isMarquee || scripts.length > 0 || files.length > 0 || clips.length > 0)) return null;
+  if (!bar || !(isMarquee || isPartlyShown || scripts.length > 0 || files.length > 0 || clips.length > 0)) return null;
   return (
     <div className="view-chips" style={{ left: bar.x + GAP, bottom: window.height - bar.y + GAP }}>
       {isMarquee && (
@@ -38,6 +39,13 @@ function Chips() {
           Marquee zoom
           <Icon name="close" size={12} />
         </button>
+      )}
+      {isPartlyShown && (
+        <Pill
+          tone="rejected"
+          text="Parts can't be shown"
+          help="What is missing on these sheets would take more memory than there is"
+        />
       )}
       {scripts.length > 0 && (
         <Pill

@@ -1,9 +1,9 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { CommandButton } from "@app/ui/menus/commands/CommandButton";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useEffect, useState } from "react";
-import { runCommand } from "../../menus/commands/runCommand";
 import { setPresentation } from "../view-modes/presentation";
 import { setReadMode } from "../view-modes/readMode";
 
@@ -37,8 +37,8 @@ function OpenReadModeBar() {
       <PageText />
       <BarButton icon="chevronRight" label="Next page" disabled={page >= count} onClick={() => goTo(page + 1)} />
       <i className="divider" />
-      <BarButton icon="zoomOut" label="Zoom out" onClick={() => runCommand("zoomOut")} />
-      <BarButton icon="zoomIn" label="Zoom in" onClick={() => runCommand("zoomIn")} />
+      <CommandButton id="zoomOut" icon="zoomOut" keyless />
+      <CommandButton id="zoomIn" icon="zoomIn" keyless />
       <i className="divider" />
       <BarButton icon="close" label="Exit read mode" word="Exit" onClick={() => setReadMode(false)} />
     </div>

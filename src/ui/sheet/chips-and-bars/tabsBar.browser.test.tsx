@@ -8,7 +8,9 @@ import { page, userEvent } from "vitest/browser";
 import { TabsBar } from "./TabsBar";
 
 const commands = vi.hoisted(() => ({ activateTab: vi.fn(), closeTab: vi.fn(), moveTab: vi.fn() }));
-vi.mock("../../shell/frame/frameServices", () => commands);
+vi.mock("@app/drawings/tabs/drawingTabs", () => ({
+  ...{ activate: commands.activateTab, close: commands.closeTab, move: commands.moveTab },
+}));
 
 let root: Root;
 let host: HTMLElement;

@@ -1,7 +1,9 @@
+import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { noteWishes } from "@app/state/noteFocus";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { toHexColour } from "@quorvel/core/geometry/colour";
@@ -18,12 +20,15 @@ import { runMenuAction } from "./runMenuAction";
 
 vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {} }));
 vi.stubGlobal("CSS", { escape: String });
-const features = vi.hoisted(() => ({ markup: null as { id: string } | null, link: null as object | null }));
-vi.mock("../../menus/features", async (importOriginal) => ({
+const under = vi.hoisted(() => ({ markup: null as { id: string } | null, link: null as object | null }));
+vi.mock("../pointer-input/textSelection", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   clearTextSelection: () => viewerStore.set({ textSelection: null }),
-  markupUnderPointer: () => features.markup,
-  linkUnderPointer: () => features.link,
+}));
+vi.mock("../pointer-input/underPointer", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  markupUnderPointer: () => under.markup,
+  linkUnderPointer: () => under.link,
 }));
 
 const HEBREW = "שלום";
@@ -56,7 +61,7 @@ afterEach(() => {
   history.dispose();
   appStore.reset();
   viewerStore.set({ textSelection: null, menu: null });
-  Object.assign(features, { markup: null, link: null });
+  Object.assign(under, { markup: null, link: null });
 });
 
 function selectText(page: number, start: number, end: number): void {
@@ -111,13 +116,13 @@ test("a click on the sheet opens the menu of what lies there", () => {
   expect([openAt(31), viewerStore.get().menu?.at]).toEqual(["text", { x: 81, y: 140 }]);
 
   expect([openAt(31, 1), viewerStore.get().textSelection]).toEqual(["page", null]);
-  features.link = { id: "a", source: "pdf", target: { kind: "uri", uri: "https://a.example" } };
+  under.link = { id: "a", source: "pdf", target: { kind: "uri", uri: "https://a.example" } };
   expect([openAt(60), viewerStore.get().menu?.linkId]).toEqual(["link", "a"]);
   const rows = ["a", "b", "c"].map((id) => ({ id, locked: false, page: 1 }));
   appStore.set({ markups: rows as never, selection: ["a", "b"] });
-  features.markup = { id: "b" };
+  under.markup = { id: "b" };
   expect([openAt(60), appStore.get().selection]).toEqual(["markup", ["a", "b"]]);
-  features.markup = { id: "c" };
+  under.markup = { id: "c" };
   expect([openAt(60), appStore.get().selection]).toEqual(["markup", ["c"]]);
 
   const { settings } = viewerStore.get();
@@ -148,4 +153,21 @@ test.each([
   viewerStore.set({ menu: { at: { x: 0, y: 0 }, target: { kind: "text" }, page: 0, pdf: null, linkId: null } });
   runMenuAction("lock");
   expect([drawn, viewerStore.get().menu]).toEqual([{ locked }, null]);
+});
+
+test("entries of the menu rename and turn what is selected, and keep the last page", () => {
+  const turnSelection = vi.fn(() => 1);
+  const engineHandles = () => ({}) as EngineHandles;
+  setCurrentAdapter(
+    fakeAdapter({ engineHandles, turnSelection, groupRootId: (id: string) => (id === "b" ? "a" : id) }),
+  );
+  const pages = [{ number: 1, width: 1, height: 1, label: "1" }];
+  appStore.set({ selection: ["b"], doc: { ...EMPTY_DOC, phase: "ready", pages } });
+  for (const id of ["rotateMarkupCw", "rotateMarkupCcw", "rename", "page:delete"]) {
+    viewerStore.set({ menu: { at: { x: 0, y: 0 }, target: { kind: "text" }, page: 0, pdf: null, linkId: null } });
+    runMenuAction(id);
+  }
+  expect(turnSelection.mock.calls).toEqual([[-90], [90]]);
+  expect([noteWishes.get().renamed, appStore.get().selection]).toEqual(["a", ["a"]]);
+  expect(appStore.get().toast?.text).toBe("A drawing keeps at least one page.");
 });

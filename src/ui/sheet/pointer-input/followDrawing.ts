@@ -3,6 +3,7 @@ import { listDocumentMedia, refreshDocumentMedia } from "@app/commands/pages/med
 import { onDrawingChange } from "@app/state/drawing/changes";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { isPartlyShown, onPartlyShown } from "@app/state/partlyShown";
 import { NO_MEDIA } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
@@ -43,7 +44,10 @@ function followDrawing(handles: EngineHandles): () => void {
     listDocumentMedia();
     refreshLinks();
   };
+  const notePartlyShown = () => viewerStore.set({ isPartlyShown: isPartlyShown(backend) });
+  notePartlyShown();
   const offs = [
+    onPartlyShown(notePartlyShown),
     followLinks(handles),
     onDrawingChange(followPages),
     viewer.events.on("page-changed", warmText),
@@ -71,6 +75,6 @@ function followDrawing(handles: EngineHandles): () => void {
     forgetGestures();
     stopAutoScroll();
     viewer.highlights.clear("selection");
-    viewerStore.set({ textSelection: null, menu: null, linkHover: null, media: NO_MEDIA });
+    viewerStore.set({ textSelection: null, menu: null, linkHover: null, media: NO_MEDIA, isPartlyShown: false });
   };
 }

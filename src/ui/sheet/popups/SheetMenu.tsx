@@ -1,10 +1,8 @@
 import "./popups.css";
-import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
-import type { IconName } from "@app/model/tool-registry/icons";
-import { isToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import type { ContextMenuState } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import {
   type ContextMenuItem,
   type ContextMenuRow,
@@ -17,7 +15,6 @@ import { moveFocus } from "@app/widgets/arrowKeys";
 import { Icon } from "@app/widgets/Icon";
 import { MenuButtonRow } from "@app/widgets/menu/Menu";
 import { type PlaceRule, Popup } from "@app/widgets/popup/Popup";
-import { useShortcutHints } from "@app/widgets/useShortcutHints";
 import { type KeyboardEvent, useLayoutEffect, useState } from "react";
 import { toolSetMenuItems } from "../../panels/markup-popup/toolSetMenu";
 import { runMenuAction, selectionClientBox } from "../menu-actions/runMenuAction";
@@ -27,26 +24,6 @@ const QUICK_COMMANDS: ReadonlySet<string> = new Set([
   ...["tool:pan", "tool:note", "tool:highlight", "tool:ink", "tool:highlighter"],
   ...["tool:freeText", "tool:insertText", "tool:replaceText"],
 ]);
-
-const ICONS: { readonly [id: string]: IconName } = {
-  ...{ paste: "paste", copy: "copy", copyText: "copy", duplicate: "copy", delete: "trash", deletePage: "trash" },
-  ...{ comment: "notes", textComment: "notes", style: "palette", link: "link", textLink: "link", editLink: "link" },
-  ...{ group: "group", ungroup: "ungroup", lock: "lock", rename: "rename", chest: "toolChest", stampStatus: "stamp" },
-  ...{ rotateMarkupCw: "rotateCw", rotateMarkupCcw: "rotateCcw", rotateCw: "rotateCw", textRedact: "redact" },
-  ...{ rotatePageCw: "rotatePageCw", rotatePageCcw: "rotatePageCcw", longPage: "pageContinuous" },
-  ...{ zoomHere: "zoomIn", zoomSelection: "zoomSelection", fitPage: "fitPage" },
-  ...{ followLink: "forward", copyLink: "copy", removeLink: "unlink", stampStatusBack: "backward" },
-  ...{ "field:duplicate": "copy", "field:delete": "trash", "field:properties": "settings" },
-  ...{ "text:highlight": "highlight", "text:underline": "underline", "text:squiggly": "squiggly" },
-  ...{ "text:strikeout": "strikeout", "textEdit:insertText": "insertText", "textEdit:replaceText": "replaceText" },
-};
-
-function iconOf({ id, label }: ContextMenuItem): IconName | undefined {
-  if (label === "Unlock") return "unlock";
-  const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
-  if (tool !== null && isToolKind(tool)) return toolsById.get(tool)!.icon;
-  return Object.hasOwn(ICONS, id) ? ICONS[id] : undefined;
-}
 
 /** The menu for what was clicked on the sheet. */
 export function SheetMenu() {
@@ -163,7 +140,7 @@ function QuickRow({ items, isWhole, onPick, onMore }: QuickRowProps) {
           disabled={item.disabled}
           onClick={() => onPick(item.id)}
         >
-          <Icon name={iconOf(item)!} />
+          <Icon name={item.icon!} />
         </button>
       ))}
       <button
@@ -191,8 +168,8 @@ function MenuList({ rows, onPick }: MenuListProps) {
   return rows.map((row, place) => {
     // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing but their place
     if (row === "separator") return <hr key={place} />;
-    const { id, label, key, hint, disabled, danger } = row;
-    const shown = { id, label, icon: iconOf(row), hint: (key && keyOf(key)) ?? hint, disabled, danger };
+    const { id, label, icon, key, hint, disabled, danger } = row;
+    const shown = { id, label, icon, hint: (key && keyOf(key)) ?? hint, disabled, danger };
     return <MenuButtonRow key={id} row={shown} onPick={() => onPick(id)} />;
   });
 }

@@ -7,6 +7,7 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { TypedField } from "@app/widgets/field/TypedField";
+import { focusDrawing } from "../../shell/accessibility/skipLink";
 import { parsePageTarget } from "../popups/parsePageTarget";
 
 /**
@@ -59,6 +60,7 @@ function Navigation({ pages, page, number, isWaiting }: Place & { readonly isWai
         value={label && label !== `Sheet ${page}` ? label : number}
         read={read}
         onCommit={(show) => show()}
+        onDone={focusDrawing}
       />
       <span className="place">
         {page} / {pages.length}

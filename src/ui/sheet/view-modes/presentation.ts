@@ -9,7 +9,7 @@ import { setMarquee } from "../pointer-input/marqueeZoom";
 import { clearTextSelection } from "../pointer-input/textSelection";
 import { setFullScreen } from "./fullScreen";
 import { setReadMode } from "./readMode";
-import { afterPanels, isSameSize, restoreView, type ViewBefore, viewNow } from "./restoredView";
+import { afterPanels, isSameZoom, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 interface BeforePresenting extends ViewBefore {
   readonly layout: ViewMode;
@@ -51,7 +51,7 @@ function endPresenting(): void {
   // The browser's window has its old size again. Whoever has zoomed meanwhile is left alone.
   afterPanels(() =>
     restoreView(started, (viewer, view) => {
-      if (viewer.view && isSameSize(viewer.view, view)) viewer.showView(view, page - 1);
+      if (viewer.view && isSameZoom(viewer.view, view)) viewer.showView(view, page - 1);
     }),
   );
 }

@@ -6,7 +6,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
-import { afterPanels, isSameSize, restoreView, type ViewBefore, viewNow } from "./restoredView";
+import { afterPanels, isSameZoom, restoreView, type ViewBefore, viewNow } from "./restoredView";
 
 /** What leaving read mode brings back. */
 interface BeforeReading extends ViewBefore {
@@ -38,7 +38,7 @@ export function setReadMode(on: boolean): void {
 /** The person stays at the place that was read last. */
 function restoreSize(viewer: PdfViewer, before: KeptView): void {
   const { view: now } = viewer;
-  if (!now || isSameSize(now, before)) return;
+  if (!now || isSameZoom(now, before)) return;
   viewer.showView({ ...before, page: now.page, point: now.point });
 }
 

@@ -27,7 +27,7 @@ export function restoreView(
 }
 
 /** Whether both show the drawing equally large, wherever they are. */
-export function isSameSize(a: KeptView, b: KeptView): boolean {
+export function isSameZoom(a: KeptView, b: KeptView): boolean {
   return a.fit === b.fit && (a.fit !== null || a.zoom === b.zoom);
 }
 

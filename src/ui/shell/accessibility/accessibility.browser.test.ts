@@ -75,6 +75,36 @@ test("when what has the focus goes or hides, those who work by keyboard are not 
   await vi.waitFor(() => expect(focused()).toBe("Home"));
 });
 
+test("who works in a panel stays there when what had the focus goes", async () => {
+  const panel = document.createElement("aside");
+  panel.className = "panel";
+  panel.innerHTML = "<h2 tabindex='-1'>Comments</h2><button>First</button><button>Last</button>";
+  host.append(panel);
+  const [first, last] = panel.querySelectorAll("button");
+  host.querySelector("button")!.focus();
+  first!.focus();
+  last!.focus();
+  last!.remove();
+  await vi.waitFor(() => expect(focused()).toBe("First"));
+  first!.remove();
+  await vi.waitFor(() => expect(focused()).toBe("Comments"));
+});
+
+test("a drawing that is opened by a key gets the focus once it is there", async () => {
+  const { doc } = appStore.get();
+  const offer = document.createElement("button");
+  host.querySelector(".stage")!.append(offer);
+  host.querySelector("button")!.focus();
+  offer.focus();
+  appStore.set({ doc: { ...doc, phase: "loading" } });
+  offer.remove();
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(document.activeElement).toBe(document.body);
+  appStore.set({ doc });
+  host.append(document.createElement("p"));
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+});
+
 test("Tab goes on past the last control", async () => {
   const [first] = host.querySelectorAll("button");
   first!.focus();
@@ -157,7 +187,9 @@ test("points are placed by keys", async () => {
   expect([field.value, document.querySelector(".kbd-draw-cursor")]).toEqual([" ", null]);
 });
 
-test("toasts are spoken, but for errors, and pages have their number", async () => {
+test("the drawing that comes is spoken, and toasts, but for errors; pages have their number", async () => {
+  appStore.set(({ doc }) => ({ doc: { ...doc, name: "roof.pdf" } }));
+  await vi.waitFor(() => expect(spoken()).toBe("roof.pdf, 2 pages"));
   showToast("Saved", "info");
   await vi.waitFor(() => expect(spoken()).toBe("Saved"));
   showToast("Saving failed", "error");

@@ -1,18 +1,24 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
+import { appStore } from "@app/state/app-store/appStore";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { drawingPlace } from "./drawingPlace";
 
 const MAX_REMEMBERED = 16;
 const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 
+/** The person goes on in the same one while it is there. */
+const REGIONS = ".panel, .stage";
+
 /**
- * When what has the focus goes or hides, the focus goes to what had it before, or else to the drawing. Texts never get it
- * this way, as the next key may be meant for a tool. After a press on what takes no focus the drawing has it. The page
- * bears `data-by-key` while the focus has come by a key and nobody has pressed the pointer since. Gives the function that
- * ends it.
+ * When what has the focus goes or hides, the focus goes to what had it before in the same panel, or to that panel's head.
+ * Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key may be meant for a
+ * tool. After a press on what takes no focus the drawing has it. The page bears `data-by-key` while the focus has come by
+ * a key and nobody has pressed the pointer since. Gives the function that ends it.
  */
 export function installFocusKeeper(): () => void {
   let recent: HTMLElement[] = [];
+  /** Where the last of them stood. It can't tell any more once it has gone. */
+  let region: Element | null = null;
   let isByKey = false;
   let isPressed = false;
   let isTabbing = false;
@@ -20,7 +26,12 @@ export function installFocusKeeper(): () => void {
     const last = recent.at(-1);
     const { activeElement } = document;
     const isKept = activeElement && activeElement !== document.body && isShown(activeElement);
-    if (!last || isKept || isPressed) return; // who presses may be about to select text
+    if (isKept || isPressed) return; // who presses may be about to select text
+    if (!last) {
+      // The first drawing was asked for by a key.
+      if (isByKey) shownDrawing()?.focus({ preventScroll: true });
+      return;
+    }
     const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
     if (isShown(last)) {
@@ -30,17 +41,28 @@ export function installFocusKeeper(): () => void {
       if (!dialog && !isReadingText) shownDrawing()?.focus(options);
       return;
     }
+    const here = region && isShown(region) ? region : null;
+    const isInStage = !dialog && here?.matches(".stage") === true;
+    if (isInStage && appStore.get().doc.phase === "loading") return; // the drawing has it once it is there
     const canTake = (element: HTMLElement) =>
       isShown(element) &&
       !element.matches(":disabled") &&
       !isTextEntryTarget(element) &&
       (dialog?.contains(element) ?? true);
-    const next = recent.findLast(canTake) ?? (dialog ? dialog.querySelector("button") : mainPlace());
+    const others = recent.filter(canTake);
+    const next =
+      (isInStage ? shownDrawing() : null) ??
+      others.findLast((element) => here?.contains(element)) ??
+      here?.querySelector<HTMLElement>("h2[tabindex]") ??
+      others.at(-1) ??
+      (dialog ? dialog.querySelector("button") : mainPlace());
     next?.focus(options);
   });
   const onFocus = ({ target }: FocusEvent) => {
     document.documentElement.toggleAttribute("data-by-key", isByKey);
-    if (target instanceof HTMLElement && target !== recent.at(-1)) recent = [...recent, target].slice(-MAX_REMEMBERED);
+    if (!(target instanceof HTMLElement) || target === recent.at(-1)) return;
+    recent = [...recent, target].slice(-MAX_REMEMBERED);
+    region = target.closest(REGIONS);
   };
   const onKey = ({ key }: KeyboardEvent) => {
     isByKey = true;

@@ -1,4 +1,5 @@
 import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
+import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 
 /** The same text twice is only spoken twice when the region was empty in between. */
@@ -7,7 +8,7 @@ const PAUSE_MS = 30;
 let region: HTMLElement | null = null;
 let pending: ReturnType<typeof setTimeout> | undefined;
 
-/** Speaks toasts and how far reading scanned pages is. Gives the function that ends it. */
+/** Speaks which drawing has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
   const element = document.createElement("div");
   element.className = "unseen";
@@ -17,7 +18,16 @@ export function installLiveRegion(): () => void {
   document.body.append(element);
   region = element;
 
-  let lastToast = appStore.get().toast?.id;
+  const { doc, toast: first } = appStore.get();
+  let lastName = doc.phase === "ready" ? doc.name : "";
+  const offDrawing = appStore.subscribe(() => {
+    const { phase, name, pages } = appStore.get().doc;
+    if (phase === "empty") lastName = "";
+    if (phase !== "ready" || name === lastName) return; // its pages were changed
+    lastName = name;
+    announceLive(`${name}, ${countText(pages.length, "page")}`);
+  });
+  let lastToast = first?.id;
   const offToasts = appStore.subscribe(() => {
     const { toast } = appStore.get();
     if (!toast || toast.id === lastToast) return;
@@ -31,6 +41,7 @@ export function installLiveRegion(): () => void {
     before = now;
   });
   return () => {
+    offDrawing();
     offToasts();
     offOcr();
     clearTimeout(pending);

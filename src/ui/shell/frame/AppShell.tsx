@@ -1,6 +1,6 @@
 import "./frame.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
 import { Stage } from "../../sheet/stage/Stage";
 import { AuthorNamePrompt } from "../prompts/AuthorNamePrompt";
@@ -74,7 +74,9 @@ export function AppShell() {
 }
 
 function mountEngine(host: HTMLElement | null): void {
-  callEngine("Showing drawings", (adapter) => (host ? adapter.mount(host) : adapter.unmount()));
+  const engine = currentAdapter();
+  if (host) engine.mount(host);
+  else engine.unmount();
 }
 
 /** Shows while the engine lacks a part. */

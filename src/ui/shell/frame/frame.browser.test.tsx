@@ -11,14 +11,25 @@ import { AppShell } from "./AppShell";
 /** What the frame asked for, as "command argument". */
 const done: string[] = [];
 
-vi.mock("./frameServices", async (importOriginal) => {
-  const original = await importOriginal<typeof import("./frameServices")>();
-  const noted = Object.entries(original).map(([name, command]) => {
-    if (typeof command !== "function" || /^(handle|install)/.test(name)) return [name, command];
+const NOTED = vi.hoisted(
+  () =>
+    /^(?:(?:delete|duplicate)Selection|select(?:Page)?Markups|(?:un|re)doCommand|chooseTool|saveMarkups|openPdf(?:Dialog|Files)|showRightPanel|copySelectedText|hintNoTextCopy)$/,
+);
+const noted = vi.hoisted(() => async (importOriginal: () => Promise<object>) => {
+  const members = Object.entries(await importOriginal()).map(([name, member]) => {
+    if (!NOTED.test(name)) return [name, member];
     return [name, (argument: unknown) => void done.push(argument === undefined ? name : `${name} ${nameOf(argument)}`)];
   });
-  return Object.fromEntries(noted);
+  return Object.fromEntries(members);
 });
+vi.mock("@app/commands/markup-and-view/markups", noted);
+vi.mock("@app/commands/markup-and-view/undo", noted);
+vi.mock("@app/commands/tool-choice/chooseTool", noted);
+vi.mock("@app/drawings/exporting/saveMarkups", noted);
+vi.mock("@app/drawings/opening/openFiles", noted);
+vi.mock("@app/state/sidePanels", noted);
+vi.mock("../../sheet/menu-actions/copySelectedText", noted);
+vi.mock("../../sheet/noTextHints", noted);
 
 // What stands in the frame doesn't matter here, and there are a thousand modules of it.
 vi.mock("./later", async (importOriginal) => ({

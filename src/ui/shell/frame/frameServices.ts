@@ -1,6 +1,3 @@
-/**
- * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
- */
 import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { installPageTools } from "@app/commands/content/tools/installPageTools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set/installDrawingSet";
@@ -19,29 +16,9 @@ import { followMaps } from "@app/measure/geo/georeference/followMaps";
 import { watchSpaceLabels } from "@app/measure/spaces/spaceLabels";
 import { followWindowWidth } from "@app/state/sidePanels";
 import { installToolChest } from "@app/toolchest/installToolChest";
-import { installSelectionMenuActions } from "../../panels/markup-popup/selectionMenuActions";
 import { openWebLink } from "../../sheet/links/following";
 import { addLinkOver } from "../../sheet/links/linkMarkups";
 import { openFieldMenu } from "../../sheet/menu-actions/openMenus";
-
-export {
-  deleteSelection,
-  duplicateSelection,
-  selectMarkups,
-  selectPageMarkups,
-  setAuthorName,
-} from "@app/commands/markup-and-view/markups";
-export { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
-export { chooseTool } from "@app/commands/tool-choice/chooseTool";
-export { saveMarkups } from "@app/drawings/exporting/saveMarkups";
-export { openPdfDialog, openPdfFiles } from "@app/drawings/opening/openFiles";
-export { openPdfUrl } from "@app/drawings/opening/openUrl";
-export { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs/drawingTabs";
-/** True when designing or filling a field took the key. */
-export { handleFormKey } from "@app/forms/handleFormKey";
-export { showRightPanel } from "@app/state/sidePanels";
-export { copySelectedText } from "../../sheet/menu-actions/copySelectedText";
-export { hintNoTextCopy, installNoTextDragHint } from "../../sheet/noTextHints";
 
 /** What runs for as long as the frame is there: each is started with it, and gives the function that ends it. */
 export const frameServices: readonly (() => () => void)[] = [
@@ -58,7 +35,6 @@ export const frameServices: readonly (() => () => void)[] = [
   watchSpaceLabels,
   watchHiddenComments,
   hideWidgetsOnSheet,
-  installSelectionMenuActions,
   () => installToolChest(addLinkOver),
   () => installForms(openWebLink),
   installFillTools,

@@ -1,3 +1,5 @@
+import { drawingSeen } from "@app/state/drawing/front";
+import { AskedFor } from "@app/widgets/dialog-shell/askedFor";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
 import { type ComponentType, useEffect, useEffectEvent, useState } from "react";
@@ -66,6 +68,10 @@ export function later<Props extends object>(
   // biome-ignore lint/correctness/noComponentHookFactories: each view is made once, when its module loads
   function Latest(props: Props) {
     const [fetched, setFetched] = useState<{ readonly failure?: unknown } | null>(null);
+    const [asked] = useState(() => ({ seen: drawingSeen() }));
+    useEffect(() => {
+      if (View) asked.seen = null; // what opens later in the view was asked for later
+    });
     useEffect(() => {
       if (View) return;
       let isShown = true;
@@ -78,7 +84,13 @@ export function later<Props extends object>(
       };
     }, []);
     if (fetched && "failure" in fetched) throw fetched.failure;
-    return View && <View {...props} />;
+    return (
+      View && (
+        <AskedFor value={asked}>
+          <View {...props} />
+        </AskedFor>
+      )
+    );
   }
   // biome-ignore lint/correctness/noComponentHookFactories: the same
   function Later(props: Props) {

@@ -1,4 +1,5 @@
 import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
+import { rotatePages } from "@app/commands/pages/pageOrder";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { runSave } from "@app/drawings/save-state/runSave";
 import { activate } from "@app/drawings/tabs/drawingTabs";
@@ -15,7 +16,7 @@ import { BLACK } from "@quorvel/core/geometry/colour";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { showFrame, soon } from "./testFrame";
 
 const downloads = new Map<string, Promise<Uint8Array>>();
@@ -93,6 +94,7 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   expect(await sign(options)).toBeNull();
   expect([frontDrawing()!.name, isUnsaved(certified)]).toEqual(["plan (signed) (signed).pdf", true]);
   expect(await checked()).toEqual(["valid allowed", "valid unmodified"]);
+  await soon(() => expect(document.querySelectorAll(".qv-field[data-signature]")).toHaveLength(1)); // the other is invisible
   await soon(() =>
     expect(document.querySelector<HTMLInputElement>('.qv-field [aria-label="price"]')?.value).toBe("125"),
   );
@@ -111,6 +113,25 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
 
   await activate(plan.id);
   expect(await checked()).toEqual([]);
+});
+
+test("whoever turned a sheet of a certified drawing is asked before signing it again", {
+  timeout: 120_000,
+}, async () => {
+  await openBytes(FORM, "plan.pdf");
+  const options = await signer();
+  expect(await sign({ ...options, certify: 2 })).toBeNull();
+  expect(await rotatePages([1], 90)).toBe(true);
+  for (const [answer, result, name] of [
+    ["Cancel", "Nothing was signed", "plan (signed).pdf"],
+    ["Sign anyway", null, "plan (signed) (signed).pdf"],
+  ] as const) {
+    const signing = sign(options);
+    await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("does not allow these changes"));
+    await page.getByRole("button", { name: answer, exact: true }).click();
+    expect([await signing, frontDrawing()!.name]).toEqual([result, name]);
+  }
+  expect(await checked()).toEqual(["valid disallowed", "valid unmodified"]);
 });
 
 test("a protected copy asks for its password, and only its owner takes the protection off", {

@@ -4,8 +4,8 @@ import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore } from "@app/state/app-store/appStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { installMenuCommands } from "@app/ui/menus/commands/runCommand";
 import { useLayoutEffect } from "react";
-import { installMenuCommands } from "../../menus/commands/runCommand";
 import { installViewInput } from "../../sheet/pointer-input/installViewInput";
 import { onFrameKey } from "./frameKeys";
 import { frameServices } from "./frameServices";
@@ -63,7 +63,7 @@ function noteSheetPlaceOnLeaving(): () => void {
 }
 
 /** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone, and other files do nothing. */
-function installFileDrop(target: Window = window): () => void {
+function installFileDrop(): () => void {
   const onDragOver = (event: DragEvent) => {
     if (!event.defaultPrevented && event.dataTransfer?.types.includes("Files")) event.preventDefault();
   };
@@ -73,10 +73,10 @@ function installFileDrop(target: Window = window): () => void {
     const pdfs = [...event.dataTransfer.files].filter(isPdfFile);
     if (pdfs.length > 0) void openPdfFiles(pdfs);
   };
-  target.addEventListener("dragover", onDragOver);
-  target.addEventListener("drop", onDrop);
+  window.addEventListener("dragover", onDragOver);
+  window.addEventListener("drop", onDrop);
   return () => {
-    target.removeEventListener("dragover", onDragOver);
-    target.removeEventListener("drop", onDrop);
+    window.removeEventListener("dragover", onDragOver);
+    window.removeEventListener("drop", onDrop);
   };
 }

@@ -18,15 +18,14 @@ import {
   cleanAuthorName,
   hasUnnamedMarkups,
   MAX_NAME_LENGTH,
-  rememberNameAsked,
+  nameWasAsked,
   unnamedMarkIds,
   unnamedMarkupIds,
-  wasNameAsked,
 } from "./unnamedMarkups";
 
 /** Asks people once for their name, when they start to mark up without one, and whenever something can't do without. */
 export function AuthorNamePrompt() {
-  const [wasAsked, setWasAsked] = useState(wasNameAsked);
+  const [wasAsked, setWasAsked] = useState(nameWasAsked.get);
   const isRequested = useIsNameRequested();
   const isNameless = useAppStore(({ author }) => !hasAuthorName(author));
   const hasMarkups = useAppStore(
@@ -36,7 +35,7 @@ export function AuthorNamePrompt() {
   const isDrawingShown = useHubStore(({ route }) => showsDrawing(route));
   if (!isRequested && !(isNameless && (hasMarkups || hasMarks) && isDrawingShown)) return null;
   const complete = (name: string) => {
-    rememberNameAsked();
+    nameWasAsked.set(true);
     setWasAsked(true);
     if (name) takeName(name);
     answerAuthorName(name);

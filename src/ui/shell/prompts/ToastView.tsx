@@ -11,17 +11,23 @@ import { type ToastPlace, toastInBar, useSurroundings } from "./promptPlaces";
 /** The passing message of the page, with the one thing that can be done about it. */
 export function ToastView() {
   const current = useAppStore(({ toast }) => toast);
-  /** Stays while its menu is open, whatever comes meanwhile. */
+  /** Stays while its button has the focus, or until another comes. */
   const [held, setHeld] = useState<Toast | null>(null);
-  const toast = held ?? current;
+  /** While its menu is open it stays whatever comes. */
+  const [isOpen, setIsOpen] = useState(false);
+  const toast = isOpen ? held : (current ?? held);
   if (!toast) return null;
   return (
     <ToastLine
       key={toast.id}
       toast={toast}
-      isOpen={held !== null}
+      isOpen={isOpen}
       hold={() => setHeld(toast)}
-      release={() => setHeld(null)}
+      open={() => setIsOpen(true)}
+      release={() => {
+        setHeld(null);
+        setIsOpen(false);
+      }}
     />
   );
 }
@@ -30,10 +36,11 @@ interface ToastLineProps {
   readonly toast: Toast;
   readonly isOpen: boolean;
   readonly hold: () => void;
+  readonly open: () => void;
   readonly release: () => void;
 }
 
-function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
+function ToastLine({ toast, isOpen, hold, open, release }: ToastLineProps) {
   const { text, kind, action } = toast;
   const { bar, window } = useSurroundings();
   const place = bar && toastInBar(bar);
@@ -65,12 +72,18 @@ function ToastLine({ toast, isOpen, hold, release }: ToastLineProps) {
           type="button"
           className="btn link"
           aria-expanded={items ? isOpen : undefined}
+          onFocus={hold}
+          onBlur={() => isOpen || release()}
           onClick={() => {
             if ("run" in action) {
+              release();
               endOffer(action);
               action.run();
             } else if (isOpen) release();
-            else hold();
+            else {
+              hold();
+              open();
+            }
           }}
         >
           {action.label}

@@ -9,8 +9,10 @@ import { flushSync } from "react-dom";
 const PAGE_WIDTH = 160;
 const MIN_TOAST_WIDTH = 120;
 const MIN_TOAST_BAR_WIDTH = 640;
-/** A narrower bar has no room for the question beside the page. */
-const MIN_PROMPT_BAR_WIDTH = 760;
+/** The question for a name, with the gap beside it. */
+const PROMPT_WIDTH = 340;
+/** A narrower bar has no room for it beside the page. */
+const MIN_PROMPT_BAR_WIDTH = PAGE_WIDTH + 2 * PROMPT_WIDTH;
 
 export interface ToastPlace {
   readonly left: number;

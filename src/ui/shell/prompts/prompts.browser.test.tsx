@@ -184,6 +184,18 @@ test("a message hides no button of the dialog that it comes over", async () => {
   expect(await answer).toBe(false);
 });
 
+test("a message stays while its button has the focus", async () => {
+  showToast("Moved to Archive.", "info", { label: "Undo", run() {} });
+  const button = page.getByRole("button", { name: "Undo" });
+  await expect.element(button).toBeVisible();
+  button.element().focus();
+  appStore.set({ toast: null }); // its time is over
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await expect.element(button).toHaveFocus();
+  button.element().blur();
+  await expect.element(button).not.toBeInTheDocument();
+});
+
 test("names and places", () => {
   expect(["  Ines   Okoro ", " Reviewer ", "x".repeat(90)].map((typed) => cleanAuthorName(typed).length)).toEqual([
     10, 0, 80,
@@ -194,5 +206,7 @@ test("names and places", () => {
   expect(toastInBar(bar)).toEqual({ left: 248, top: 872, height: 24, maxWidth: 354 });
   expect(namePromptPlace(bar, window)).toEqual({ right: 308, top: 872 });
   expect(namePromptPlace({ ...bar, width: 600 }, window)).toEqual({ right: 608, bottom: 38 });
+  // It would lie over "Next page".
+  expect(namePromptPlace({ ...bar, width: 810 }, window)).toEqual({ right: 398, bottom: 38 });
   expect(namePromptPlace(null, window)).toEqual({ right: 16, bottom: 16 });
 });

@@ -1,10 +1,9 @@
+import { keptFlag } from "@app/model/keptSetting";
 import type { MarkupRow } from "@app/model/markupRow";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { browserStorage } from "@app/state/browserStorage";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 
 export const MAX_NAME_LENGTH = 80;
-const NAME_ASKED_KEY = "quorvel-markup.nameAsked";
 /** Clocks of the markups and of the page may differ a little. */
 const LEEWAY_MS = 1000;
 
@@ -42,18 +41,5 @@ export function hasUnnamedMarkups(markups: readonly MarkupRow[]): boolean {
   return answer;
 }
 
-export function wasNameAsked(storage = browserStorage()): boolean {
-  try {
-    return storage?.getItem(NAME_ASKED_KEY) === "1";
-  } catch {
-    return false;
-  }
-}
-
-export function rememberNameAsked(storage = browserStorage()): void {
-  try {
-    storage?.setItem(NAME_ASKED_KEY, "1");
-  } catch {
-    // Then the question comes back when the page is loaded again.
-  }
-}
+/** Whether the person was asked for their name already. */
+export const nameWasAsked = keptFlag("quorvel-markup.nameAsked");

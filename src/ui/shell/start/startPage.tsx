@@ -3,10 +3,13 @@ import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine/makeAdapter";
 import { offerLibrary, openLeftFile } from "@app/collab/library/offerLibrary";
 import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
+import { adoptSiteServer } from "@app/collab/siteServer";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { takeUpLastTool } from "@app/commands/tool-choice/chooseTool";
 import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { countHiddenMarkups } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { saveMarkupsAsXfdf } from "@app/drawings/exporting/saveMarkups";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
 import { hasLostDrawings } from "@app/drawings/lostNames";
 import { openBytes } from "@app/drawings/opening/openBytes";
@@ -49,7 +52,10 @@ function offerPageActions(): void {
   const openNext: PageActions["openBytes"] = (bytes, name, options) =>
     openBytes(bytes, name, { ...options, isQueued: true });
   setPageActions({ copyOfOpenPdf, downloadBlob, goTo, openBytes: openNext });
-  hiddenMarkupHooks.askXfdf = () => openFileToolDialog({ kind: "xfdf" });
+  hiddenMarkupHooks.askXfdf = () => {
+    if (countHiddenMarkups() > 0) openFileToolDialog({ kind: "xfdf" });
+    else void saveMarkupsAsXfdf(false);
+  };
 }
 
 /** What works for the whole page, for as long as it lives; started in this order. */
@@ -81,6 +87,7 @@ export function startApp(): void {
   void firstPictureShown().then(() => loadFontFaces()); // sixteen files, for which all others would have to wait
   void firstPictureShown().then(fetchEngineRest);
   void firstPictureShown().then(offerLibrary);
+  void firstPictureShown().then(adoptSiteServer);
   void firstPictureShown().then(() => fetchViewsWhenIdle([LeftSidePanel, CommentsPanel, SearchPanel, HubRoot]));
   takeUpLastTool(); // the first frame shows it already
   createRoot(document.getElementById("root")!).render(<AppShell />);

@@ -1,6 +1,7 @@
 /** Writes a table for spreadsheet programs. */
 import { type KeptFile, keepCsv, keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { csvLine } from "@quorvel/annotations/measuring/takeoff/csv";
 import {
   contentTypes,
@@ -20,11 +21,11 @@ const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,10})?$/;
 const MOST_DIGITS = 15;
 
 export function saveTableAsCsv(rows: TableRows, page: number): Promise<KeptFile | null> {
-  return keepCsv(tableCsv(rows), `${tableName(page)}.csv`);
+  return keepCsv(tableCsv(rows), `${tableName(page)}.csv`, frontDrawing());
 }
 
 export function saveTableAsXlsx(rows: TableRows, header: boolean, page: number): Promise<KeptFile | null> {
-  return keepFile(tableToXlsx(rows, header), `${tableName(page)}.xlsx`, XLSX_TYPE);
+  return keepFile(tableToXlsx(rows, header), `${tableName(page)}.xlsx`, XLSX_TYPE, frontDrawing());
 }
 
 function tableName(page: number): string {

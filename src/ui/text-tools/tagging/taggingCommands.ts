@@ -33,12 +33,13 @@ export function saveReadingOrder(changes: readonly TagChange[]): Promise<boolean
 
 /** Runs a tool that gives what the person is told once the drawing shows its result. */
 async function changeTags(label: string, work: (bytes: Uint8Array) => Promise<ToolOutcome<string>>): Promise<boolean> {
-  if (sessionRefuses("saveCopy")) return false;
+  const drawing = frontDrawing();
+  if (sessionRefuses("saveCopy", drawing)) return false;
   if (await openDocumentIsSigned()) {
     showToast(SIGNED);
     return false;
   }
-  const told = await changeDrawing(label, work);
+  const told = await changeDrawing(label, work, { of: drawing });
   if (told !== null) showToast(told);
   return told !== null;
 }

@@ -7,7 +7,7 @@ import type { AppearanceFaces } from "./appearance";
 import { appearanceStream } from "./appearanceStream";
 import { bidiPieces, visualSpanRuns } from "./bidiPieces";
 import { splitByFace } from "./faceRuns";
-import { showTextOperators, standardStringText } from "./showText";
+import { showTextOperators } from "./showText";
 import { actualTextHex } from "./textObject";
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
@@ -216,7 +216,9 @@ test.each([
   ["(a\\b)\t", "\\(a\\\\b\\) "],
   ["3\u215c \u20ac \u6f22", "3 3/8 \u0080 ?"],
   ["\u00e9\u00bd", "\u00e9\u00bd"],
-])("writes %j as a literal string", (text, written) => expect(standardStringText(text)).toBe(written));
+])("writes %j as a literal string", (text, written) => {
+  expect(showTextOperators({ face: null, text }, { family: "Courier", size: 10 })).toBe(`(${written}) Tj`);
+});
 
 test("an actual text has no controls and a limit", () => {
   expect(actualTextHex("\u202b)\u202c\u{1f600}")).toBe("FEFF0029D83DDE00");

@@ -8,10 +8,6 @@ import type { MarkupFaceRun } from "./faceRuns";
 import { operator, pdfNumber } from "./operators";
 
 /** The inside of a PDF string in round brackets. */
-export function standardStringText(text: string): string {
-  return escaped(standardText(text));
-}
-
 function escaped(text: string): string {
   return text.replace(/[\\()]/g, "\\$&").replace(/[\u0100-\uffff]/g, standardCode);
 }

@@ -47,7 +47,7 @@ function captioned(length: number, x: number, y = 0, position: "top" | "inline" 
 
 function area(data: MarkupData): Annotation {
   const points = [at(0, 0), at(10, 0), at(10, 10), at(0, 10)];
-  const measure = { kind: "area", settings, label: "" };
+  const measure = { kind: "area" as const, settings, label: "" };
   return createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure, data });
 }
 
@@ -168,7 +168,7 @@ describe("label texts", () => {
   });
 
   test("of a radius can be written in other units while it is drawn", () => {
-    const measure = { kind: "ellipse", settings, label: "" };
+    const measure = { kind: "ellipse" as const, settings, label: "" };
     const box = { x1: 0, y1: 0, x2: 144, y2: 144 };
     const circle = createAnnotation("circle", {
       page: 0,

@@ -53,7 +53,8 @@ export function countMarkerDrawing(
   return [...symbol, ...haloText(label, unitsPerPixel)];
 }
 
-function markerPixels({ size, pageSize, scale }: CountStyle, unitsPerPixel: number): number {
+/** The symbol's size on the screen. */
+export function markerPixels({ size, pageSize, scale }: CountStyle, unitsPerPixel: number): number {
   const onPage = unitsPerPixel > 0 ? cleanCountPageSize(pageSize) : null;
   return (onPage === null ? size : onPage / unitsPerPixel) * (cleanCountScale(scale) ?? 1);
 }

@@ -2,7 +2,7 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rotatePoint } from "@quorvel/core/geometry/point";
 import { ellipsePath } from "../../geometry/paths/arcPaths";
-import { pathFromPoints } from "../../geometry/paths/path";
+import { mapPath, pathFromPoints } from "../../geometry/paths/path";
 import type { PathOp } from "../../geometry/paths/pathOp";
 import type { CountShape } from "../../model/data-records/countStyle";
 
@@ -57,13 +57,5 @@ export function countSymbolPath(shape: CountShape, centre: Point, halfSize: numb
 
 /** The path turned counter-clockwise about the centre. */
 export function rotateSymbolPath(path: readonly PathOp[], centre: Point, degrees: number): PathOp[] {
-  const turned = (x: number, y: number) => rotatePoint({ x, y }, degToRad(degrees), centre);
-  return path.map((step) => {
-    if (step.op === "Z") return step;
-    const end = turned(step.x, step.y);
-    if (step.op !== "C") return { ...step, ...end };
-    const first = turned(step.x1, step.y1);
-    const second = turned(step.x2, step.y2);
-    return { ...step, x1: first.x, y1: first.y, x2: second.x, y2: second.y, ...end };
-  });
+  return mapPath(path, ({ x, y }) => rotatePoint({ x, y }, degToRad(degrees), centre));
 }

@@ -1,5 +1,6 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
@@ -109,7 +110,7 @@ describe("shapes", () => {
   });
 
   test("show what they measure, where it was moved to", () => {
-    const measure = { kind: "area", settings, label: "", captionOffset: at(5, -5), captionTurn: 30 };
+    const measure = { kind: "area" as const, settings, label: "", captionOffset: at(5, -5), captionTurn: 30 };
     const points = [at(0, 0), at(60, 0), at(60, 60), at(0, 60)];
     const polygon = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure });
     const [caption] = texts(markupDrawingList(polygon));
@@ -148,7 +149,7 @@ describe("shapes", () => {
 });
 
 describe("on a page that is shown turned", () => {
-  const measure = { kind: "distance", settings, label: "" };
+  const measure = { kind: "distance" as const, settings, label: "" };
   const line = (end: Point) =>
     createAnnotation("line", {
       page: 0,
@@ -175,6 +176,33 @@ describe("on a page that is shown turned", () => {
       return Math.round(normaliseDegrees(rotation - viewRotation));
     });
     expect(shown).toEqual(expected);
+  });
+});
+
+describe("what would take for ever is drawn more simply", () => {
+  const far = { x1: 0, y1: 0, x2: 50, y2: 1e9 };
+  const dashed = (lengths: number[]) => ({ style: "dashed", dashes: lengths }) as const;
+  const cloudy = { style: "cloudy", cloudIntensity: 1, dashes: [4, 2] } as const;
+  const run = { page: 0, points: [at(0, 0), at(900, 0)], startEnding: "None", endEnding: "None" } as const;
+  const quads = Array.from({ length: 500 }, () => quadFromRect({ x1: 0, y1: 0, x2: 1e6, y2: 3 }));
+
+  test.each<[string, Annotation]>([
+    ["dashes too fine to be seen", createAnnotation("polyline", { ...run, border: dashed([0.05]) })],
+    ["a dashed frame far beyond any sheet", createAnnotation("square", { ...box, box: far, border: dashed([3]) })],
+    ["a dashed cloud as large", createAnnotation("square", { ...box, box: far, border: cloudy })],
+    ["waves under hundreds of endless lines", createAnnotation("squiggly", { page: 0, quads })],
+  ])("%s", (_, markup) => {
+    const items = paths(markupDrawingList(markup));
+    expect(items.map(({ stroke }) => stroke?.dashes)).toEqual(items.map(() => null));
+    expect(items.reduce((sum, { path }) => sum + path.length, 0)).toBeLessThan(12_000);
+  });
+
+  test("but not what is only fine, or long", () => {
+    const border = dashed([0.5, 0.25]);
+    const [item] = paths(markupDrawingList(createAnnotation("polyline", { ...run, border })));
+    expect(item.stroke?.dashes).toEqual([0.5, 0.25]);
+    const sheet = createAnnotation("square", { ...box, box: { x1: 0, y1: 0, x2: 3370, y2: 2384 }, border: cloudy });
+    expect(paths(markupDrawingList(sheet))[0].path.filter(({ op }) => op === "M").length).toBeGreaterThan(1000);
   });
 });
 

@@ -6,6 +6,7 @@ import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer
 import { rectAbout } from "../../geometry/bounds/boxKinds";
 import { boxCorners } from "../../geometry/paths/clouds";
 import { pathFromPoints } from "../../geometry/paths/path";
+import { drawnDashes } from "../../geometry/paths/pathBudget";
 import type { FilledStamp } from "../../model/data-records/filledStamp";
 import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "./drawingList";
 
@@ -55,8 +56,14 @@ function frameItems(
 ): PathItem[] {
   const dashes = frame === "dashed" ? [Math.max(3, 3 * width), Math.max(2, 2 * width)] : null;
   const outline = (rect: Rect, lineWidth: number): PathItem => {
-    const stroke: StrokeStyle = { colour, width: lineWidth, dashes, cap: "round", join: "round" };
     const path = pathFromPoints(boxCorners(rect, rotation), true);
+    const stroke: StrokeStyle = {
+      colour,
+      width: lineWidth,
+      dashes: drawnDashes(path, dashes),
+      cap: "round",
+      join: "round",
+    };
     return { kind: "path", path, fill: null, fillRule: "nonzero", stroke, opacity, blend: "normal" };
   };
   if (frame === "none") return [];

@@ -80,7 +80,7 @@ function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number, viewRotati
     case "squiggly":
       return textMarkupDrawing(markup);
     case "redact":
-      return redactionDrawing(markup);
+      return redactionDrawing(markup, viewRotation);
     default:
       return [];
   }

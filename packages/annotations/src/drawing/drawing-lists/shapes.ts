@@ -4,6 +4,7 @@ import { subtractPoints } from "@quorvel/core/geometry/point";
 import { isCloudy } from "../../geometry/bounds/boxKinds";
 import { dashPath } from "../../geometry/paths/dashes";
 import { lineEndingPath } from "../../geometry/paths/lineEndings";
+import { drawnDashes } from "../../geometry/paths/pathBudget";
 import type { LineEnding, PathOp } from "../../geometry/paths/pathOp";
 import { hatchSettingsOf } from "../../model/data-records/hatchSettings";
 import type { Annotation } from "../../model/markupRecord";
@@ -45,7 +46,8 @@ export function pathItem(
   hatch: HatchFill | null = null,
 ): PathItem | null {
   if (path.length === 0 || !(fill || stroke || hatch)) return null;
-  return { kind: "path", path, fill, fillRule: "nonzero", stroke, opacity, blend, ...(hatch && { hatch }) };
+  const drawn = stroke?.dashes ? { ...stroke, dashes: drawnDashes(path, stroke.dashes) } : stroke;
+  return { kind: "path", path, fill, fillRule: "nonzero", stroke: drawn, opacity, blend, ...(hatch && { hatch }) };
 }
 
 /** A closed shape. The dashes of a cloud follow its bumps, so they are cut into the path. */
@@ -57,7 +59,7 @@ export function shapeItems(
 ): PathItem[] {
   const hatch = fill && markupHatch(markup, fill);
   const plainFill = hatch ? null : fill;
-  if (!isCloudy(markup) || !stroke?.dashes)
+  if (!isCloudy(markup) || !stroke?.dashes || !drawnDashes(path, stroke.dashes))
     return present([pathItem(markup, path, plainFill, stroke, "normal", hatch)]);
   const dashed = dashPath(path, stroke.dashes);
   return present([

@@ -1,10 +1,11 @@
 import { WHITE } from "@quorvel/core/geometry/colour";
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { addPoints, rotatePoint } from "@quorvel/core/geometry/point";
+import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import { rectAbout } from "../../geometry/bounds/boxKinds";
 import { boxCorners } from "../../geometry/paths/clouds";
-import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
+import { lineTo, mapPath, moveTo, pathFromPoints } from "../../geometry/paths/path";
 import type { PathOp } from "../../geometry/paths/pathOp";
 import { type LegendTableLayout, legendTableLayout } from "../../model/data-records/legendLayout";
 import type { LegendTable } from "../../model/data-records/legendTable";
@@ -20,9 +21,31 @@ const CELL_PADDING = 4;
 
 /** A legend in its own size, at the top left corner of the box. */
 export function legendTableDrawing(box: Rect, rotation: number, table: LegendTable, opacity = 1): DrawingItem[] {
+  const corner = boxCorners(box, rotation)[3];
+  const items = tableItems(corner, rotation, table, opacity);
+  const { scale = 1 } = table;
+  return scale === 1 ? items : items.map((item) => scaledItem(item, corner, scale));
+}
+
+function scaledItem(item: DrawingItem, about: Point, scale: number): DrawingItem {
+  const moved = ({ x, y }: Point) => ({ x: about.x + (x - about.x) * scale, y: about.y + (y - about.y) * scale });
+  if (item.kind === "path") {
+    const { stroke } = item;
+    const dashes = stroke?.dashes?.map((dash) => dash * scale) ?? null;
+    return {
+      ...item,
+      path: mapPath(item.path, moved),
+      stroke: stroke && { ...stroke, width: stroke.width * scale, dashes },
+    };
+  }
+  const { x1, y1, x2, y2 } = item.box;
+  const place = { ...item, box: rectFromTwoPoints(moved({ x: x1, y: y1 }), moved({ x: x2, y: y2 })) };
+  return place.kind === "text" ? { ...place, font: { ...place.font, size: place.font.size * scale } } : place;
+}
+
+function tableItems(corner: Point, rotation: number, table: LegendTable, opacity: number): DrawingItem[] {
   const layout = legendTableLayout(table);
   const { width, height, xs, headHeight, rowHeight } = layout;
-  const corner = boxCorners(box, rotation)[3];
   const place: TablePlacement = (x, y) => addPoints(corner, rotatePoint({ x, y: -y }, degToRad(rotation)));
   const band = (bottom: number) =>
     pathFromPoints([place(0, 0), place(width, 0), place(width, bottom), place(0, bottom)], true);

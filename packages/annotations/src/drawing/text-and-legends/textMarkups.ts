@@ -10,18 +10,17 @@ import {
   unitVector,
 } from "@quorvel/core/geometry/point";
 import { pathFromPoints } from "../../geometry/paths/path";
+import { MOST_PATH_STEPS } from "../../geometry/paths/pathBudget";
 import type { HighlightMarkup, SquigglyMarkup, StrikeoutMarkup, UnderlineMarkup } from "../../model/markupRecord";
 import type { PathItem, StrokeStyle } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
-
-/** More than the longest line of text on the largest sheet needs. */
-const MAX_WAVE_PIECES = 30_000;
 
 type TextMarkup = HighlightMarkup | UnderlineMarkup | StrikeoutMarkup | SquigglyMarkup;
 
 export function textMarkupDrawing(markup: TextMarkup): PathItem[] {
   if (isTransparent(markup.colour)) return [];
-  return present(markup.quads.map((quad) => quadItem(markup, counterClockwise(quad))));
+  const mostPieces = Math.max(2, Math.floor(MOST_PATH_STEPS / markup.quads.length));
+  return present(markup.quads.map((quad) => quadItem(markup, counterClockwise(quad), mostPieces)));
 }
 
 /** Some programs write the corners the other way round. */
@@ -30,7 +29,7 @@ function counterClockwise(quad: Quad): Quad {
   return crossProduct(subtractPoints(p1, p0), subtractPoints(p3, p0)) < 0 ? [p3, p2, p1, p0] : quad;
 }
 
-function quadItem(markup: TextMarkup, quad: Quad): PathItem | null {
+function quadItem(markup: TextMarkup, quad: Quad, mostPieces: number): PathItem | null {
   const { colour, type } = markup;
   if (type === "highlight") return pathItem(markup, pathFromPoints(quad, true), colour, null, "multiply");
   const [p0, , , p3] = quad;
@@ -43,33 +42,24 @@ function quadItem(markup: TextMarkup, quad: Quad): PathItem | null {
     cap: "butt",
     join: "miter",
   };
-  return pathItem(markup, pathFromPoints(linePoints(type, quad, height, up, stroke.width), false), null, stroke);
+  const points =
+    type === "squiggly"
+      ? wavePoints(quad[0], quad[1], height, up, mostPieces)
+      : straightPoints(type, quad, up, stroke.width);
+  return pathItem(markup, pathFromPoints(points, false), null, stroke);
 }
 
-function linePoints(
-  type: Exclude<TextMarkup["type"], "highlight">,
-  quad: Quad,
-  height: number,
-  up: Point,
-  width: number,
-): Point[] {
-  const [p0, p1, p2, p3] = quad;
-  switch (type) {
-    case "underline":
-      return [p0, p1].map((corner) => addPoints(corner, scalePoint(up, width)));
-    case "strikeout":
-      return [midpoint(p0, p3), midpoint(p1, p2)];
-    case "squiggly":
-      return wavePoints(p0, p1, height, up);
-  }
+function straightPoints(type: "underline" | "strikeout", [p0, p1, p2, p3]: Quad, up: Point, width: number): Point[] {
+  if (type === "strikeout") return [midpoint(p0, p3), midpoint(p1, p2)];
+  return [p0, p1].map((corner) => addPoints(corner, scalePoint(up, width)));
 }
 
-function wavePoints(from: Point, to: Point, height: number, up: Point): Point[] {
+function wavePoints(from: Point, to: Point, height: number, up: Point, mostPieces: number): Point[] {
   const length = pointDistance(from, to);
   if (length === 0) return [];
   const amplitude = Math.max(height / 12, 0.5);
   const wavelength = Math.max(height / 3, 1);
-  const count = Math.min(Math.max(2, Math.round(length / (wavelength / 2))), MAX_WAVE_PIECES);
+  const count = Math.min(Math.max(2, Math.round(length / (wavelength / 2))), mostPieces);
   return Array.from({ length: count + 1 }, (_, k) => {
     const along = addPoints(from, scalePoint(subtractPoints(to, from), k / count));
     return addPoints(along, scalePoint(up, k % 2 === 0 ? amplitude : 2 * amplitude));

@@ -20,7 +20,7 @@ const HAIRLINE: StrokeStyle = Object.freeze({
   join: "round",
 });
 /** In screen pixels. */
-const ICON_SIZE = 24;
+export const ICON_SIZE = 24;
 
 /** The speech bubble from its top left corner, in icon sizes, y upwards. */
 const BUBBLE = [

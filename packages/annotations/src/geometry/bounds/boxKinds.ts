@@ -84,6 +84,18 @@ export function noteRect({ position, count }: NoteMarkup): Rect {
   return { x1: position.x, y1: position.y - NOTE_SIZE, x2: position.x + NOTE_SIZE, y2: position.y };
 }
 
+/** Where a markup stands, for whoever asks in which room it is. The box of a note hangs beside the point that it marks. */
+export function standingPoint(markup: Annotation): Point {
+  return markup.type === "text" ? markup.position : rectCentre(markup.rect);
+}
+
+/** The bounds of a markup, with those of a count marker about its symbol. */
+export function shownBounds(markup: Annotation): Rect {
+  const { rect } = markup;
+  if (markup.type !== "text" || !markup.count) return rect;
+  return rectAbout(markup.position, rectWidth(rect), rectHeight(rect));
+}
+
 export function edgeMidpoints(box: Rect, rotation: number): Point[] {
   const corners = boxCorners(box, rotation);
   return corners.map((corner, index) => midpoint(corner, corners[(index + 1) % 4]));

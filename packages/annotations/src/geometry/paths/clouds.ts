@@ -11,7 +11,7 @@ import {
 } from "@quorvel/core/geometry/point";
 import { polygonSignedArea, polylineLength } from "@quorvel/core/geometry/polygon";
 import { rectCentre, rectCorners, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
-import type { CircleMarkup, MarkupBorder, PolygonMarkup } from "../../model/markupRecord";
+import type { Annotation, CircleMarkup, MarkupBorder, PolygonMarkup } from "../../model/markupRecord";
 import { appendArc, ellipsePath } from "./arcPaths";
 import { CLOSE_OP, moveTo, pathFromPoints } from "./path";
 import type { PathOp } from "./pathOp";
@@ -20,6 +20,8 @@ import { seededRandom } from "./randomSource";
 /** Points closer than this are one point. */
 const CLOUD_EPSILON = 1 / 8092;
 const MAX_ARCS = 4000;
+/** In points. What is longer reaches far beyond any sheet, where nobody sees bumps. */
+const LONGEST_CLOUD = 250_000;
 const ARC_SIZE_PER_INTENSITY = 6.5;
 const DEFAULT_INTENSITY = 2;
 const ELLIPSE_SAMPLES = 360;
@@ -47,6 +49,14 @@ export function cloudBulgeSize(cloudIntensity: number | undefined): number {
   return ARC_SIZE_PER_INTENSITY * cloudIntensityOf({ cloudIntensity });
 }
 
+/** About how many bumps a markup is drawn with; 0 for one without a cloud. */
+export function cloudArcCount(markup: Annotation): number {
+  if (markup.border.style !== "cloudy") return 0;
+  const outline = "box" in markup ? rectCorners(markup.box) : "points" in markup ? markup.points : [];
+  const length = polylineLength(outline);
+  return length > LONGEST_CLOUD ? 0 : Math.min(MAX_ARCS, length / cloudBulgeSize(markup.border.cloudIntensity));
+}
+
 /** A run of bumps along the points, outwards on a closed ring. */
 export function cloudPath(
   points: readonly Point[],
@@ -58,6 +68,7 @@ export function cloudPath(
   const line = closed ? [...ring, ring[0]] : ring;
   const total = polylineLength(line);
   if (!Number.isFinite(total)) return [];
+  if (total > LONGEST_CLOUD) return pathFromPoints(ring, closed);
   const smallest = total / MAX_ARCS;
   const size = Math.max(cloudBulgeSize(intensity), smallest);
   const side = outerSide(ring);

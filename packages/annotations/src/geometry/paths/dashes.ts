@@ -1,6 +1,7 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { dotProduct, pointBetween, pointDistance, subtractPoints, unitVector } from "@quorvel/core/geometry/point";
 import { type Cubic, cubicAt, moveTo } from "./path";
+import { drawnDashes } from "./pathBudget";
 import type { PathOp } from "./pathOp";
 
 const SAMPLES = 32;
@@ -23,12 +24,16 @@ interface Interval {
   readonly end: number;
 }
 
-/** Lays the dashes along the curves of a path, fitted so that each run begins and ends alike; straight lines drop out. */
+/**
+ * Lays the dashes along the curves of a path, fitted so that each run begins and ends alike; straight lines drop out. The
+ * path itself where those dashes aren't drawn.
+ */
 export function dashPath(path: readonly PathOp[], dashList: readonly number[]): PathOp[] {
   const pattern = dashList.length % 2 === 1 ? [...dashList, ...dashList] : dashList;
   if (pattern.length > 0 && pattern.every((entry, index) => index % 2 === 1 || entry <= 0)) return [];
   const total = pattern.reduce((sum, entry) => sum + entry, 0);
   if (!(total > 0 && Number.isFinite(total)) || pattern.some((entry) => entry < 0)) return [...path];
+  if (!drawnDashes(path, pattern)) return [...path];
   return smoothRuns(path).flatMap((run) => dashRun(run.map(measure), pattern));
 }
 

@@ -22,6 +22,17 @@ export function pathFromPoints(points: readonly Point[], closed: boolean): PathO
 }
 
 /** The bounds of all end points and control points; null for a path without any. */
+export function mapPath(path: readonly PathOp[], map: (point: Point) => Point): PathOp[] {
+  return path.map((step) => {
+    if (step.op === "Z") return step;
+    const end = map(step);
+    if (step.op !== "C") return { ...step, ...end };
+    const first = map({ x: step.x1, y: step.y1 });
+    const second = map({ x: step.x2, y: step.y2 });
+    return { ...step, x1: first.x, y1: first.y, x2: second.x, y2: second.y, ...end };
+  });
+}
+
 export function pathBounds(path: readonly PathOp[]): Rect | null {
   const points: Point[] = [];
   for (const step of path) {

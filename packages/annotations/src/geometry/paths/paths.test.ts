@@ -36,9 +36,11 @@ describe("clouds", () => {
   });
 
   test("never take more than some 4000 arcs", () => {
-    const huge = SQUARE.map(({ x, y }) => at(x * 1e5, y * 1e5));
+    const scaled = (factor: number) => SQUARE.map(({ x, y }) => at(x * factor, y * factor));
+    const huge = scaled(600);
     expect(curves(cloudPath(huge, 2, { closed: true }))).toBeLessThan(8100);
     expect(curves(cloudPath(huge, 2, { closed: true, randomSeed: "a" }))).toBeLessThan(16100);
+    expect(curves(cloudPath(scaled(1e5), 2, { closed: true }))).toBe(0); // far beyond any sheet
   });
 
   test("look the same on each drawing of the same markup", () => {

@@ -122,7 +122,7 @@ describe("line labels", () => {
 describe("other measured markups", () => {
   function region(data: MarkupData, fillColour = makeColour(255, 0, 0)): PolygonMarkup {
     const points = [at(0, 0), at(10, 0), at(10, 10)];
-    const measure = { kind: "area", settings, label: "" };
+    const measure = { kind: "area" as const, settings, label: "" };
     const shape = { shape: "free", cloudArcs: "equal" } as const;
     return createAnnotation("polygon", { page: 0, points, ...shape, measure, data, fillColour });
   }

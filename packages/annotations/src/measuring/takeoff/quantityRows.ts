@@ -3,7 +3,7 @@ import { scaleText as plainScaleText } from "@quorvel/measure/scales/scaleText";
 import { wholePlaces } from "@quorvel/measure/units/precision";
 import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
-import { MEASURE_KIND_NAMES } from "../../model/operations/takeoff";
+import { MEASURE_KIND_NAMES, type TakeoffKind } from "../../model/operations/takeoff";
 import type { DisplayUnitChooser } from "../../model/quantities/displayUnit";
 import { markupQuantity } from "../../model/quantities/markupQuantity";
 import type { MeasuredQuantity } from "../../model/quantities/measuredQuantity";
@@ -14,7 +14,7 @@ export interface QuantityRow {
   /** Counted from 0. */
   readonly page: number;
   readonly subject: string;
-  readonly kind: string;
+  readonly kind: TakeoffKind;
   readonly quantity: MeasuredQuantity;
   /** Empty for a quantity without a scale. */
   readonly scaleText: string;
@@ -27,12 +27,7 @@ export interface QuantityRowOptions {
   /** See `markupQuantity`. */
   readonly displayUnit?: DisplayUnitChooser | null;
   /** Names the markups that have no subject. */
-  readonly fallbackSubject?: (kind: string) => string;
-}
-
-export function measureKindName(kind: string): string {
-  const names: { readonly [kind: string]: string | undefined } = MEASURE_KIND_NAMES;
-  return names[kind] ?? kind;
+  readonly fallbackSubject?: (kind: TakeoffKind) => string;
 }
 
 export function quantityRows(markups: readonly Annotation[], options: QuantityRowOptions = {}): QuantityRow[] {
@@ -40,7 +35,7 @@ export function quantityRows(markups: readonly Annotation[], options: QuantityRo
 }
 
 function quantityRow(markup: Annotation, options: QuantityRowOptions): QuantityRow | null {
-  const { scaleText = plainScaleText, displayUnit, fallbackSubject = measureKindName } = options;
+  const { scaleText = plainScaleText, displayUnit, fallbackSubject = (kind) => MEASURE_KIND_NAMES[kind] } = options;
   const { id, page, subject, inReplyTo, replyType } = markup;
   if (inReplyTo !== null && replyType !== "group") return null;
   const quantity = markupQuantity(markup, undefined, displayUnit);
@@ -58,7 +53,7 @@ function quantityRow(markup: Annotation, options: QuantityRowOptions): QuantityR
   };
 }
 
-function placesOf({ measure }: Annotation, kind: string): number {
+function placesOf({ measure }: Annotation, kind: TakeoffKind): number {
   if (kind === "count") return 0;
   const precision = measure?.settings.precision;
   return precision?.display === "decimal" ? wholePlaces(precision.places) : 2;

@@ -2,9 +2,9 @@ import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units/units";
-import type { TakeoffDimension } from "../../model/operations/takeoff";
+import { MEASURE_KIND_NAMES, type TakeoffDimension } from "../../model/operations/takeoff";
 import { areaTotal, lengthTotal } from "../../model/quantities/countSummary";
-import { measureKindName, type QuantityRow } from "./quantityRows";
+import type { QuantityRow } from "./quantityRows";
 
 /** The total of the rows that share a subject, a dimension, a scale and a unit. */
 export interface QuantitySummary {
@@ -57,7 +57,7 @@ function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {
   return {
     subject,
     dimension,
-    kinds: [...new Set(rows.map(({ kind }) => measureKindName(kind)))].join(", "),
+    kinds: [...new Set(rows.map(({ kind }) => MEASURE_KIND_NAMES[kind]))].join(", "),
     scaleText,
     unitText,
     items: rows.length,

@@ -67,7 +67,7 @@ test("labels are saved in the same places whatever fonts the machine measures wi
   }
 });
 
-const measure = { kind: "ellipse", settings, label: "" };
+const measure = { kind: "ellipse" as const, settings, label: "" };
 const data = { "takeoff.kind": "diameter" };
 const diameter = refreshDerivedLabel(createAnnotation("circle", { ...common, box, rotation: 0, measure, data }))!;
 

@@ -118,7 +118,7 @@ describe("quantities", () => {
   });
 
   test("of pages with a user unit are those on the labels", () => {
-    const measure = { kind: "area", settings: { ...settings, userUnit: 2 }, label: "" };
+    const measure = { kind: "area" as const, settings: { ...settings, userUnit: 2 }, label: "" };
     expect(quantityRows([area({}, { measure })])[0].quantity.value).toBe(40_000);
   });
 

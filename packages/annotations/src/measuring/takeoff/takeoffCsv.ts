@@ -1,7 +1,8 @@
 import { formatNumber } from "@quorvel/measure/units/format";
+import { MEASURE_KIND_NAMES } from "../../model/operations/takeoff";
 import type { QuantityDetail } from "../../model/quantities/measuredQuantity";
 import { type CsvColumn, csvTable, type LinesUnder } from "./csv";
-import { measureKindName, type QuantityRow } from "./quantityRows";
+import type { QuantityRow } from "./quantityRows";
 import type { QuantitySummary } from "./quantitySummaries";
 
 const EACH_PLACES = 6;
@@ -51,7 +52,7 @@ export function takeoffItemsCsv(rows: readonly QuantityRow[], linesUnder?: Lines
     ["Id", ({ id }) => id],
     ["Page", ({ page }) => page + 1],
     ["Subject", ({ subject }) => subject],
-    ["Measurement", ({ kind }) => measureKindName(kind)],
+    ["Measurement", ({ kind }) => MEASURE_KIND_NAMES[kind]],
     ["Value", ({ quantity, places }) => numberText(quantity.value, places)],
     ["Unit", ({ quantity }) => quantity.unitText],
     ["Label", ({ quantity }) => quantity.label],

@@ -45,6 +45,8 @@ export interface LegendTable {
   readonly rows: readonly { readonly symbol: LegendSymbol; readonly cells: readonly string[] }[];
   /** Empty for none. */
   readonly note: string;
+  /** Units of the page for each point of the table; by default 1. */
+  readonly scale?: number;
 }
 
 const NO_SYMBOL: LegendSymbol = Object.freeze({ kind: "none" });
@@ -52,6 +54,8 @@ const MAX_ENDING_NAME = 20;
 const MIN_WIDTH = 0.25;
 const MAX_WIDTH = 40;
 const MAX_DASH = 50;
+const MIN_SCALE = 1e-4;
+const MAX_SCALE = 1e4;
 
 /** The tables read so far, by the stored value: drawing asks again and again, and stored values never change. */
 const tablesRead = new WeakMap<object, LegendTable | null>();
@@ -67,7 +71,7 @@ export function legendTableOf(data: MarkupData): LegendTable | null {
   return table;
 }
 
-function readTable({ head, align, rows, note }: { readonly [key: string]: unknown }): LegendTable | null {
+function readTable({ head, align, rows, note, scale }: { readonly [key: string]: unknown }): LegendTable | null {
   const titles = readTexts(head);
   if (titles.length === 0) return null;
   const alignments = listOf(align);
@@ -79,6 +83,7 @@ function readTable({ head, align, rows, note }: { readonly [key: string]: unknow
       .filter(isPlainObject)
       .map(({ s, t }) => ({ symbol: legendSymbolOf(s), cells: readTexts(t).slice(0, titles.length) })),
     note: cleanText(note, LEGEND_TABLE_LIMITS.cell),
+    ...(scale !== undefined && { scale: numberWithin(scale, MIN_SCALE, MAX_SCALE) }),
   };
 }
 
@@ -134,8 +139,9 @@ function readDashes(value: unknown): number[] {
 }
 
 /** The table as a markup's data keeps it, with short keys. */
-export function storedLegendTable({ head, align, rows, note }: LegendTable): PlainValue {
-  return { head, align, rows: rows.map(({ symbol, cells }) => ({ s: storedSymbol(symbol), t: cells })), note };
+export function storedLegendTable({ head, align, rows, note, scale = 1 }: LegendTable): PlainValue {
+  const stored = rows.map(({ symbol, cells }) => ({ s: storedSymbol(symbol), t: cells }));
+  return { head, align, rows: stored, note, ...(scale !== 1 && { scale }) };
 }
 
 function storedSymbol(symbol: LegendSymbol): PlainValue {

@@ -1,3 +1,4 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pngSize } from "@quorvel/core/pictures/pictureHeader";
@@ -28,8 +29,7 @@ export function imagePixelSize(dataBase64: string, mimeType: MarkupPicture["mime
 function decodedHead(dataBase64: string): Uint8Array | null {
   const length = Math.min(dataBase64.length, CHARACTERS_READ);
   try {
-    const characters = atob(dataBase64.slice(0, length - (length % 4)));
-    return Uint8Array.from(characters, (character) => character.charCodeAt(0));
+    return base64ToBytes(dataBase64.slice(0, length - (length % 4)));
   } catch {
     return null;
   }

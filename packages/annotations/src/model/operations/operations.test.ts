@@ -79,7 +79,7 @@ describe("updates", () => {
   });
 
   test("keep the kind of a label that take-off data decides", () => {
-    const measure = { kind: "ellipse", settings, label: "R" };
+    const measure = { kind: "ellipse" as const, settings, label: "R" };
     const made = createAnnotation("circle", { ...box, measure, data: { "takeoff.kind": "radius" } });
     expect(updateAnnotation(made, { box: { x1: 0, y1: 0, x2: 144, y2: 144 } }).contents).toMatch(/^R 1(\.0)? ft$/);
   });

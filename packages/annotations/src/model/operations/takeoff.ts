@@ -4,7 +4,8 @@ import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/un
 import { TAKEOFF_KEYS } from "../dataKeys";
 import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
 
-const STORED_KINDS = new Set(["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"]);
+/** Those that the measure of a markup doesn't tell: its data does. */
+const STORED_KINDS = ["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"] as const;
 const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;
 export type SlopeForm = (typeof SLOPE_FORMS)[number];
 
@@ -27,6 +28,9 @@ export const MEASURE_KIND_NAMES = {
   diameter: "Diameter",
   count: "Count",
 } as const;
+
+/** What a markup measures, as take-offs tell it apart. */
+export type TakeoffKind = keyof typeof MEASURE_KIND_NAMES;
 
 export interface TakeoffSettings {
   readonly depth: number | null;
@@ -65,10 +69,10 @@ function unitId(value: PlainValue | undefined): AreaUnit | null {
   return isLengthUnit(value) || isLandAreaUnit(value) ? value : null;
 }
 
-/** The kind of measurement, told apart more finely than by the measure itself; null for markups that measure nothing. */
-export function takeoffKindOf(markup: Annotation): string | null {
-  const stored = markup.data[TAKEOFF_KEYS.kind];
-  if (typeof stored === "string" && STORED_KINDS.has(stored)) return stored;
+/** Told apart more finely than by the measure itself; null for markups that measure nothing. */
+export function takeoffKindOf(markup: Annotation): TakeoffKind | null {
+  const stored = STORED_KINDS.find((kind) => kind === markup.data[TAKEOFF_KEYS.kind]);
+  if (stored) return stored;
   if (markup.type === "text" && markup.count) return "count";
   const closed = markup.type === "polygon" || markup.type === "square";
   return closed && markup.measure?.kind === "perimeter" ? "closed-perimeter" : (markup.measure?.kind ?? null);
@@ -76,7 +80,7 @@ export function takeoffKindOf(markup: Annotation): string | null {
 
 export type TakeoffDimension = "length" | "area" | "volume" | "angle" | "count";
 
-export function dimensionOfKind(kind: string | null): TakeoffDimension {
+export function dimensionOfKind(kind: TakeoffKind | null): TakeoffDimension {
   switch (kind) {
     case "area":
     case "ellipse":

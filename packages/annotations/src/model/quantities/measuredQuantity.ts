@@ -1,12 +1,11 @@
 import type { Scale } from "@quorvel/measure/scales/scale";
 import type { LengthUnit } from "@quorvel/measure/units/units";
-import type { TakeoffDimension } from "../operations/takeoff";
+import type { TakeoffDimension, TakeoffKind } from "../operations/takeoff";
 import type { QuantityEach } from "./countSummary";
 
 /** The one number that a measuring markup stands for. */
 export interface MeasuredQuantity {
-  /** See `takeoffKindOf`. */
-  readonly kind: string;
+  readonly kind: TakeoffKind;
   readonly dimension: TakeoffDimension;
   /** In the shown unit; NaN while a depth, a height or a rise is missing. */
   readonly value: number;

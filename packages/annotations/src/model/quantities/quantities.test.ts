@@ -3,7 +3,7 @@ import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
-import type { Annotation, MarkupData } from "../markupRecord";
+import type { Annotation, MarkupData, MarkupMeasure } from "../markupRecord";
 import { createAnnotation } from "../operations/createAndUpdate";
 import { unitSystemOf } from "../operations/takeoff";
 import { setDefaultDisplayUnit } from "./displayUnit";
@@ -20,18 +20,18 @@ const settingsIn = (unit: "pt" | "mm" | "ft", worldValue = 1): MeasureSettings =
 });
 const POINTS = settingsIn("pt");
 
-function polygon(kind: string, data: MarkupData = {}, settings = POINTS): Annotation {
+function polygon(kind: MarkupMeasure["kind"], data: MarkupData = {}, settings = POINTS): Annotation {
   const measure = { kind, settings, label: "" };
   return createAnnotation("polygon", { page: 0, points: SQUARE, shape: "free", cloudArcs: "equal", measure, data });
 }
 
 function polyline(points: readonly Point[], data: MarkupData, settings: MeasureSettings | null = POINTS): Annotation {
-  const measure = settings && { kind: "perimeter", settings, label: "" };
+  const measure = settings && { kind: "perimeter" as const, settings, label: "" };
   return createAnnotation("polyline", { page: 0, points, startEnding: "None", endEnding: "None", measure, data });
 }
 
 function circle(data: MarkupData): Annotation {
-  const measure = { kind: "ellipse", settings: POINTS, label: "" };
+  const measure = { kind: "ellipse" as const, settings: POINTS, label: "" };
   return createAnnotation("circle", { page: 0, box: { x1: 0, y1: 0, x2: 10, y2: 6 }, rotation: 0, measure, data });
 }
 

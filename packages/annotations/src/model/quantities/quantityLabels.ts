@@ -2,6 +2,7 @@ import { clamp } from "@quorvel/core/geometry/numbers";
 import { formatArea, formatNumber } from "@quorvel/measure/units/format";
 import type { NumberStyle, Precision } from "@quorvel/measure/units/precision";
 import type { LengthUnit } from "@quorvel/measure/units/units";
+import type { TakeoffKind } from "../operations/takeoff";
 
 const MAX_ANGLE_PLACES = 4;
 
@@ -25,7 +26,7 @@ export function angleLabel(degrees: number, precision?: Precision, style?: Numbe
 }
 
 /** What stands before the length of a radius or a diameter. */
-export function lengthPrefix(kind: string | null): string {
+export function lengthPrefix(kind: TakeoffKind | null): string {
   if (kind === "radius") return "R ";
   return kind === "diameter" ? "Ø " : "";
 }

@@ -11,7 +11,7 @@ import type { Annotation, MarkupMeasure } from "../markupRecord";
 import { commonArea } from "../operations/commonArea";
 import { ellipsePerimeter } from "../operations/cutouts";
 import { slopeAngle, slopeText } from "../operations/slope";
-import { cutoutRings, dimensionOfKind, takeoffSettingsOf } from "../operations/takeoff";
+import { cutoutRings, dimensionOfKind, type TakeoffKind, takeoffSettingsOf } from "../operations/takeoff";
 import type { DisplayUnitChooser } from "./displayUnit";
 import { areaOutline, type BulgedPoints, circleRadius, measuredRun, ringPerimeter } from "./measuredOutlines";
 import type { MeasuredQuantity } from "./measuredQuantity";
@@ -24,7 +24,7 @@ const ARC_STEPS = 64;
 interface Ruler {
   readonly markup: Annotation;
   readonly measure: MarkupMeasure;
-  readonly kind: string;
+  readonly kind: TakeoffKind;
   readonly userUnit: number;
   /** The unit in which the quantity is shown. */
   readonly unit: LengthUnit;
@@ -35,7 +35,7 @@ interface Ruler {
 /** Raises a range error for what can't be measured. */
 export function scaledQuantity(
   markup: Annotation,
-  kind: string,
+  kind: TakeoffKind,
   givenUserUnit: number | undefined,
   displayUnit: DisplayUnitChooser | null,
 ): MeasuredQuantity | null {

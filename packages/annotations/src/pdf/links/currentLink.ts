@@ -11,7 +11,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry, entryOf, nameEntry } from "../page-measures/readEntries";
 import { rectIn, textIn } from "../reading/entryValues";
-import { plainText } from "../reading/writtenState";
+import { comparableText } from "../reading/writtenState";
 import { gotoActionOf } from "./gotoAction";
 import { linkAction } from "./linkAnnotation";
 
@@ -28,7 +28,7 @@ export function currentLink(element: XmlElement, annotation: PDFDict, pages: rea
   if (!link) return element;
   const action = dictEntry(annotation, "A");
   const written = linkAction(annotation.context, pages, link.target);
-  const isSameTarget = action && written && plainText(action) === plainText(written);
+  const isSameTarget = action && written && comparableText(action) === comparableText(written);
   const target = isSameTarget ? link.target : targetOf(annotation, action, pages);
   const rect = rectIn(annotation, "Rect");
   const isMoved = rect !== null && !rectsEqual(rect, link.rect, ROUNDING);

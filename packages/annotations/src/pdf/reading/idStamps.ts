@@ -3,8 +3,6 @@ import { idStampsFor, markIdStampsDone, noteMissingStamps } from "./idStampState
 import { MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { lacksId, type MarkupEntry, markupEntries } from "./markupEntries";
 
-export * from "./idStampState";
-
 export function noteIdStamps(bytes: Uint8Array, entries: readonly MarkupEntry[]): void {
   noteMissingStamps(
     bytes,

@@ -16,8 +16,6 @@ import { nameEntry } from "../page-measures/readEntries";
 import { textIn, textOrNameIn } from "./entryValues";
 import { isMarkupSubtype } from "./markupSubtypes";
 
-export * from "./markupSubtypes";
-
 /** Stands in place of an annotation that wasn't read, because it is right as it is. */
 export const SETTLED_ELEMENT = "settled";
 

@@ -49,7 +49,7 @@ function checksumOf(annotation: PDFDict): number {
   for (const key of TELLING_KEYS) {
     const value = annotation.lookup(key);
     if (!value) continue;
-    const text = `${key}${plainText(value)}`;
+    const text = `${key}${comparableText(value)}`;
     for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0;
   }
   return sum;
@@ -59,12 +59,12 @@ function checksumOf(annotation: PDFDict): number {
 const DIGITS = 6;
 
 /** The same however a program writes numbers and strings and orders entries. */
-export function plainText(value: PDFObject): string {
-  if (value instanceof PDFArray) return value.asArray().map(plainText).join();
+export function comparableText(value: PDFObject): string {
+  if (value instanceof PDFArray) return value.asArray().map(comparableText).join();
   if (value instanceof PDFHexString) return value.asString().toLowerCase();
-  if (value instanceof PDFString) return plainText(PDFHexString.fromBytes(value.asBytes()));
+  if (value instanceof PDFString) return comparableText(PDFHexString.fromBytes(value.asBytes()));
   if (value instanceof PDFDict) {
-    const entries = value.entries().map(([key, member]) => `${key}${plainText(member)}`);
+    const entries = value.entries().map(([key, member]) => `${key}${comparableText(member)}`);
     return entries.sort().join();
   }
   const text = String(value);

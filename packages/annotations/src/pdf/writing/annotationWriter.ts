@@ -123,9 +123,14 @@ export class AnnotationWriter {
     }
     const lists = Array.from(this.#lists, ([node, { stored, staying, markups, successors }]) => {
       const written = new Set(markups);
-      const before = stored
-        .map((entry) => successors.get(entry) ?? entry)
-        .filter((entry) => staying.has(entry) || written.has(entry));
+      /** Two annotations can have one successor, which is listed once. What the page lists twice stays so. */
+      const origins = new Map<PDFObject, PDFObject>();
+      const before = stored.flatMap((former) => {
+        const entry = successors.get(former) ?? former;
+        const origin = origins.get(entry) ?? former;
+        origins.set(entry, origin);
+        return origin === former && (staying.has(entry) || written.has(entry)) ? [entry] : [];
+      });
       return { node, stored, list: inTheirPlaces(before, markups) };
     });
     const used = lists.flatMap(({ list }) => list);
@@ -259,8 +264,8 @@ function inTheirPlaces(before: readonly PDFObject[], markups: readonly PDFObject
   const left = new Set(markups);
   const list: PDFObject[] = [];
   let next = 0;
-  for (const entry of new Set(before)) {
-    if (!left.has(entry)) list.push(entry);
+  for (const entry of before) {
+    if (!left.delete(entry)) list.push(entry);
     else {
       do list.push(markups[next++]);
       while (!known.has(markups[next - 1]));

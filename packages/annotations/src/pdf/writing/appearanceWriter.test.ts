@@ -21,7 +21,7 @@ test.each([
   );
   const document = await loadPdfAsIs(file);
   const settings = { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings;
-  const measure = { kind: "area", label: "", settings };
+  const measure = { kind: "area" as const, label: "", settings };
   const box = { x1: 20, y1: 20, x2: 160, y2: 150 };
   const markup = createAnnotation("square", { page: 0, box, rotation: 0, measure });
   const appearance = await new AppearanceWriter(document, null).write(markup);

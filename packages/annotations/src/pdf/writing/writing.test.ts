@@ -284,6 +284,11 @@ describe("a damaged file", () => {
       [0, 0],
       "/QuorvelUnread [ 7 <91>",
     ],
+    "has a bracket too many in a page": [
+      { 3: page("/Resources << x [Q /Font 7 0 R >> /Annots [5 0 R]"), 4: page(), 5: link },
+      [1, 0],
+      "/Font 7 0 R",
+    ],
     "lacks the end of a page": [{ 3: `${page()}\ne\\dobj`, 4: page("/Annots [5 0 R]"), 5: link }, [0, 1]],
     "has its catalogue for a parent": [{ 3: page("", "1 0 R"), 4: page("", "3 0 R") }, [0, 0]],
     "is a page without a tree": [{ 1: "<< /Type /Catalog /Pages 3 0 R >>", 3: page("/Annots [5 0 R]"), 5: link }, [1]],
@@ -320,6 +325,12 @@ describe("a damaged file", () => {
       }
     },
   );
+});
+
+test("an annotation that a page lists twice stays so", async () => {
+  const objects = { ...OBJECTS, 3: OBJECTS[3].replace(">>", "/Annots [5 0 R 5 0 R] >>"), 5: "<< /Subtype /Link >>" };
+  const document = await writeMarkupAnnotations(plainFile(objects, "/Root 1 0 R"), [square("new")], noFonts);
+  expect(pageAnnotations(document.getPages()[0].node).map(String)).toEqual(["5 0 R", "5 0 R", expect.any(String)]);
 });
 
 test("a page that stands in the file twice keeps the markups of both places", async () => {

@@ -180,7 +180,7 @@ describe("kept extras after an edit", () => {
 test("an area's turned caption is told to the other viewer once", () => {
   const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;
   const points = [BOX, { x1: 5, y1: 5 }, { x1: 90, y1: 9 }].map(({ x1, y1 }) => ({ x: x1, y: y1 }));
-  const measure = { kind: "area", settings, label: "", captionTurn: 30, captionOffset: { x: 1, y: 2 } };
+  const measure = { kind: "area" as const, settings, label: "", captionTurn: 30, captionOffset: { x: 1, y: 2 } };
   const area = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure });
   const element = writeXfdfElement(area);
   const data = JSON.parse(attributeOf(childNamed(element, "trn-custom-data")!, "bytes")!);

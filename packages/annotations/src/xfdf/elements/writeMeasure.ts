@@ -11,7 +11,7 @@ import type { Annotation, MarkupMeasure, MarkupType } from "../../model/markupRe
 import { numberText } from "../../model/numberTexts";
 
 /** What each kind of markup measures unless it says otherwise; other kinds measure nothing. */
-export const MEASURE_KINDS: { readonly [type in MarkupType]?: string } = {
+export const MEASURE_KINDS: { readonly [type in MarkupType]?: MarkupMeasure["kind"] } = {
   line: "distance",
   polyline: "perimeter",
   polygon: "area",

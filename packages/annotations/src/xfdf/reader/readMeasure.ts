@@ -25,7 +25,7 @@ import type { SourceElement } from "./sourceElement";
 import type { ModelledType } from "./vocabulary";
 
 const MAX_CUSTOM_DATA_LENGTH = 65_536;
-const KNOWN_KINDS = new Set<unknown>(Object.values(MEASURE_KINDS));
+const KNOWN_KINDS = Object.values(MEASURE_KINDS);
 
 /** Null when the element holds no measure, or none that can be read. Without a page's unit the markup's own counts. */
 export function readMeasure(
@@ -39,7 +39,7 @@ export function readMeasure(
   const element = usualKind ? source.child("measure") : null;
   if (!usualKind || !element) return null;
   const untold = isPlainObject(own.measure) ? own.measure : {};
-  const kind = KNOWN_KINDS.has(untold.kind) ? (untold.kind as string) : usualKind;
+  const kind = KNOWN_KINDS.find((known) => known === untold.kind) ?? usualKind;
   const scaleText = attributeOf(element, "scale") ?? "";
   const [axis, distance, area] = ["axis", "distance", "area"].map((name) => formatsOf(childNamed(element, name)));
   const userUnit = [pageUnit, untold.userUnit].find(isUserUnit) ?? 1;

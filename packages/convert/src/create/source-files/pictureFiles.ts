@@ -20,15 +20,3 @@ export function imageInfo(bytes: Uint8Array): ImageInfo | null {
   const { type, width, height, resolution } = header;
   return { kind: type, w: width, h: height, dpiX: resolution?.x ?? USUAL_DPI, dpiY: resolution?.y ?? USUAL_DPI };
 }
-
-const OFFICE_KINDS = ["docx", "xlsx", "pptx"] as const;
-
-export type CreateKind = "image" | (typeof OFFICE_KINDS)[number];
-
-/** What a file can be turned into a PDF as; null when it can't. Pictures are known by their bytes, whatever their name. */
-export function createKind(name: string, bytes: Uint8Array): CreateKind | null {
-  if (imageInfo(bytes)) return "image";
-  const ending = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
-  const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b;
-  return (isZip && OFFICE_KINDS.find((kind) => kind === ending)) || null;
-}

@@ -11,8 +11,9 @@ export interface Cell {
 const CELL_GAP_SHARE = 1.2;
 const BLANK_SHARE = 0.15;
 
-export function recordedLineText({ items }: RecordedLine): string {
-  return items
+/** A word can be drawn in several pieces, as where its font lacks a letter. */
+export function recordedLineText(line: RecordedLine): string {
+  return cellsOf(line)
     .map(({ text }) => text)
     .join(" ")
     .replace(/\s+/g, " ")

@@ -13,7 +13,10 @@ test.each<[JudgedAnnotation["kind"], Coords[], boolean]>([
   ["link", [[9, 0, 20, 10]], true],
   ["link", [[10, 0, 20, 10]], false],
   ["redact", [[-5, -5, 20, 20]], false],
-  ["other", [[0, 0, 10, 10]], false],
+  ["other", [[0, 0, 10, 10]], true],
+  ["other", [[1, 1, 9, 9]], false],
+  ["note", [[4, 4, 6, 6]], true],
+  ["note", [[0, 0, 4, 10]], false],
   ["other", [[-1, 0, 6, 10]], true],
   ["other", [[-1, 0, 5, 10]], false],
   [

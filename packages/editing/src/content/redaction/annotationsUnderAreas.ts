@@ -14,10 +14,11 @@ import {
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { rectsOverlap } from "../geometry/pathCutting";
 import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../stream/streamData";
+import { AnnotationDrawing } from "./annotationDrawing";
 
 /** An annotation as far as it matters for whether it goes with a redaction. */
 export interface JudgedAnnotation {
-  readonly kind: "link" | "widget" | "textMarkup" | "redact" | "popup" | "other";
+  readonly kind: "link" | "widget" | "textMarkup" | "note" | "redact" | "popup" | "other";
   readonly box: Rect;
   readonly quads?: readonly Quad[];
 }
@@ -29,6 +30,8 @@ const KINDS: ReadonlyMap<string | null, JudgedAnnotation["kind"]> = new Map<stri
   ["Underline", "textMarkup"],
   ["StrikeOut", "textMarkup"],
   ["Squiggly", "textMarkup"],
+  ["Text", "note"],
+  ["FileAttachment", "note"],
   ["Redact", "redact"],
   ["Popup", "popup"],
 ]);
@@ -36,6 +39,8 @@ const KINDS: ReadonlyMap<string | null, JudgedAnnotation["kind"]> = new Map<stri
 const MAX_FIELD_DEPTH = 16;
 const THINNEST = 1e-9;
 const GROWTH = 0.001;
+/** An area that leaves less of an annotation's edge free was drawn over it, and not inside it. */
+const FREE_EDGE = 0.5;
 
 const [ANNOTS, PARENT, FIELDS, KIDS] = ["Annots", "Parent", "Fields", "Kids"].map((key) => PDFName.of(key));
 
@@ -56,12 +61,15 @@ export function annotationUnderRedaction(
     };
     if (marked.some(holds)) return true;
   }
+  // A note is as large as its icon, whatever it says.
+  const centre = { x: (box.x1 + box.x2) / 2, y: (box.y1 + box.y2) / 2 };
+  if (kind === "note" && areas.some((area) => rectContainsPoint(area, centre))) return true;
   return isMostlyCovered(box, areas);
 }
 
 /** More than half, and not by an area that was drawn inside the annotation. */
 function isMostlyCovered(box: Rect, areas: readonly Rect[]): boolean {
-  if (areas.some((area) => rectContainsRect(box, area))) return false;
+  if (areas.some((area) => rectContainsRect(inflateRect(box, -FREE_EDGE), area))) return false;
   const thick = inflateRect(box, rectWidth(box) <= THINNEST ? GROWTH : 0, rectHeight(box) <= THINNEST ? GROWTH : 0);
   return coveredArea(thick, areas) / rectArea(thick) > 0.5;
 }
@@ -84,6 +92,8 @@ function coveredArea(box: Rect, areas: readonly Rect[]): number {
 export interface RemovedAnnotations {
   /** How many the page's list lost. */
   readonly count: number;
+  /** How many of them were places of form fields. */
+  readonly fields: number;
   /** They and the fields that went with them, as their lists held them. */
   readonly entries: readonly PDFObject[];
 }
@@ -97,21 +107,27 @@ export function removeAnnotationsUnderAreas(
 ): RemovedAnnotations {
   const entries = resolveArray(document, page.get(ANNOTS))?.asArray() ?? [];
   const removed = new Set<PDFObject>();
+  let fields = 0;
+  const drawing = new AnnotationDrawing(document, page);
   const popups: { readonly entry: PDFObject; readonly parent: PDFObject | undefined }[] = [];
   for (const entry of entries) {
     const annotation = document.context.lookup(entry);
     if (!(annotation instanceof PDFDict)) continue;
     const judged = judgedAnnotation(document, annotation);
     if (judged?.kind === "popup") popups.push({ entry, parent: annotation.get(PARENT) });
-    else if (judged && annotationUnderRedaction(judged, areas, removedGlyphs)) removed.add(entry);
+    else if (!judged || judged.kind === "redact") continue;
+    else if (annotationUnderRedaction(judged, areas, removedGlyphs) || drawing.isUnder(annotation, areas)) {
+      removed.add(entry);
+      if (judged.kind === "widget") fields++;
+    }
   }
   for (const { entry, parent } of popups) if (parent && removed.has(parent)) removed.add(entry);
   const count = removed.size;
-  if (count === 0) return { count, entries: [] };
+  if (count === 0) return { count, fields, entries: [] };
   page.set(ANNOTS, document.context.obj(entries.filter((entry) => !removed.has(entry))));
   const form = lookupEntry(document.catalog, "AcroForm");
   if (form instanceof PDFDict) removeFields(document, form, FIELDS, removed, 0);
-  return { count, entries: [...removed] };
+  return { count, fields, entries: [...removed] };
 }
 
 function judgedAnnotation(document: PDFDocument, annotation: PDFDict): JudgedAnnotation | null {

@@ -15,8 +15,6 @@ import {
   type WritablePageAction,
 } from "./pageActionRules";
 
-export * from "./pageActionRules";
-
 /** Pages whose actions are read, and destinations that are looked up by name for them. */
 export const MAX_ACTION_PAGES = 20_000;
 export const MAX_NAMED_LOOKUPS = 64;

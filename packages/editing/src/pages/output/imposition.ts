@@ -22,8 +22,7 @@ import { carryOptionalContent } from "../sequence/apply-plan/carriedLayers";
 import { type PageInfo, pageInfoOf } from "../sequence/pageGeometry";
 import { IMPOSE_LIMITS } from "./impositionLimits";
 import { contentNumber, contentNumbers, drawnPage, StandardFont, textOperators, uprightMatrix } from "./pageDrawing";
-
-export { IMPOSE_LIMITS } from "./impositionLimits";
+import { tilesAlong, USUAL_OVERLAP } from "./posterTiles";
 
 /** A chosen page ready to be drawn on a sheet. */
 interface PlacedPage extends Size {
@@ -73,9 +72,6 @@ export interface Poster {
 
 const MAX_JOINED_BYTES = 512 * 1024 * 1024;
 const [MIN_SHEET_SIDE, MAX_SHEET_SIDE] = [72, 14_400];
-const USUAL_OVERLAP = 18;
-/** Keeps a page that just fits from taking another row of sheets. */
-const ROUNDING = 1e-9;
 
 const MARK = { from: 3, to: 12, width: 0.5, grey: 0.2 } as const;
 const LABEL = { x: 16, y: 5, size: 7, grey: 0.25 } as const;
@@ -180,10 +176,8 @@ function filledTiles(page: Size, { sheet, overlap }: Tiling, tiles: NonNullable<
 
 function scaledTiles(page: Size, { sheet, overlap, scale = 1 }: Tiling & Pick<PosterOptions, "scale">): PosterLayout {
   if (!(scale > 0.01 && scale <= 50)) throw refused("The scale is out of range.");
-  const count = (pageSide: number, sheetSide: number) => {
-    return Math.max(1, Math.ceil((pageSide * scale - overlap) / (sheetSide - overlap) - ROUNDING));
-  };
-  return { cols: count(page.width, sheet.width), rows: count(page.height, sheet.height), scale };
+  const cols = tilesAlong(page.width * scale, sheet.width, overlap);
+  return { cols, rows: tilesAlong(page.height * scale, sheet.height, overlap), scale };
 }
 
 /** What is drawn on one side of a new sheet. */

@@ -31,6 +31,7 @@ export interface PageInfo extends Size {
   readonly cropBox: Rect;
   readonly cropped: boolean;
   readonly rotation: PageRotation;
+  readonly userUnit: number;
 }
 
 /** In points. Which side is the top depends on whether they are told of the page as seen or of its own space. */
@@ -62,17 +63,19 @@ export async function readPageInfo(bytes: Uint8Array): Promise<PageInfo[]> {
 }
 
 export function pageInfoOf(document: PDFDocument): PageInfo[] {
-  return document.getPages().map(({ node }, index) => infoOf(node, index));
+  return document.getPages().map(({ node }, index) => pageInfoAt(node, index));
 }
 
-function infoOf(page: PDFDict, index: number): PageInfo {
+export function pageInfoAt(page: PDFDict, index: number): PageInfo {
   const mediaBox = boxOf(page, "MediaBox") ?? DEFAULT_BOX;
   const stored = boxOf(page, "CropBox");
   const cropBox = (stored && intersect(stored, mediaBox)) ?? mediaBox;
   const rotation = rotationOf(page);
   const size = rotatedSize({ width: rectWidth(cropBox), height: rectHeight(cropBox) }, rotation);
   const cropped = !rectsEqual(cropBox, mediaBox, LEAST_DIFFERENCE);
-  return { index, mediaBox, cropBox, cropped, rotation, ...size };
+  const unit = page.lookup(PDFName.of("UserUnit"));
+  const userUnit = unit instanceof PDFNumber && unit.asNumber() > 0 ? unit.asNumber() : 1;
+  return { index, mediaBox, cropBox, cropped, rotation, userUnit, ...size };
 }
 
 /** A box without an area is no box. */
@@ -85,7 +88,7 @@ function boxOf(page: PDFDict, key: string): Rect | null {
   return rectWidth(box) > 0 && rectHeight(box) > 0 ? box : null;
 }
 
-function rotationOf(page: PDFDict): PageRotation {
+export function rotationOf(page: PDFDict): PageRotation {
   const rotation = inheritedEntry(page, "Rotate");
   return writtenRotation(rotation instanceof PDFNumber ? rotation.asNumber() : 0);
 }
@@ -126,11 +129,11 @@ function chosenPages(document: PDFDocument, pages: readonly number[]): [number, 
 function resetCrop(page: PDFDict): void {
   page.delete(CROP_BOX);
   // A crop box that the page has from the page tree would show again.
-  if (boxOf(page, "CropBox")) setCrop(page, infoOf(page, 0).mediaBox);
+  if (boxOf(page, "CropBox")) setCrop(page, pageInfoAt(page, 0).mediaBox);
 }
 
 function crop(page: PDFDict, index: number, spec: Exclude<CropSpec, { kind: "reset" }>): void {
-  const info = infoOf(page, index);
+  const info = pageInfoAt(page, index);
   const box = spec.kind === "margins" ? withinMargins(info, spec.margins) : boxFor(info, spec);
   if (!box || !(rectWidth(box) >= MIN_PAGE_SIDE && rectHeight(box) >= MIN_PAGE_SIDE)) {
     throw new PagesError("size", `The crop leaves nothing of page ${index + 1}.`);
@@ -144,13 +147,13 @@ function boxFor({ index, mediaBox }: PageInfo, spec: Extract<CropSpec, { kind: "
 }
 
 /** Not normalised: margins that meet leave a box of negative size. */
-function withinMargins({ cropBox, rotation }: PageInfo, margins: PageMargins): Rect {
+function withinMargins({ cropBox, rotation, userUnit }: PageInfo, margins: PageMargins): Rect {
   const { top, right, bottom, left } = viewMarginsToUser(margins, rotation);
   return {
-    x1: cropBox.x1 + Math.max(left, 0),
-    y1: cropBox.y1 + Math.max(bottom, 0),
-    x2: cropBox.x2 - Math.max(right, 0),
-    y2: cropBox.y2 - Math.max(top, 0),
+    x1: cropBox.x1 + Math.max(left, 0) / userUnit,
+    y1: cropBox.y1 + Math.max(bottom, 0) / userUnit,
+    x2: cropBox.x2 - Math.max(right, 0) / userUnit,
+    y2: cropBox.y2 - Math.max(top, 0) / userUnit,
   };
 }
 

@@ -17,8 +17,6 @@ import {
 } from "./labelTexts";
 import type { PageMap } from "./pagePlan";
 
-export * from "./labelTexts";
-
 const MAX_TREE_DEPTH = 32;
 
 const STYLE_NAMES: Readonly<Record<LabelStyle, string | null>> = {

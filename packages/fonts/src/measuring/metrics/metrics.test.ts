@@ -1,15 +1,9 @@
 import { expect, test } from "vitest";
 import { kerningPair } from "../text-width/kerning";
-import * as metrics from "./tableFamilies";
+import * as metrics from "./widths.generated";
+import type { WidthTable } from "./widthsAndKerning";
 
-const FACES: readonly (readonly [
-  string,
-  metrics.WidthTable,
-  space: number,
-  A: number,
-  a: number,
-  softHyphen: number,
-])[] = [
+const FACES: readonly (readonly [string, WidthTable, space: number, A: number, a: number, softHyphen: number])[] = [
   ["Helvetica", metrics.HELVETICA, 278, 667, 556, 333],
   ["Times-Roman", metrics.TIMES, 250, 722, 444, 333],
   ["Inter 300", metrics.INTER_WIDTHS[300], 281, 673, 549, 0],

@@ -1,9 +1,5 @@
 import type { FAMILY_WIDTHS } from "./widths.generated";
 
-export { KERNING } from "./kerning.generated";
-export * from "./widths.generated";
-export type { FaceKerning, FamilyTables, WidthTable } from "./widthsAndKerning";
-
 /** A family that has tables of its own in every style. */
 export type TableFamily = keyof typeof FAMILY_WIDTHS;
 

@@ -1,5 +1,5 @@
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import { expect, test } from "vitest";
-import { bytesToBase64 } from "../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../test-files/authority";
 import type { ChainPurpose, ParsedCertificate } from "./certificate";
 import { formatName, holderName } from "./certificateNames";

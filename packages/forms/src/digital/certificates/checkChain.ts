@@ -1,4 +1,4 @@
-import { bytesToBase64 } from "../keys/provider/providerBytes";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import { type SignatureVerdict, verifySignature } from "../keys/provider/verifySignature";
 import type { ChainProblem, ChainProblemCode, ChainPurpose, ChainResult, ParsedCertificate } from "./certificate";
 import { nameKey } from "./certificateNames";

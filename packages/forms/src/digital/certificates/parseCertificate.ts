@@ -1,3 +1,4 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import {
   child,
   DerError,
@@ -12,7 +13,6 @@ import {
   readTime,
   TAG,
 } from "../asn1/derReader";
-import { equalBytes } from "../keys/provider/providerBytes";
 import type { ParsedCertificate } from "./certificate";
 import { readName } from "./certificateNames";
 import { readExtensions } from "./extensions";

@@ -1,8 +1,8 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
 import { Lexer } from "@quorvel/pdf/objects/syntax/lexer";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { DerError, isUniversal, parseDer, TAG } from "../asn1/derReader";
 import { certificatesOf } from "../cms/signedData";
-import { base64ToBytes } from "../keys/provider/providerBytes";
 import type { ParsedCertificate } from "./certificate";
 import { parseCertificate, readableCertificates } from "./parseCertificate";
 

@@ -1,4 +1,4 @@
-import { base64ToBytes, bytesToBase64 } from "../keys/provider/providerBytes";
+import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
 import type { ParsedCertificate } from "./certificate";
 import { readableCertificates } from "./parseCertificate";
 import { readCertificates } from "./readCertificates";

@@ -1,9 +1,9 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { isUniversal, readOid, stringBytes, TAG } from "../asn1/derReader";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { nameKey } from "../certificates/certificateNames";
 import { digestNameOf } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { equalBytes } from "../keys/provider/providerBytes";
 import { verifySignature } from "../keys/provider/verifySignature";
 import { CMS } from "./identifiers";
 import type { SignedData, SignerCheck, SignerId, SignerInfo } from "./signerInfo";

@@ -1,8 +1,9 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { type DerNode, isContext, isUniversal, parseDer, readBitString, TAG } from "../asn1/derReader";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { parseCertificate, serialNumber } from "../certificates/parseCertificate";
 import { digest } from "../keys/provider/digests";
-import { equalBytes, fromHex } from "../keys/provider/providerBytes";
+import { fromHex } from "../keys/provider/providerBytes";
 
 /** Who a digital ID is as a recipient. The issuer and the serial number are whole DER encodings. */
 export interface RecipientIdentity {

@@ -1,10 +1,11 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { isSameCertificateName } from "../certificates/certificateNames";
 import { verifyIssued } from "../certificates/checkChain";
 import { PURPOSE } from "../certificates/purposes";
 import type { DigestName } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { equalBytes, hex } from "../keys/provider/providerBytes";
+import { hex } from "../keys/provider/providerBytes";
 import { verifySignature } from "../keys/provider/verifySignature";
 import { CLOCK_SKEW } from "./checkRevocation";
 import {

@@ -1,7 +1,7 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import type { ParsedCertificate, RevocationFetch } from "../certificates/certificate";
 import { webAddresses } from "../certificates/fetchIssuer";
-import { equalBytes } from "../keys/provider/providerBytes";
 import { checkOcsp, isSameAuthority, type OcspCheck, type OcspCheckOptions } from "./checkOcsp";
 import { checkRevocation, type RevocationSource } from "./checkRevocation";
 import { crlFromDownload, type RevocationList } from "./crl";

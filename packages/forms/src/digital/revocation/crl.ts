@@ -1,3 +1,4 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   type Algorithm,
@@ -18,7 +19,6 @@ import {
 } from "../asn1/derReader";
 import type { CertificateName } from "../certificates/certificate";
 import { readName } from "../certificates/certificateNames";
-import { base64ToBytes } from "../keys/provider/providerBytes";
 
 /** Which certificates a revocation list is about, where it isn't about all of its issuer's. */
 export interface CrlScope {

@@ -1,6 +1,6 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { parseCertificate } from "../certificates/parseCertificate";
-import { base64ToBytes } from "../keys/provider/providerBytes";
 import files from "./authority.generated.json";
 
 export type AuthorityFile = keyof typeof files;

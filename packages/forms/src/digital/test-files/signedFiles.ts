@@ -70,3 +70,23 @@ export const CONTRACT: Objects = {
 export function contract(changes: Objects = {}): TestFile {
   return revise(new TestFile(), { ...CONTRACT, ...changes });
 }
+
+interface SecondBeginning {
+  /** From this length of the file on it counts. */
+  readonly length: number;
+  /** The number of its catalogue. */
+  readonly root: number;
+  /** What it says of its pages. */
+  readonly named: string;
+}
+
+/** Begins as a file made for the web does, with a table of all objects that counts once the file is as long as it says. */
+export function contractWithTwoBeginnings(changes: Objects, { length, root, named }: SecondBeginning): TestFile {
+  const file = new TestFile().object(20, `<< /Linearized 1 /L ${length} /H [9 9] /E 9 /T 9 ${named} >>`);
+  const room = " ".repeat(800);
+  revise(file.write(room), { ...CONTRACT, ...changes });
+  const rows = [...file.offsets].map(([num, at]) => `${num} 1\n${String(at).padStart(10, "0")} 00000 n \n`);
+  const table = `xref\n${rows.join("")}trailer\n<< /Root ${root} 0 R >>\n`;
+  file.text = file.text.replace(room, table.padEnd(room.length));
+  return file;
+}

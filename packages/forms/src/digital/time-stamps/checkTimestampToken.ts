@@ -1,3 +1,4 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { child, DerError, expect, parseDer, readAlgorithm, readTime, stringBytes, TAG } from "../asn1/derReader";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { checkSigner } from "../cms/checkSigner";
@@ -5,7 +6,6 @@ import { CMS } from "../cms/identifiers";
 import { parseSignedData } from "../cms/signedData";
 import { type DigestName, digestNameOf } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { equalBytes } from "../keys/provider/providerBytes";
 import type { SignatureVerdict } from "../keys/provider/verifySignature";
 
 /** What a time stamp token (RFC 3161) says, and whether it is sound. Who the authority is remains to be judged. */

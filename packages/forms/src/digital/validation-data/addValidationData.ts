@@ -36,6 +36,8 @@ export interface ValidationOptions {
   /** The full names of the fields whose signatures are covered; all when absent. */
   readonly fields?: readonly string[];
   readonly at?: number;
+  /** Answers that are at hand already. */
+  readonly known?: ValidationLists;
   /** How an encrypted file is read and written. */
   readonly encrypted?: {
     readonly unlock: (bytes: Uint8Array) => Uint8Array | null | Promise<Uint8Array | null>;
@@ -50,6 +52,8 @@ export interface CoveredSignature {
   readonly covered: number;
   /** The names of those that have none. */
   readonly missing: readonly string[];
+  /** The names of those that were revoked. */
+  readonly revoked: readonly string[];
 }
 
 export interface AddedValidation {
@@ -64,9 +68,10 @@ export async function addValidationData(bytes: Uint8Array, options: ValidationOp
   const { plain, objects } = await openPlain(bytes, options);
   const { signatures } = scanSignatureObjects(objects, plain, plain === bytes ? undefined : bytes);
   if (signatures.some(({ docMdp }) => docMdp === 1)) throw new LtvError("certified");
-  const { at = Date.now(), fetch, fields } = options;
+  const { at = Date.now(), fetch, fields, known: given } = options;
   const store = readDss(objects);
-  const known = { certs: [...store.certs], crls: [...store.crls], ocsps: [...store.ocsps] };
+  const all = (kind: keyof ValidationLists) => [...store[kind], ...(given?.[kind] ?? [])];
+  const known = { certs: all("certs"), crls: all("crls"), ocsps: all("ocsps") };
   const records: { contents: Uint8Array; entry: ValidationLists }[] = [];
   const report: CoveredSignature[] = [];
   for (const signature of signatures) {
@@ -74,12 +79,13 @@ export async function addValidationData(bytes: Uint8Array, options: ValidationOp
     if (!contents || !validByteRange(byteRange, bytes.length) || (fields && !fields.includes(field))) continue;
     const paths = await signerPaths(signature, contents, readableCertificates(known.certs), at);
     if (paths.length === 0) {
-      report.push({ field, covered: 0, missing: [name ?? field] });
+      report.push({ field, covered: 0, missing: [name ?? field], revoked: [] });
       continue;
     }
     const entry = { certs: [] as Uint8Array[], crls: [] as Uint8Array[], ocsps: [] as Uint8Array[] };
     const answered: ParsedCertificate[] = [];
     const unanswered: ParsedCertificate[] = [];
+    const revoked: ParsedCertificate[] = [];
     for (const path of paths) {
       const found = await collectValidation(path, { fetch, at, existing: known });
       for (const kind of ["certs", "crls", "ocsps"] as const) {
@@ -90,14 +96,19 @@ export async function addValidationData(bytes: Uint8Array, options: ValidationOp
       }
       answered.push(...found.covered);
       unanswered.push(...found.missing);
+      revoked.push(...found.revoked);
     }
     records.push({ contents, entry });
-    report.push({ field, covered: answered.length, missing: unanswered.map(({ subject }) => holderName(subject)) });
+    report.push({ field, covered: answered.length, missing: namesOf(unanswered), revoked: namesOf(revoked) });
   }
   const updated = await writeDss(plain, { ...known, signatures: records });
   if (updated === plain) return { bytes, written: false, signatures: report };
   const written = options.encrypted && plain !== bytes ? await options.encrypted.lockUpdate(plain, updated) : updated;
   return { bytes: written, written: true, signatures: report };
+}
+
+function namesOf(certificates: readonly ParsedCertificate[]): string[] {
+  return certificates.map(({ subject }) => holderName(subject));
 }
 
 async function openPlain(

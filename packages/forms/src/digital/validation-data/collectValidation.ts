@@ -23,7 +23,12 @@ export interface CollectedValidation extends ValidationLists {
   /** The certificates that somebody answered for, and those that nobody did. */
   readonly covered: readonly ParsedCertificate[];
   readonly missing: readonly ParsedCertificate[];
+  /** Those of the covered ones whose issuer has revoked them. */
+  readonly revoked: readonly ParsedCertificate[];
 }
+
+/** What an answer that can be relied on says; null for one that can't be. */
+type Answer = "good" | "revoked" | null;
 
 const MAX_CHAIN = 10;
 
@@ -44,6 +49,7 @@ class Collector {
     ocsps: [] as Uint8Array[],
     covered: [] as ParsedCertificate[],
     missing: [] as ParsedCertificate[],
+    revoked: [] as ParsedCertificate[],
   };
   readonly #chain: ParsedCertificate[];
   readonly #crls: RevocationList[];
@@ -67,8 +73,9 @@ class Collector {
       const certificate = this.#chain[index]!;
       if (isSelfIssued(certificate)) return;
       const issuer = this.#chain[index + 1] ?? (await this.#missingIssuer(certificate));
-      const isCovered = issuer !== null && (await this.#cover(certificate, issuer));
-      this.found[isCovered ? "covered" : "missing"].push(certificate);
+      const answer = issuer && (await this.#cover(certificate, issuer));
+      this.found[answer ? "covered" : "missing"].push(certificate);
+      if (answer === "revoked") this.found.revoked.push(certificate);
     }
   }
 
@@ -82,42 +89,48 @@ class Collector {
   }
 
   /** Keeps the first answer that can be relied on. */
-  async #cover(certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<boolean> {
+  async #cover(certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<Answer> {
     const { fetch } = this.options;
     const options = { ...this.#times, pool: this.#chain };
     for (const response of this.#ocsps) {
-      if (await this.#keepOcsp(response, await checkOcsp(response, certificate, issuer, options), issuer)) return true;
+      const answer = await this.#keepOcsp(response, await checkOcsp(response, certificate, issuer, options), issuer);
+      if (answer) return answer;
     }
-    for (const list of this.#crls) if (await this.#keepCrl(list, certificate, issuer)) return true;
-    if (!fetch) return false;
+    for (const list of this.#crls) {
+      const answer = await this.#keepCrl(list, certificate, issuer);
+      if (answer) return answer;
+    }
+    if (!fetch) return null;
     for await (const { response, check } of fetchOcsp(certificate, issuer, fetch, options)) {
-      if (await this.#keepOcsp(response, check, issuer)) return true;
+      const answer = await this.#keepOcsp(response, check, issuer);
+      if (answer) return answer;
     }
     for await (const list of fetchCrls(certificate, fetch)) {
-      if (await this.#keepCrl(list, certificate, issuer)) return true;
+      const answer = await this.#keepCrl(list, certificate, issuer);
+      if (answer) return answer;
     }
-    return false;
+    return null;
   }
 
-  async #keepOcsp({ der }: OcspResponse, check: OcspCheck, issuer: ParsedCertificate): Promise<boolean> {
+  async #keepOcsp({ der }: OcspResponse, check: OcspCheck, issuer: ParsedCertificate): Promise<Answer> {
     const { state, responder, producedAt } = check;
-    if (state === "unknown" || !responder) return false;
+    if (state === "unknown" || !responder) return null;
     const sources = { crls: this.#crls, ocsps: this.#ocsps, pool: this.#chain, now: this.#times.now };
     const { fetch } = this.options;
     const judged = await checkResponder(responder, issuer, producedAt ?? this.#times.at, { ...sources, fetch });
-    if (judged.state === "revoked" || judged.state === "unknown") return false;
+    if (judged.state === "revoked" || judged.state === "unknown") return null;
     for (const fetched of judged.fetched.crls) add(this.found.crls, fetched);
     for (const fetched of judged.fetched.ocsps) add(this.found.ocsps, fetched);
     add(this.found.certs, responder.der);
     add(this.found.ocsps, der);
-    return true;
+    return state;
   }
 
-  async #keepCrl(list: RevocationList, certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<boolean> {
+  async #keepCrl(list: RevocationList, certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<Answer> {
     const { state } = await checkRevocation(certificate, issuer, [list], this.#times.at);
-    if (state === "unknown") return false;
+    if (state === "unknown") return null;
     add(this.found.crls, list.der);
-    return true;
+    return state;
   }
 }
 

@@ -4,10 +4,10 @@ import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { afterAll, describe, expect, test } from "vitest";
 import { TrustStore } from "../certificates/trustStore";
 import { certificateOf } from "../test-files/authority";
+import { checkAsDrawn } from "../test-files/checkAsDrawn";
 import { hasOpenssl, Openssl } from "../test-files/openssl";
 import { CONTRACT, contract, signAs, signFile } from "../test-files/signedFiles";
 import { requestTimestamp } from "../time-stamps/requestTimestamp";
-import { checkSignatures } from "../verification/signature-check/checkSignatures";
 import { addValidationData } from "./addValidationData";
 import { readDss, vriKeys } from "./readDss";
 import { writeDss } from "./writeDss";
@@ -39,7 +39,7 @@ describe.skipIf(!hasOpenssl)("validation data", () => {
     const store = readDss(added.bytes);
     const counts = [store.certs.length, store.crls.length, store.ocsps.length, store.vri.size];
     expect(counts).toEqual([3, 0, 1, 1]);
-    const { signatures } = await checkSignatures(added.bytes, { trust });
+    const { signatures } = await checkAsDrawn(added.bytes, { trust });
     expect(signatures).toMatchObject([
       { badge: "valid", ltv: true, permission: { status: "allowed" }, revocation: { state: "good", method: "ocsp" } },
     ]);

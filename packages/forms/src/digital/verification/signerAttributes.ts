@@ -1,10 +1,10 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { type Algorithm, child, isUniversal, readAlgorithm, readTime, stringBytes, TAG } from "../asn1/derReader";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { CMS } from "../cms/identifiers";
 import type { SignerInfo } from "../cms/signerInfo";
 import { digestNameOf, RSA_ENCRYPTION, RSASSA_PSS } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { equalBytes } from "../keys/provider/providerBytes";
 import { type DssContents, type ValidationLists, vriKeys } from "../validation-data/readDss";
 
 /**

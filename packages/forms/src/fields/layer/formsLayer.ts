@@ -1,4 +1,5 @@
 import type { PageView } from "@quorvel/core/geometry/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
@@ -26,6 +27,13 @@ interface FormPage {
   view: PageView;
   readonly controls: Map<string, FieldControl>;
   hasPictures: boolean;
+}
+
+/** In page units. */
+const SMALLEST_SEEN = 0.5;
+
+function isInvisible({ rect }: PageWidget): boolean {
+  return rectWidth(rect) < SMALLEST_SEEN || rectHeight(rect) < SMALLEST_SEEN;
 }
 
 /** Shows the fields of a form on its pages, over what the file itself shows of its annotations. */
@@ -109,7 +117,9 @@ export class FormsLayer implements ViewerLayer {
     if (this.#pages.get(page) !== shown) return;
     this.model.addWidgets(widgets);
     for (const widget of widgets) {
-      if (!this.model.field(widget.fieldName) || (widget.annotationFlags & NOT_SHOWN) !== 0) continue;
+      const field = this.model.field(widget.fieldName);
+      if (!field || (widget.annotationFlags & NOT_SHOWN) !== 0) continue;
+      if (field.type === "signature" && isInvisible(widget)) continue; // its badge would stand somewhere on the sheet
       const control = new FieldControl(this.model, widget, this.options);
       shown.controls.set(widget.id, control);
       control.element.addEventListener("pointerdown", (event) => {

@@ -33,6 +33,8 @@ export type FieldCalculator = (fieldValue: (name: string) => unknown) => number 
 interface FormEvents {
   /** The name of a field whose value or places changed. */
   "field-changed": string;
+  /** A person has filled in a field, letter by letter. Comes after the changes that it brought. */
+  "filled-in": { readonly name: string; readonly before: FieldValue };
 }
 
 /** Where pages that were read at first stand now; null for one that is gone. */
@@ -143,6 +145,7 @@ export class FormModel {
     if (!field || !isFillable(field) || isSameValue(field, field.value, value)) return false;
     this.#put(field, value);
     this.calculate();
+    this.events.emit("filled-in", { name, before: field.value });
     return true;
   }
 

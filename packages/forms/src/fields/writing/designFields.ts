@@ -1,4 +1,5 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { turnPoint, writtenRotation } from "@quorvel/core/geometry/page";
 import { moveRect } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -162,7 +163,8 @@ export class FormDesigner {
       }
       copy.delete(PDFName.of("V"));
       copy.set(PDFName.of("T"), textString(free));
-      const rect = moveRect(rectOf(widget), COPY_STEP, -COPY_STEP);
+      const beside = turnPoint({ x: COPY_STEP, y: -COPY_STEP }, this.#turnOf(widget.page));
+      const rect = moveRect(rectOf(widget), beside.x, beside.y);
       copy.set(PDFName.of("Rect"), context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
       this.#listField(owner);
       this.#listOnPage(owner, widget.page);
@@ -236,15 +238,26 @@ export class FormDesigner {
 
   #widgetEntries(kind: DrawnKind, page: PageIndex, { x1, y1, x2, y2 }: Rect) {
     const isToggle = kind === "checkbox" || kind === "radio";
+    const turn = this.#turnOf(page);
     return {
       ...{ Type: "Annot", Subtype: "Widget", F: PRINTED, Rect: [x1, y1, x2, y2] },
       P: this.document.getPage(page).ref,
       ...(kind !== "signature" && {
         DA: plainString(isToggle ? "/ZaDb 0 Tf 0 g" : "/Helv 0 Tf 0 g"),
-        MK: { BC: [0], BG: [1], ...(isToggle && { CA: plainString(kind === "radio" ? "l" : "4") }) },
+        MK: {
+          BC: [0],
+          BG: [1],
+          ...(turn > 0 && { R: turn }),
+          ...(isToggle && { CA: plainString(kind === "radio" ? "l" : "4") }),
+        },
       }),
       ...(isToggle && { AS: "Off" }),
     };
+  }
+
+  /** As far as the page, so that the reader sees what stands in a field upright. */
+  #turnOf(page: PageIndex): PageRotation {
+    return writtenRotation(this.document.getPage(page).getRotation().angle);
   }
 
   #set({ dict, owner }: Pick<FileField, "dict" | "owner">, key: string, value: PDFObject): void {

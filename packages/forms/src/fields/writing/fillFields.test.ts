@@ -8,9 +8,9 @@ import { afterAll, expect, test } from "vitest";
 import { TrustStore } from "../../digital/certificates/trustStore";
 import { signPdf } from "../../digital/signing/core/signPdf";
 import { authorityFile, certificateOf } from "../../digital/test-files/authority";
+import { checkAsDrawn } from "../../digital/test-files/checkAsDrawn";
 import { contract } from "../../digital/test-files/signedFiles";
 import { writeAsRevision } from "../../digital/verification/seals-and-findings/writeAsRevision";
-import { checkSignatures } from "../../digital/verification/signature-check/checkSignatures";
 import { testForm } from "../testForm";
 import { designForm } from "./designFields";
 import { decodedText, fileFields, inherited } from "./fileFields";
@@ -97,7 +97,7 @@ test("a certified form that is filled in stays certified", async () => {
   const trust = new TrustStore();
   trust.add(certificateOf("office"));
   for (const { bytes } of [saved, savedAgain]) {
-    const { signatures } = await checkSignatures(bytes, { trust });
+    const { signatures } = await checkAsDrawn(bytes, { trust });
     expect(signatures.map(({ badge, permission }) => [badge, permission.status])).toEqual([["valid", "allowed"]]);
   }
 });

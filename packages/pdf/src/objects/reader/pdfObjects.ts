@@ -182,6 +182,12 @@ export class PdfObjects {
     return numbers.filter(({ num }) => num !== 0).sort((a, b) => a.num - b.num);
   }
 
+  /** The numbers of objects that stand in the file, and of which its cross-reference data doesn't say anything. */
+  unlistedNumbers(): number[] {
+    const { state } = this;
+    return [...scannedHeaders(state).last.keys()].filter((num) => num !== 0 && !state.xref.has(num));
+  }
+
   /**
    * The highest number that anything in the file refers to, whether there is such an object or not: a new one would take
    * the place of one that is missing.

@@ -2,6 +2,8 @@ import type { Lexer, Token } from "./lexer";
 import { isNameValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfName, type PdfValue } from "./pdfValue";
 
 const MAX_DEPTH = 64;
+/** The tokens that are looked at for the end of an array that stands where a key should be. */
+const MAX_STRAY = 1000;
 export const MAX_MEMBERS = 65_536;
 
 /** Reads one value at a time. What is too deep, too long or out of place is dropped and marks the work lossy. */
@@ -99,13 +101,29 @@ export class Parser {
   }
 
   private keyFrom(token: Token): string | undefined {
-    if (token.kind === "open") this.skipContainer();
+    if (token.kind === "open" && (token.c === "<<" || this.isArrayClosed())) this.skipContainer();
     if (token.kind !== "value" || !isNameValue(token.v)) {
       this.markAmbiguous();
       return undefined;
     }
     if (hidesItsBytes(token.v)) this.markLossy();
     return token.v.name;
+  }
+
+  /** Whether an array that has just begun ends before the dictionary around it does. All behind it would be passed over. */
+  isArrayClosed(): boolean {
+    let [arrays, dictionaries] = [1, 0];
+    for (let k = 0; k < MAX_STRAY; k++) {
+      const token = this.peek(k);
+      if (!token || isObjectEnd(token)) return false;
+      if (token.kind !== "open" && token.kind !== "close") continue;
+      const step = token.kind === "open" ? 1 : -1;
+      if (token.c === "[" || token.c === "]") arrays += step;
+      else dictionaries += step;
+      if (arrays === 0) return true;
+      if (dictionaries < 0) return false;
+    }
+    return false;
   }
 
   /** The next token of a container, or undefined once it has ended; the other kind's closing bracket is passed over. */
@@ -121,7 +139,7 @@ export class Parser {
   }
 
   private endsObject(token: Token): boolean {
-    this.cut = token.kind === "word" && (token.w === "endobj" || token.w === "stream" || token.w === "obj");
+    this.cut = isObjectEnd(token);
     if (this.cut) this.markAmbiguous();
     return this.cut;
   }
@@ -147,6 +165,10 @@ export class Parser {
   private markAmbiguous(): void {
     if (this.lexer.work) this.lexer.work.ambiguous = true;
   }
+}
+
+function isObjectEnd(token: Token): boolean {
+  return token.kind === "word" && (token.w === "endobj" || token.w === "stream" || token.w === "obj");
 }
 
 /** The text of a UTF-8 name without characters above U+00FF is also that of other, Latin-1 bytes. */

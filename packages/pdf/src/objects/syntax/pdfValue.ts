@@ -65,7 +65,7 @@ export function dictValue(entries: Map<string, PdfValue>): PdfDict {
   return { kind: "dict", entries };
 }
 
-export function dictOf(entries: Readonly<Record<string, PdfValue>>): PdfDict {
+export function dictFromRecord(entries: Readonly<Record<string, PdfValue>>): PdfDict {
   return dictValue(new Map(Object.entries(entries)));
 }
 

@@ -1,7 +1,7 @@
 import { sameBytes } from "@quorvel/core/bytes";
 import { hexText } from "@quorvel/core/hexText";
 import { PdfObjects } from "../../objects/reader/pdfObjects";
-import { dictOf, isStringValue, nameValue, type PdfDict, type PdfString } from "../../objects/syntax/pdfValue";
+import { dictFromRecord, isStringValue, nameValue, type PdfDict, type PdfString } from "../../objects/syntax/pdfValue";
 import { DocumentSecurity } from "../document-security/documentSecurity";
 import { encryptCopy } from "../document-security/encryptCopy";
 import { drawBytes, type RandomSource, secureRandom } from "../standard-handler/randomSource";
@@ -85,18 +85,18 @@ function openAgain(values: Revision6Values, p: number, password: string): Standa
 }
 
 function encryptDict({ o, u, oe, ue, perms }: Revision6Values, p: number): PdfDict {
-  const filter = dictOf({
+  const filter = dictFromRecord({
     Type: nameValue("CryptFilter"),
     CFM: nameValue("AESV3"),
     AuthEvent: nameValue("DocOpen"),
     Length: 32,
   });
-  return dictOf({
+  return dictFromRecord({
     Filter: nameValue("Standard"),
     V: 5,
     R: 6,
     Length: 256,
-    CF: dictOf({ StdCF: filter }),
+    CF: dictFromRecord({ StdCF: filter }),
     StmF: nameValue("StdCF"),
     StrF: nameValue("StdCF"),
     O: stringValue(o),

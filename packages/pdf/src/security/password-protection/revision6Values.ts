@@ -3,9 +3,8 @@ import { aesCbcEncrypt, aesEncryptBlock } from "../ciphers/aes";
 import { drawBytes, type RandomSource } from "../standard-handler/randomSource";
 import { hash2B } from "../standard-handler/revision6";
 
-/** The entries of a new Encrypt dictionary of revision 6, and the file key that they hold. */
+/** The entries of a new Encrypt dictionary of revision 6. */
 export interface Revision6Values {
-  readonly fileKey: Uint8Array;
   readonly u: Uint8Array;
   readonly ue: Uint8Array;
   readonly o: Uint8Array;
@@ -25,7 +24,7 @@ export function makeR6Values(
   const fileKey = drawBytes(random, 32);
   const [u, ue] = wrapKey(fileKey, openPassword, NOTHING, random);
   const [o, oe] = wrapKey(fileKey, permissionsPassword, u, random);
-  return { fileKey, u, ue, o, oe, perms: sealPermissions(fileKey, p, random) };
+  return { u, ue, o, oe, perms: sealPermissions(fileKey, p, random) };
 }
 
 /** The entry that a password is checked against, and the file key encrypted under that password. */

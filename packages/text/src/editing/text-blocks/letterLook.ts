@@ -50,7 +50,7 @@ function blankRooms({ glyphs, state, tm, ctm }: PlacedText): number[] {
 const OUTLINED: readonly number[] = [1, 2];
 
 /** Null for letters without one. `size` is that on the page. */
-export function outlineOf(item: PlacedText, size: number, inks: InkReader): LetterOutline | null {
+export function letterOutlineOf(item: PlacedText, size: number, inks: InkReader): LetterOutline | null {
   const { state, lineWidth, ctm, stroke } = item;
   if (!OUTLINED.includes(state.render) || size <= 0) return null;
   return { mode: state.render, width: (lineWidth * matrixScale(ctm)) / size, ink: inks.lineInkOf(stroke) };

@@ -18,7 +18,7 @@ import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
 import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
 import { InkReader } from "./inks";
-import { outlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
+import { letterOutlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
@@ -140,7 +140,7 @@ function textBlock(
   const isSpread = align === "left" && isJustified(lines);
   const stretch = stretchOf(placed(main), main.pageSize);
   const spacing = spacingOf(placed(main), isSpread ? [] : runs.map(placed));
-  const outline = outlineOf(placed(main), main.pageSize, inks);
+  const outline = letterOutlineOf(placed(main), main.pageSize, inks);
   return {
     kind: "text",
     id: `b${runs[0].id}`,

@@ -42,7 +42,7 @@ function isUnderline(rule: Rect, { left, right, baseline, size }: TextBlockLine)
   return rule.x2 - rule.x1 <= OVERHANG * (right - left) + size && below <= UNDERLINE_ROOM * size;
 }
 
-export function isParted(upper: TextBlockLine, lower: TextBlockLine, rules: readonly Rect[]): boolean {
+export function isPartedByRule(upper: TextBlockLine, lower: TextBlockLine, rules: readonly Rect[]): boolean {
   const narrower = Math.min(upper.right - upper.left, lower.right - lower.left);
   return rules.some((rule) => {
     const middle = middleOf(rule);

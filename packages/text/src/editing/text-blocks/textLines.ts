@@ -43,7 +43,10 @@ const LEAST_CELLS = 3;
 const LONGEST_CELL = 20;
 const BESIDE = 1.2;
 
-export function isSameSize(a: { size: number; invisible: boolean }, b: { size: number; invisible: boolean }): boolean {
+export function isSameTextSize(
+  a: { size: number; invisible: boolean },
+  b: { size: number; invisible: boolean },
+): boolean {
   return Math.abs(a.size - b.size) <= (a.invisible && b.invisible ? SCAN_SIZE : SAME_SIZE) * Math.max(a.size, b.size);
 }
 

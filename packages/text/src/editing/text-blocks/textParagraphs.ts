@@ -1,9 +1,9 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { isSameInk } from "./inks";
-import { isParted, isRuled } from "./rules";
+import { isPartedByRule, isRuled } from "./rules";
 import type { Frame } from "./textFrames";
-import { isSameSize, lineText, type TextBlockLine } from "./textLines";
+import { isSameTextSize, lineText, type TextBlockLine } from "./textLines";
 
 /** In font sizes, from one baseline to the next. */
 const LEAST_STEP = 0.9;
@@ -65,12 +65,12 @@ function nextLine(
     if (step < LEAST_STEP * last.size || used.has(line) || line.runs.some(({ run }) => run.vertical)) continue;
     const even = line.isCell && last.isCell ? EVEN_CELL_STEP : EVEN_STEP;
     if (average !== null && step > USUAL_STEP * last.size && step > even * average) continue;
-    if (line.invisible !== last.invisible || !isSameSize(line, last) || !isSameInk(line.ink, last.ink)) continue;
+    if (line.invisible !== last.invisible || !isSameTextSize(line, last) || !isSameInk(line.ink, last.ink)) continue;
     // A heading keeps its own weight.
     if (line.bold !== last.bold && !line.invisible) continue;
     if (group.some((upper) => isNextRow(upper, line))) return null;
     if (line.left >= last.right || line.right <= last.left || !isAligned(last, line, frame)) continue;
-    if (!isParted(last, line, rules)) return line.isInterrupted ? null : place;
+    if (!isPartedByRule(last, line, rules)) return line.isInterrupted ? null : place;
   }
   return null;
 }

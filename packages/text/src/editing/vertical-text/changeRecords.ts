@@ -10,7 +10,7 @@ import {
   type Operand,
 } from "@quorvel/editing/content/stream/operations/contentOp";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { isVerticalRecord, ownProperties, recordOrigin } from "./verticalRecord";
+import { isVerticalRecord, originIn, ownProperties } from "./verticalRecord";
 
 const TEXT_OPERATORS: readonly string[] = ["Tj", "TJ", "'", '"'];
 const SAME_PLACE = 0.01;
@@ -53,7 +53,7 @@ export function moveVerticalText(document: PDFDocument, index: PageIndex, origin
   let isMoved = false;
   const ops = state.ops.map((operation): ContentOp => {
     const entries = isVerticalRecord(operation) ? ownProperties(operation) : null;
-    const place = entries && recordOrigin(entries);
+    const place = entries && originIn(entries);
     const [tag, properties] = operation.args;
     if (!place || !isDictOperand(properties) || !pointsEqual(place, origin, SAME_PLACE)) return operation;
     isMoved = true;

@@ -45,7 +45,7 @@ function numberWithin(value: Operand | undefined, least: number, most: number): 
   return typeof value === "number" && value >= least && value <= most ? value : null;
 }
 
-export function recordOrigin(entries: DictOperand["entries"]): Point | null {
+export function originIn(entries: DictOperand["entries"]): Point | null {
   const stored = entries.get("O");
   if (!isArrayOperand(stored) || stored.length !== 2) return null;
   const [x, y] = stored.map((value) => numberWithin(value, -FARTHEST, FARTHEST));
@@ -58,7 +58,7 @@ export function readVerticalRecord(operation: ContentOp): VerticalRecord | null 
   if (entries?.get("V") !== 1) return null;
   const size = numberWithin(entries.get("Z"), 0.5, 1000);
   const pitch = size && numberWithin(entries.get("P"), size, 20 * size);
-  const origin = recordOrigin(entries);
+  const origin = originIn(entries);
   const region = entries.get("R");
   const height = entries.has("H") ? numberWithin(entries.get("H"), 1, TALLEST) : null;
   const text = storedText(entries.get("T"));

@@ -8,8 +8,6 @@ import type { PageText } from "./pageText";
 import { layoutRun, type RunLayout } from "./runLayout";
 import { writePageText } from "./writePageText";
 
-export * from "./pageText";
-
 export interface PageTextOptions {
   /** A gap of more than this many characters between two runs of a line is a space. */
   readonly spaceGapFactor?: number;

@@ -59,10 +59,10 @@ function goesOn(above: readonly Block[], below: readonly Block[], lines: readonl
 }
 
 /** Puts blocks into reading order by cutting them apart across and along the page until they lie one by one. */
-export function arrange(blocks: readonly Block[], arranging: Arranging, depth = 1): Block[] {
+export function arrangeBlocks(blocks: readonly Block[], arranging: Arranging, depth = 1): Block[] {
   if (blocks.length < 2) return [...blocks];
   if (depth > MAX_CUTS) return byFirstLine(blocks);
-  const arrangeAll = (parts: readonly Block[][]) => parts.flatMap((part) => arrange(part, arranging, depth + 1));
+  const arrangeAll = (parts: readonly Block[][]) => parts.flatMap((part) => arrangeBlocks(part, arranging, depth + 1));
 
   const stacks = cutAcross(blocks, arranging);
   if (stacks.length > 1) return arrangeAll(stacks);

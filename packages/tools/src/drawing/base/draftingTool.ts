@@ -20,7 +20,7 @@ import {
 } from "@quorvel/measure/scales/scale";
 import { defaultPrecision } from "@quorvel/measure/units/precision";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } from "../defaults/drawStyle";
+import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle, styleInUnit } from "../defaults/drawStyle";
 import { notifyOwnSettings, toolOptions } from "../defaults/toolOptions";
 import { displayUnitsOf, type LabelDisplay, labelInUnits, withMeasureLabel } from "./draftLabels";
 import type { Tool, ToolContext, ToolEmitter } from "./tool";
@@ -128,7 +128,7 @@ export abstract class DraftingTool implements Tool {
 
   /** The draft in the tool's present style. */
   protected restyledDraft(draft: Annotation): Annotation {
-    const { toolName: _, fillColour, ...fields } = this.styleFields();
+    const { toolName: _, fillColour, ...fields } = this.styleFields(draft.page);
     const { startEnding, endEnding } = this.style;
     const keepsFill = draft.type === "polyline" || draft.type === "ink" || draft.type === "arc";
     const extras = this.hatchExtrasFor(draft);
@@ -147,9 +147,14 @@ export abstract class DraftingTool implements Tool {
     return setHatch(markup, hatch?.pattern ? { angle: 45, ...hatch } : { pattern: null });
   }
 
-  /** The fields that every new markup takes from the style. */
-  protected styleFields(): StyleFields {
-    const { colour, fillColour, opacity, strokeWidth, border } = this.style;
+  /** The style with pen and letters in the units of a page: they look the same on every sheet. */
+  protected styleOn(page: number): DrawStyle {
+    return styleInUnit(this.style, this.#context?.page(page)?.userUnit);
+  }
+
+  /** The fields that every new markup on a page takes from the style. */
+  protected styleFields(page: number): StyleFields {
+    const { colour, fillColour, opacity, strokeWidth, border } = this.styleOn(page);
     return { colour, fillColour, opacity, strokeWidth, border, toolName: this.name };
   }
 

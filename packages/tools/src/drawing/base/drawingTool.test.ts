@@ -55,11 +55,16 @@ class TestTool extends DrawingTool {
     const { page, point: start } = this.#start!;
     const end = this.placePoint(pointer, page, { from: start });
     if (!this.settings) {
-      return this.upsert("square", { ...this.styleFields(), page, box: rectFromTwoPoints(start, end), rotation: 0 });
+      return this.upsert("square", {
+        ...this.styleFields(page),
+        page,
+        box: rectFromTwoPoints(start, end),
+        rotation: 0,
+      });
     }
-    const measure = { kind: "distance", settings: this.settings, label: "" };
+    const measure = { kind: "distance" as const, settings: this.settings, label: "" };
     const plain = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
-    return this.upsert("line", { ...this.styleFields(), page, start, end, ...plain, measure });
+    return this.upsert("line", { ...this.styleFields(page), page, start, end, ...plain, measure });
   }
 }
 

@@ -1,6 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageView, Point } from "@quorvel/core/geometry/geometry";
 import { viewToPage } from "@quorvel/core/geometry/page";
+import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { EditGesture } from "../../editing/gestures/editGesture";
@@ -133,7 +134,7 @@ export class SelectionEditing {
     // Copying and moving are one step to undo.
     history?.flush();
     const release = history?.hold() ?? (() => {});
-    const copies = duplicateMarkups(store, originals, 0, 0, { idGenerator, clock }).map(({ id }) => id);
+    const copies = duplicateMarkups(store, originals, () => ORIGIN, { idGenerator, clock }).map(({ id }) => id);
     selection.set(copies);
     const gesture = beginMove(store, copies, start, this.gestureOptions(pointer));
     this.#edit = {

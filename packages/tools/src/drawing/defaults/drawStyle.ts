@@ -8,7 +8,7 @@ import type { Colour } from "@quorvel/core/geometry/geometry";
 export interface DrawStyle {
   readonly colour: Colour;
   readonly fillColour: Colour;
-  /** Page units. */
+  /** Points of paper. */
   readonly strokeWidth: number;
   readonly opacity: number;
   readonly border: MarkupBorder;
@@ -104,6 +104,17 @@ export function defaultDrawStyle(name: string): DrawStyle {
 export function applyStyle(style: DrawStyle, patch?: DrawStylePatch | null): DrawStyle {
   const changes = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined && value !== null);
   return freezeDrawStyle({ ...style, ...Object.fromEntries(changes) });
+}
+
+/** The style, whose sizes are points of paper, for a page on which one unit is so many of them. */
+export function styleInUnit(style: DrawStyle, userUnit = 1): DrawStyle {
+  if (userUnit === 1) return style;
+  const { strokeWidth, border, font } = style;
+  return applyStyle(style, {
+    strokeWidth: strokeWidth / userUnit,
+    border: { ...border, ...(border.dashes && { dashes: border.dashes.map((dash) => dash / userUnit) }) },
+    font: { ...font, size: font.size / userUnit },
+  });
 }
 
 export function freezeDrawStyle({ colour, fillColour, border, font, hatch, ...rest }: DrawStyle): DrawStyle {

@@ -149,7 +149,7 @@ export class InkTool extends DrawingTool {
 
   #markupOf(page: number, strokes: readonly Stroke[]): Annotation {
     return this.upsert("ink", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: TRANSPARENT,
       page,
       strokes: [...strokes],

@@ -53,7 +53,7 @@ export class AreaTool extends ClosedPathTool {
     const { vertices, bulges } = bulgedRing(points);
     if (!measure || vertices.length < 3) return null;
     return this.upsert("polygon", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       points: vertices,
       shape: "free",

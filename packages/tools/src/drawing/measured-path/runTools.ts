@@ -27,7 +27,7 @@ export class PerimeterTool extends PathTool {
     const { startEnding, endEnding } = this.style;
     const { vertices, bulges } = bulgedRun(points);
     return this.upsert("polyline", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: TRANSPARENT,
       page,
       points: vertices,

@@ -23,7 +23,7 @@ import { addWithHead } from "./groupedPair";
 export interface CloudPlusToolOptions extends DrawingToolOptions {
   /** Of the cloud's bumps. */
   readonly intensity?: number;
-  /** Of the text box, in page units. */
+  /** Of the text box, in points of paper. */
   readonly boxSize?: Size;
   readonly initialText?: string;
 }
@@ -123,8 +123,8 @@ export class CloudPlusTool extends DrawingTool {
 
   #cloudTo(point: Point, { page, start }: CloudPlusDrawing): Annotation {
     return this.upsert("square", {
-      ...this.styleFields(),
-      border: this.#cloudBorder(),
+      ...this.styleFields(page),
+      border: this.#cloudBorder(page),
       page,
       box: rectFromTwoPoints(start, point),
       rotation: 0,
@@ -132,21 +132,22 @@ export class CloudPlusTool extends DrawingTool {
     });
   }
 
-  #cloudBorder(): MarkupBorder {
-    const { dashes } = this.style.border;
+  #cloudBorder(page: number): MarkupBorder {
+    const { dashes } = this.styleOn(page).border;
     return { style: "cloudy", cloudIntensity: this.#intensity, ...(dashes && { dashes }) };
   }
 
   #calloutAt(point: Point, cloud: SquareMarkup, pointer: ViewerPointer): Annotation | null {
-    const view = pageViewFor(this.requireContext(), cloud.page, pointer);
+    const { page } = cloud;
+    const view = pageViewFor(this.requireContext(), page, pointer);
     if (!view) return null;
     const shown = this.#textBoxAt(point, cloud, view);
     const boxPoint = nearestOnEdge(shown, point);
     const cloudPoint = nearestOf(annotationOutline(cloud).flat(), boxPoint);
     return this.upsert("freetext", {
-      ...this.styleFields(),
-      ...this.#calloutStyle([cloudPoint, boxPoint]),
-      page: cloud.page,
+      ...this.styleFields(page),
+      ...this.#calloutStyle(page, [cloudPoint, boxPoint]),
+      page,
       box: turnedBox(shown, view.rotation),
       rotation: view.rotation,
       kind: "callout",
@@ -158,19 +159,24 @@ export class CloudPlusTool extends DrawingTool {
     });
   }
 
-  #calloutStyle(points: readonly Point[]): Pick<FreeTextMarkup, "fillColour" | "border" | "font" | "callout"> {
-    const { font, endEnding: ending } = this.style;
+  #calloutStyle(
+    page: number,
+    points: readonly Point[],
+  ): Pick<FreeTextMarkup, "fillColour" | "border" | "font" | "callout"> {
+    const { font, endEnding: ending } = this.styleOn(page);
     return { fillColour: TRANSPARENT, border: SOLID_BORDER, font, callout: { points, ending } };
   }
 
   /** On screen it stands on the side of the point that looks away from the cloud. */
   #textBoxAt(point: Point, cloud: SquareMarkup, view: PageView): Rect {
     const { x, y } = pageToView(view, point);
-    const width = this.#boxSize.width * view.zoom;
-    const height = this.#boxSize.height * view.zoom;
+    const geometry = this.requireContext().page(cloud.page);
+    const pixelsPerPoint = view.zoom / (geometry?.userUnit ?? 1);
+    const width = this.#boxSize.width * pixelsPerPoint;
+    const height = this.#boxSize.height * pixelsPerPoint;
     const left = x > pageToView(view, rectCentre(cloud.box)).x ? x : x - width;
     const shown = { x1: left, y1: y - height / 2, x2: left + width, y2: y + height / 2 };
-    return boxOnPage(shown, view, this.requireContext().page(cloud.page));
+    return boxOnPage(shown, view, geometry);
   }
 
   override restyle(patch: DrawStylePatch): void {
@@ -183,8 +189,8 @@ export class CloudPlusTool extends DrawingTool {
 
   protected override restyledDraft(draft: Annotation): Annotation {
     const restyled = super.restyledDraft(draft);
-    if (restyled.type !== "freetext") return updateAnnotation(restyled, { border: this.#cloudBorder() });
-    return updateAnnotation(restyled, this.#calloutStyle(restyled.callout?.points ?? []));
+    if (restyled.type !== "freetext") return updateAnnotation(restyled, { border: this.#cloudBorder(draft.page) });
+    return updateAnnotation(restyled, this.#calloutStyle(draft.page, restyled.callout?.points ?? []));
   }
 
   protected override extraOverlay(page: number, unitsPerPixel: number): DrawingItem[] {

@@ -38,13 +38,13 @@ export class FreeTextTool extends TwoPointTool {
     if (!view) return null;
     const isDragged = shorterSide(start, end) > CLICK_SIZE;
     return this.upsert("freetext", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: DRAFT_FILL,
       page,
       box: turnedBox(rectFromTwoPoints(start, end), view.rotation),
       rotation: view.rotation,
       kind: "plain",
-      font: this.style.font,
+      font: this.styleOn(page).font,
       ...this.#alignment,
       autoSize: isDragged ? "none" : "auto",
       callout: null,
@@ -53,7 +53,10 @@ export class FreeTextTool extends TwoPointTool {
   }
 
   protected override restyledDraft(draft: Annotation): Annotation {
-    return updateAnnotation(super.restyledDraft(draft), { fillColour: DRAFT_FILL, font: this.style.font });
+    return updateAnnotation(super.restyledDraft(draft), {
+      fillColour: DRAFT_FILL,
+      font: this.styleOn(draft.page).font,
+    });
   }
 
   protected override complete(draft: Annotation, start: Point, _end: Point, pointer: ViewerPointer): void {
@@ -70,7 +73,7 @@ export class FreeTextTool extends TwoPointTool {
 
   /** On screen the text runs rightwards and downwards from the point. */
   #boxOfText(page: number, point: Point, view: PageView): Rect {
-    const { font, strokeWidth, border } = this.style;
+    const { font, strokeWidth, border } = this.styleOn(page);
     const { width, height } = freeTextSize(this.#initialText, font, strokeWidth, border);
     const { x, y } = pageToView(view, point);
     const shown = { x1: x, y1: y, x2: x + width * view.zoom, y2: y + height * view.zoom };

@@ -50,7 +50,7 @@ export abstract class IconTool extends DrawingTool {
     this.resetDrawing();
     this.setSnap(null);
     const note = this.create("text", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       position,
       icon: this.#icon,

@@ -87,12 +87,12 @@ export class RedactTool extends TextRangeTool {
     const data = {
       [REDACT_KEYS.kind]: kind,
       [REDACT_KEYS.textColour]: toHexColour(textColour),
-      [REDACT_KEYS.fontSize]: fontSize,
+      [REDACT_KEYS.fontSize]: fontSize / (this.requireContext().page(page)?.userUnit ?? 1),
       ...(text !== "" && { [REDACT_KEYS.overlayText]: text }),
       ...(align !== "left" && { [REDACT_KEYS.align]: align }),
       ...(repeat && { [REDACT_KEYS.repeat]: true }),
     };
-    const fields = { ...this.styleFields(), page, quads, data };
+    const fields = { ...this.styleFields(page), page, quads, data };
     return isNew ? this.create("redact", fields) : this.upsert("redact", fields);
   }
 }

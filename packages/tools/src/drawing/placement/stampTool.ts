@@ -12,7 +12,7 @@ import { TwoPointTool, type TwoPointToolOptions } from "../two-point/twoPointToo
 export interface StampToolOptions extends TwoPointToolOptions {
   readonly stampName: string;
   readonly image?: MarkupPicture | null;
-  /** Page units; by default the picture's shape says it. */
+  /** Points of paper; by default the picture's shape says it. */
   readonly size?: Size | null;
 }
 
@@ -46,9 +46,9 @@ export class StampTool extends TwoPointTool {
   protected override buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null {
     const rotation = pageViewFor(this.requireContext(), page, pointer)?.rotation ?? 0;
     return this.upsert("stamp", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
-      box: this.#boxFor(start, end, rotation),
+      box: this.#boxFor(page, start, end, rotation),
       rotation,
       name: this.#name,
       image: this.#image,
@@ -56,11 +56,13 @@ export class StampTool extends TwoPointTool {
   }
 
   /** The largest box of the stamp's shape between the points; a click, or a drag without room, takes the usual size. */
-  #boxFor(start: Point, end: Point, rotation: PageRotation): Rect {
-    const { width, height } = rotatedSize(this.#size, rotation);
+  #boxFor(page: number, start: Point, end: Point, rotation: PageRotation): Rect {
+    const { userUnit = 1 } = this.requireContext().page(page) ?? {};
+    const size = { width: this.#size.width / userUnit, height: this.#size.height / userUnit };
+    const { width, height } = rotatedSize(size, rotation);
     const [dx, dy] = [end.x - start.x, end.y - start.y];
     const scale = Math.min(Math.abs(dx) / width, Math.abs(dy) / height);
-    if (Math.max(width, height) * scale <= CLICK_SIZE) return rectAbout(start, this.#size.width, this.#size.height);
+    if (Math.max(width, height) * scale <= CLICK_SIZE) return rectAbout(start, size.width, size.height);
     const corner = {
       x: start.x + (dx < 0 ? -width : width) * scale,
       y: start.y + (dy < 0 ? -height : height) * scale,

@@ -34,7 +34,7 @@ export class TextMarkupTool extends TextRangeTool {
   }
 
   protected override markupOver(page: number, quads: readonly Quad[], isNew: boolean): Annotation | null {
-    const fields = { ...this.styleFields(), page, quads, intent: this.intent };
+    const fields = { ...this.styleFields(page), page, quads, intent: this.intent };
     return isNew ? this.create(this.markupType, fields) : this.upsert(this.markupType, fields);
   }
 
@@ -52,7 +52,7 @@ export class InsertTextTool extends TextRangeTool {
   protected override markupOver(page: number, quads: readonly Quad[], isNew: boolean): Annotation | null {
     const place = caretPlacement(quads, this.directionOf(page, quads));
     if (!place) return null;
-    const fields = { ...this.styleFields(), page, ...place, ...CARET_FIELDS };
+    const fields = { ...this.styleFields(page), page, ...place, ...CARET_FIELDS };
     return isNew ? this.create("caret", fields) : this.upsert("caret", fields);
   }
 }
@@ -73,7 +73,7 @@ export class ReplaceTextTool extends TextMarkupTool {
     if (!keepDraft) this.setDraft(null);
     const accepted = strikeout && this.beforeAdd(strikeout);
     if (!accepted) return;
-    const caret = place && this.create("caret", { ...this.styleFields(), page, ...place, ...CARET_FIELDS });
+    const caret = place && this.create("caret", { ...this.styleFields(page), page, ...place, ...CARET_FIELDS });
     addWithHead(this, accepted, caret && this.beforeAdd(caret));
   }
 }

@@ -29,7 +29,7 @@ export class ArcTool extends PathTool {
     if (isStraightArc(start, through, end)) return null;
     const measure = this.newMeasure("arc");
     return this.upsert("arc", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: TRANSPARENT,
       page,
       points: [start, through, end],

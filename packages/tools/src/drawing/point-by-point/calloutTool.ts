@@ -79,13 +79,13 @@ export class CalloutTool extends PathTool {
     const { boxSize, initialText, align, verticalAlign } = this.#text;
     const shown = calloutBoxAt(points, boxSize, view, geometry);
     return this.upsert("freetext", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       box: turnedBox(shown, view.rotation),
       rotation: view.rotation,
       kind: "callout",
       callout: { points, ending: this.style.endEnding },
-      font: this.style.font,
+      font: this.styleOn(page).font,
       align,
       verticalAlign,
       autoSize: "none",

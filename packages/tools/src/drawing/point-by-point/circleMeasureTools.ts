@@ -27,7 +27,7 @@ export abstract class CircleMeasureTool extends PathTool {
     if (!measure) return null;
     const diameter = 2 * pointDistance(centre, edge);
     const circle = this.upsert("circle", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: TRANSPARENT,
       page,
       box: rectAbout(centre, diameter, diameter),

@@ -315,7 +315,7 @@ export abstract class PathTool extends MeasuringTool {
     unitsPerPixel: number,
     bulges?: readonly number[],
   ): DrawingItem[] {
-    const { colour, strokeWidth: width, opacity } = this.style;
+    const { colour, strokeWidth: width, opacity } = this.styleOn(this.pathPage ?? 0);
     const stroke = draftStroke(points, draft, { colour, width, opacity }, unitsPerPixel, bulges);
     return stroke ? [stroke] : [];
   }

@@ -19,7 +19,7 @@ export class PolygonTool extends ClosedPathTool {
 
   protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
     return this.upsert("polygon", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       points,
       shape: "free",

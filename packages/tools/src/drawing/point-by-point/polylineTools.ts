@@ -14,7 +14,7 @@ export class PolylineTool extends PathTool {
   protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
     const { startEnding, endEnding } = this.style;
     return this.upsert("polyline", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       fillColour: TRANSPARENT,
       page,
       points,

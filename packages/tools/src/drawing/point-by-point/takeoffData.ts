@@ -1,7 +1,7 @@
 import { refreshDerivedLabel } from "@quorvel/annotations/drawing/captions/labelText";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { type TakeoffKind, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { canEditMarkup, isShownMarkup } from "../../selection/markupSelection";
 
@@ -14,9 +14,9 @@ export function withTakeoffData(markup: Annotation, values: MarkupData): Annotat
 }
 
 /** The page's measured markups of these kinds that the user sees and may change, from the bottom up. */
-export function takeoffMarkupsOn(store: AnnotationStore, page: number, ...kinds: readonly string[]): Annotation[] {
+export function takeoffMarkupsOn(store: AnnotationStore, page: number, ...kinds: readonly TakeoffKind[]): Annotation[] {
   const rights = { user: store.currentUser };
-  const isOfKind = (markup: Annotation) => kinds.includes(takeoffKindOf(markup) ?? "");
+  const isOfKind = (markup: Annotation) => kinds.some((kind) => kind === takeoffKindOf(markup));
   return store
     .onPage(page)
     .filter((markup) => isOfKind(markup) && isShownMarkup(markup) && canEditMarkup(markup, rights));

@@ -14,7 +14,7 @@ export class RectangleAreaTool extends BoxTool {
 
   protected override buildShape(page: number, start: Point, end: Point): Annotation | null {
     return this.upsert("polygon", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       points: rectCorners(rectFromTwoPoints(start, end)),
       shape: "rectangle",
@@ -32,7 +32,7 @@ export class EllipseAreaTool extends BoxTool {
 
   protected override buildShape(page: number, start: Point, end: Point): Annotation | null {
     return this.upsert("circle", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       box: rectFromTwoPoints(start, end),
       rotation: 0,

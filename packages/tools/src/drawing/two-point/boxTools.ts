@@ -31,7 +31,7 @@ export class RectangleTool extends BoxTool {
 
   protected override buildShape(page: number, start: Point, end: Point): Annotation | null {
     return this.upsert("square", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       box: rectFromTwoPoints(start, end),
       rotation: 0,
@@ -46,7 +46,7 @@ export class EllipseTool extends BoxTool {
 
   protected override buildShape(page: number, start: Point, end: Point): Annotation | null {
     return this.upsert("circle", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       box: rectFromTwoPoints(start, end),
       rotation: 0,

@@ -8,6 +8,9 @@ import { pageToScreen, pageViewFor } from "../defaults/pagePoints";
 import { withOwnStyle } from "../ownStyle";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";
 
+/** Points of paper. */
+const LEADER_LENGTH = 10;
+
 type LineFields = Partial<Pick<LineMarkup, "leader" | "caption" | "measure" | "intent">>;
 
 /** Lines are stored so that they run from left to right on screen; each ending stays where it was drawn. */
@@ -15,8 +18,13 @@ export abstract class LineToolBase extends TwoPointTool {
   override shiftConstraint: ShiftConstraint = "angle";
   #isReversed = false;
 
+  /** The last line was drawn from its end to its start. */
+  get isReversed(): boolean {
+    return this.#isReversed;
+  }
+
   /** What the tool's lines have beside their points and endings. */
-  protected lineFields(): LineFields {
+  protected lineFields(_page: number): LineFields {
     return {};
   }
 
@@ -24,14 +32,14 @@ export abstract class LineToolBase extends TwoPointTool {
     const view = pageViewFor(this.requireContext(), page, pointer);
     this.#isReversed = pageToScreen(view, end).x < pageToScreen(view, start).x;
     return this.upsert("line", {
-      ...this.styleFields(),
+      ...this.styleFields(page),
       page,
       start: this.#isReversed ? end : start,
       end: this.#isReversed ? start : end,
       ...this.#endings(),
       leader: null,
       caption: null,
-      ...this.lineFields(),
+      ...this.lineFields(page),
     });
   }
 
@@ -69,10 +77,11 @@ export class DistanceTool extends LineToolBase {
     super({ name: "distance", measures: true }, options);
   }
 
-  protected override lineFields(): LineFields {
+  protected override lineFields(page: number): LineFields {
+    const { userUnit = 1 } = this.requireContext().page(page) ?? {};
     return {
       intent: "LineDimension",
-      leader: { length: 10, extension: 0, offset: 0 },
+      leader: { length: LEADER_LENGTH / userUnit, extension: 0, offset: 0 },
       caption: { show: true, position: "top", offset: ORIGIN },
       measure: this.newMeasure("distance"),
     };

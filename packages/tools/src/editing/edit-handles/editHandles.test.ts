@@ -19,7 +19,9 @@ const square = (x1: number, y1: number, x2: number, y2: number, rotation = 0) =>
   squareAt("s", 0, 0, { box: { x1, y1, x2, y2 }, rotation });
 const ends = { startEnding: "None", endEnding: "None" } as const;
 const settings = { scale: makeScale(1, "pt", 1, "m"), precision: { display: "decimal", places: 0 } } as const;
-const measured = (kind: string): { measure: MarkupMeasure } => ({ measure: { kind, settings, label: "" } });
+const measured = (kind: MarkupMeasure["kind"]): { measure: MarkupMeasure } => ({
+  measure: { kind, settings, label: "" },
+});
 const polyline = (points: readonly Point[], more: object = {}) =>
   markupOf("polyline", "p", { points, ...ends, ...more });
 const polygon = (points: readonly Point[], more: object = {}) =>

@@ -120,22 +120,22 @@ describe("moving", () => {
     const gesture = beginMove(store, ["a", "note"], at(50, 50), options);
     gesture.update(at(50, 50), none, { page: 1, point: at(100, 20) });
     const change = gesture.commit();
-    // To the right on the screen is up on a page that is turned clockwise by 90 degrees.
+    // To the right on the screen is up on a page that is turned clockwise by 90 degrees, and whose unit is two points.
     const line = store.get("a") as MarkupOf<"line">;
-    expect(line).toMatchObject({ page: 1, start: at(100, 20), end: at(100, 40) });
-    expect(line.measure).toMatchObject({ label: "40 m", settings: { userUnit: 2 } });
-    expect(store.get("note")).toMatchObject({ page: 1, position: at(90, 44) });
+    expect(line).toMatchObject({ page: 1, start: at(100, 20), end: at(100, 30) });
+    expect(line.measure).toMatchObject({ label: "20 m", settings: { userUnit: 2 } });
+    expect(store.get("note")).toMatchObject({ page: 1, position: at(95, 20) });
     expect(store.onPage(1).map(({ id }) => id)).toEqual(["top", "a", "note", "answer", "answer to that"]);
     expect(change?.modified).toHaveLength(4);
   });
 
   test("onto a page that is turned keeps the label of an ellipse level", () => {
-    const measure = { kind: "ellipse", settings, label: "" };
+    const measure = { kind: "ellipse" as const, settings, label: "" };
     const ellipse = markupOf("circle", "a", { box: { x1: 50, y1: 50, x2: 70, y2: 60 }, rotation: 0, measure });
     const store = storeOf(ellipse);
     const gesture = beginMove(store, ["a"], at(50, 50), options);
     gesture.update(at(50, 50), none, { page: 1, point: at(100, 20) });
-    expect(gesture.preview).toMatchObject([{ rotation: 0, box: { x1: 90, y1: 20, x2: 100, y2: 40 } }]);
+    expect(gesture.preview).toMatchObject([{ rotation: 0, box: { x1: 95, y1: 20, x2: 100, y2: 30 } }]);
   });
 
   test("onto another page ends inside it", () => {

@@ -1,20 +1,20 @@
-import { moveMarkup, transformMarkup } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { markupAsSeen, markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
+import { moveMarkup } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
-import type { Matrix, PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { composeMatrices, invertMatrix, translationMatrix } from "@quorvel/core/geometry/matrix";
+import type { PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { makePageView, pageToViewMatrix } from "@quorvel/core/geometry/page";
 import { subtractPoints } from "@quorvel/core/geometry/point";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import {
   clampPointToRect,
   inflateRect,
+  moveRect,
   rectHeight,
   rectUnionAll,
   rectWidth,
-  transformRect,
 } from "@quorvel/core/geometry/rect";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { movedToPage } from "../markupOperations";
@@ -52,6 +52,8 @@ function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin 
 class MoveGesture extends EditGesture {
   readonly kind = "move";
   #reach: Rect | null = null;
+  /** The originals as the reader sees them, once they are dragged to another page. */
+  #seen: readonly Annotation[] | null = null;
 
   protected edited(point: Point, { shift }: GestureModifiers, over?: OverPage): readonly Annotation[] | Shift {
     const carried = over && this.#carried(over);
@@ -69,44 +71,16 @@ class MoveGesture extends EditGesture {
     const from = this.options.pages(page);
     const to = this.options.pages(over.page);
     if (over.page === page || !from || !to || this.originals.some((markup) => markup.page !== page)) return null;
-    const matrix = matrixBetween(from, this.start, to, over.point);
-    const isMoved = from.rotation === to.rotation;
-    const placed = this.originals.map((markup) =>
-      isMoved ? moveMarkup(markup, matrix[4], matrix[5]) : turnedMarkup(markup, matrix),
-    );
-    const bounds = rectUnionAll(placed.map(({ rect }) => rect));
-    const room = roomOn(to, this.options);
-    const dx = shiftInto(bounds.x1, bounds.x2, room.x1, room.x2);
-    const dy = shiftInto(bounds.y1, bounds.y2, room.y1, room.y2);
-    return placed.map((markup) => movedToPage(moveMarkup(markup, dx, dy), to.index, to));
+    const [left, reached] = [readerSpace(from), readerSpace(to)];
+    this.#seen ??= this.originals.map((markup) => markupAsSeen(markup, left));
+    const start = transformPoint(left.fromPage, this.start);
+    const end = transformPoint(reached.fromPage, over.point);
+    const bounds = moveRect(rectUnionAll(this.#seen.map(({ rect }) => rect)), end.x - start.x, end.y - start.y);
+    const { pagePadding: edge = DEFAULT_PADDING } = this.options;
+    const dx = end.x - start.x + shiftInto(bounds.x1, bounds.x2, edge, reached.width - edge);
+    const dy = end.y - start.y + shiftInto(bounds.y1, bounds.y2, edge, reached.height - edge);
+    return this.#seen.map((markup) => movedToPage(markupOnSheet(moveMarkup(markup, dx, dy), reached), to.index, to));
   }
-}
-
-/** Carries the start point onto the end point, and turns what is round it so that it looks the same on the screen. */
-function matrixBetween(from: PageGeometry, start: Point, to: PageGeometry, end: Point): Matrix {
-  return composeMatrices(
-    translationMatrix(-start.x, -start.y),
-    screenTurn(from),
-    invertMatrix(screenTurn(to)),
-    translationMatrix(end.x, end.y),
-  );
-}
-
-function screenTurn(page: PageGeometry): Matrix {
-  const [a, b, c, d] = pageToViewMatrix(makePageView(page, { zoom: 1 }));
-  return [a, b, c, d, 0, 0];
-}
-
-function turnedMarkup(markup: Annotation, matrix: Matrix): Annotation {
-  const turned = transformMarkup(markup, matrix);
-  // The label of an ellipse turns with it, but one that stands level is upright on every page.
-  if (markup.type === "circle" && markup.measure && markup.rotation === 0) {
-    return updateAnnotation(turned, { box: transformRect(matrix, markup.box), rotation: 0 });
-  }
-  if (turned.type !== "text" || turned.count) return turned;
-  // The icon stands upright on every page.
-  const { x1, y2 } = transformRect(matrix, markup.rect);
-  return updateAnnotation(turned, { position: { x: x1, y: y2 } });
 }
 
 /** The shift that brings a span into another one; none when it doesn't fit there. */

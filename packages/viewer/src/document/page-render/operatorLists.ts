@@ -1,4 +1,5 @@
-import { operatorListBytes, VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
+import { clamp } from "@quorvel/core/geometry/numbers";
+import { VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
 import { builtOperatorLists } from "../renderer/innerState";
 import { COMMON_OBJECT_PREFIX, OPERATION } from "../renderer/operations";
 import type { OperatorList, RendererPage, RendererPicture } from "../renderer/rendererLibrary";
@@ -10,6 +11,7 @@ export interface DecodedImageSize {
   readonly height: number;
 }
 
+const MIB = 1_048_576;
 /** In operations. */
 const STRETCH = 1000;
 const MAX_LOOKED_AT = 50_000;
@@ -70,4 +72,40 @@ function listBytes({ fnArray, argsArray }: OperatorList): number {
     lookedAt += end - start;
   }
   return length > 0 ? Math.round((bytes / lookedAt) * length) : 0;
+}
+
+/** Estimates what a drawing list takes in memory. A list too long to look at whole is judged by its beginning. */
+export function operatorListBytes(
+  list: Pick<OperatorList, "fnArray"> & { readonly argsArray?: readonly unknown[] | null },
+  visitLimit = 2_000_000,
+): number {
+  const operationBytes = list.fnArray.length * 4;
+  if (!list.argsArray) return operationBytes;
+  const walk = { visitsLeft: visitLimit };
+  let bytes = 0;
+  let walked = 0;
+  for (const operands of list.argsArray) {
+    bytes += valueBytes(operands, 0, walk);
+    walked++;
+    if (walk.visitsLeft <= 0) break;
+  }
+  if (walked === list.argsArray.length) return operationBytes + bytes;
+  const estimate = operationBytes + (bytes / walked) * list.argsArray.length;
+  return clamp(Math.round(estimate), 16 * MIB, 4096 * MIB);
+}
+
+/** Nested lists are followed two levels deep, which is where paths keep their coordinates. */
+function valueBytes(value: unknown, depth: number, walk: { visitsLeft: number }): number {
+  walk.visitsLeft--;
+  if (value === null || value === undefined) return 0;
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return value.byteLength;
+  if (!Array.isArray(value)) return 8;
+  let bytes = value.length * 8;
+  if (depth === 2) return bytes;
+  for (const member of value) {
+    if (walk.visitsLeft <= 0) break;
+    if (typeof member === "object") bytes += valueBytes(member, depth + 1, walk);
+    else walk.visitsLeft--;
+  }
+  return bytes;
 }

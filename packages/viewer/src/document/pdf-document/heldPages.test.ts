@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { RendererPage } from "../renderer/rendererLibrary";
-import { HeldPages } from "./heldPages";
+import { HeldPages, pagesToRelease, vectorPagesToRelease } from "./heldPages";
 
 const pages = Array.from({ length: 16 }, () => ({ cleanup: vi.fn() }) as unknown as RendererPage);
 const cleaned = () => pages.flatMap(({ cleanup }, page) => (vi.mocked(cleanup).mock.calls.length > 0 ? page : []));
@@ -53,3 +53,24 @@ test.each([
     expect(held.places).toEqual(after);
   },
 );
+
+const MIB = 1_048_576;
+const used = (...pages: number[]) => new Map(pages.map((page, index) => [page, index]));
+
+test.each<[string, Parameters<typeof pagesToRelease>, number[]]>([
+  ["outside the window", [used(0, 1, 2, 3, 4, 5, 6, 7, 8, 9), 5, 5, 1, 2], [0, 1, 2, 3, 8, 9]],
+  ["beyond the most held", [used(4, 5, 6, 7), 5, 5, 1, 2, 3], [7]],
+  ["never the page drawn or looked at", [used(5, 40), 40, 5, 1, 2, 1], []],
+])("releases pages %s", (_name, args, released) => {
+  expect(pagesToRelease(...args).sort((a, b) => a - b)).toEqual(released);
+});
+
+test("of the big pages only the nearest keeps its drawing list", () => {
+  const sizes = new Map([
+    [3, 20 * MIB],
+    [6, 30 * MIB],
+    [9, MIB],
+    [5, 90 * MIB],
+  ]);
+  expect(vectorPagesToRelease(sizes, 5)).toEqual([3]);
+});

@@ -1,9 +1,5 @@
-import {
-  deviceMemoryBudget,
-  pagesToRelease,
-  VECTOR_PAGE_BYTES,
-  vectorPagesToRelease,
-} from "../../rendering/memoryBudget";
+import { deviceMemoryBudget, VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
+import { pageDistance } from "../../rendering/picture-cache/pageDistance";
 import type { RendererPage } from "../renderer/rendererLibrary";
 
 /** A page whose parsed state the renderer keeps, because it was drawn. */
@@ -127,4 +123,44 @@ export class HeldPages {
 /** How many big drawing lists stay besides that of the page looked at: none where memory is short. */
 function bigNeighbours(): number {
   return deviceMemoryBudget().keepPageObjects > 2 ? 1 : 0;
+}
+
+/**
+ * The pages whose parsed state goes when a render of page `current` begins.
+ * `held` gives each page's last use by a running count, `focus` is the page that the user looks at.
+ */
+export function pagesToRelease(
+  held: ReadonlyMap<number, number>,
+  current: number,
+  focus: number,
+  behind: number,
+  ahead: number,
+  maxHeld = Number.POSITIVE_INFINITY,
+): number[] {
+  const farthestFirst = [...held].sort(
+    ([page, use], [other, otherUse]) => pageDistance(focus, other) - pageDistance(focus, page) || use - otherUse,
+  );
+  const outside = (page: number) => page !== current && (page < focus - behind || page > focus + ahead);
+  const released = new Set<number>();
+  for (const [page] of farthestFirst) if (outside(page)) released.add(page);
+  const most = Math.max(1, Math.floor(maxHeld));
+  for (const [page] of farthestFirst) {
+    if (held.size - released.size <= most) break;
+    if (page !== current && page !== focus) released.add(page);
+  }
+  return [...released];
+}
+
+/** The pages whose drawing lists go because they are big: all but the `keep` nearest besides the page looked at. */
+export function vectorPagesToRelease(
+  sizes: ReadonlyMap<number, number>,
+  focus: number,
+  threshold = VECTOR_PAGE_BYTES,
+  keep = 1,
+): number[] {
+  return [...sizes]
+    .filter(([page, size]) => page !== focus && Number.isFinite(size) && size >= threshold)
+    .map(([page]) => page)
+    .sort((page, other) => pageDistance(focus, page) - pageDistance(focus, other))
+    .slice(keep);
 }

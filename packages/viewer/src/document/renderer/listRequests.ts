@@ -1,11 +1,12 @@
 import { PACKING_MESSAGE } from "./listPacking";
+import { TOO_MANY_OPERATIONS } from "./operationLimit";
 import { packPaths } from "./packedPaths";
 import type { OperatorListChunk } from "./workers";
 
 const LIST_REQUEST = "GetOperatorList";
 
 /** What a message says of the stream that it belongs to, in the renderer's codes. */
-const STREAM = { cancel: 1, cancelled: 2, piece: 4, failed: 5, pull: 6, started: 8 } as const;
+const STREAM = { cancel: 1, cancelled: 2, closed: 3, piece: 4, failed: 5, pull: 6, started: 8 } as const;
 
 /** What the page and the parsing worker send each other, as far as it matters here. */
 export interface ListMessage {
@@ -17,6 +18,7 @@ export interface ListMessage {
   readonly streamId?: number;
   readonly stream?: number;
   readonly success?: boolean;
+  readonly reason?: { readonly message?: string };
   readonly chunk?: Partial<OperatorListChunk> & { readonly lastChunk?: boolean };
 }
 
@@ -69,7 +71,13 @@ export class ListRequests {
   /** Sends the page a message of the renderer. */
   send(message: ListMessage, transfers?: Transferable[]): void {
     const key = `${message?.targetName} ${message?.streamId}`;
-    if (message?.stream === STREAM.failed) this.#requests.delete(key);
+    if (message?.stream === STREAM.failed) {
+      const isList = this.#requests.delete(key);
+      if (message.reason?.message === TOO_MANY_OPERATIONS) {
+        this.#endEarly(message, isList);
+        return;
+      }
+    }
     const request = message?.stream === STREAM.piece && this.#requests.get(key);
     if (!request) {
       this.#post(message, transfers);
@@ -81,6 +89,13 @@ export class ListRequests {
     if (request.cancellation) this.#tellLater(request.cancellation);
     else if (!request.isPacked || !transfers || !fnArray || !argsArray) this.#post(message, transfers);
     else this.#post(message, packPaths({ fnArray, argsArray }, transfers));
+  }
+
+  /** The page shows what there is of a sheet that asks for too much. */
+  #endEarly({ sourceName, targetName, streamId }: ListMessage, isList: boolean): void {
+    const stream = { sourceName, targetName, streamId };
+    if (isList) this.#post({ ...stream, stream: STREAM.piece, chunk: { fnArray: [], argsArray: [], lastChunk: true } });
+    this.#post({ ...stream, stream: STREAM.closed });
   }
 
   #begin(key: string, message: ListMessage): void {

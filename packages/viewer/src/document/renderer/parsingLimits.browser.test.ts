@@ -87,3 +87,46 @@ test("content that unpacks to more than memory has room for is left out, and tol
   expect(await shown(2)).toEqual([0, 0]);
   expect(await shown(300)).toEqual([255, 1]);
 });
+
+const pageWith = (content: string, objects: string) =>
+  `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents ${content} /Resources << /XObject << ${objects} >> >> >>`;
+
+/** Ten levels of forms, each of which draws the next one ten times. */
+function nestedForms(group = ""): (file: TestFile) => void {
+  return (file) => {
+    const resources = (level: number) => (level < 9 ? `/XObject << /X ${101 + level} 0 R >>` : "/Font << /F1 3 0 R >>");
+    for (let level = 0; level < 10; level++) {
+      const entries = `/Type /XObject /Subtype /Form /BBox [0 0 200 100] ${group} /Resources << ${resources(level)} >>`;
+      file.stream(100 + level, entries, level < 9 ? "/X Do ".repeat(10) : "BT /F1 9 Tf (a) Tj ET");
+    }
+    file.object(4, pageWith("5 0 R", "/X 100 0 R"));
+  };
+}
+
+function hugePicture(entries: string): (file: TestFile) => void {
+  return (file) => {
+    const size = "/Width 40000 /Height 40000 /Filter /RunLengthDecode";
+    file.stream(100, `/Type /XObject /Subtype /Image ${size} ${entries}`, Uint8Array.of(0, 0, 128));
+    file.object(4, pageWith("5 0 R", "/X 100 0 R"));
+  };
+}
+
+test.each([
+  ["forms that draw one another", nestedForms()],
+  ["groups that do so", nestedForms("/Group << /S /Transparency >>")],
+  ["a picture of 1.6 gigabytes", hugePicture("/ColorSpace /DeviceGray /BitsPerComponent 8")],
+  ["a stencil that takes 6 gigabytes when it is drawn", hugePicture("/ImageMask true /BitsPerComponent 1")],
+])("what a page has besides %s is shown, and the rest told", { timeout: 40_000 }, async (_, more) => {
+  const data = testDrawing(["0 0 200 100 re f /X Do"], { more });
+  const task = (await loadRenderer()).getDocument({ data, disableWorkerRendering: true });
+  const drawing = await task.promise;
+  const tell = vi.fn();
+  watchContentSize(drawing, tell);
+  const page = await drawing.getPage(1);
+  const canvas = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
+  await page.render({ canvas, viewport: page.getViewport({ scale: 1 }) }).promise;
+  expect(canvas.getContext("2d")!.getImageData(50, 50, 1, 1).data).toEqual(Uint8ClampedArray.of(0, 0, 0, 255));
+  expect(tell).toHaveBeenCalledTimes(1);
+  expect((await page.getTextContent()).items.length).toBeLessThan(100_000);
+  await task.destroy();
+});

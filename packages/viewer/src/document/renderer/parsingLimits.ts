@@ -1,3 +1,5 @@
+import { isParsingTask, OperationLimit } from "./operationLimit";
+
 /** The renderer lets the character map of one font grow to 16 million codes: half a minute, and more than a gigabyte. */
 const MAX_CODES = 1_048_576;
 
@@ -6,6 +8,10 @@ const MAX_GLYPH_PARTS = 1024;
 
 /** A file of a thousand bytes can unpack to many gigabytes. Pictures, whose size is known, may be larger. */
 const MAX_UNPACKED = 256 * 2 ** 20;
+/** For the samples of a picture, in bytes. */
+const MAX_SAMPLES = 2 ** 30;
+/** For a stencil of 600 million pixels, which a sheet of A0 has at 600 dpi. */
+const MAX_PIXEL_BYTES = 2_400_000_000;
 /** Unpacks to 64 MB at most. */
 const SLICE_BYTES = 65_536;
 
@@ -23,7 +29,10 @@ export function limitParsing(tellTooLarge: () => void): void {
   // While it builds an outline, the renderer adds the data of each part to the set of those that it is in.
   const addValue = Set.prototype.add;
   const parts = new WeakMap<Set<unknown>, number>();
+  const operations = new OperationLimit(tellTooLarge);
   Set.prototype.add = function (value) {
+    if (typeof value === "string") operations.noteForm(value, this.size);
+    else if (isParsingTask(value)) operations.watch(value);
     if (value instanceof Uint8Array) {
       const count = (parts.get(this) ?? 0) + 1;
       if (count > MAX_GLYPH_PARTS) throw new RangeError("Too many parts in a glyph");
@@ -35,6 +44,31 @@ export function limitParsing(tellTooLarge: () => void): void {
     tellTooLarge();
     return new RangeError("A stream is too large to be unpacked");
   });
+  const isOpen = () => operations.hasBegun; // before that, the renderer makes room for the file itself
+  globalThis.Uint8Array = boundedArray(Uint8Array, (length) => {
+    if (length <= MAX_SAMPLES || !isOpen()) return;
+    // It grows its buffers to powers of two. For anything else it makes do with less.
+    if (Number.isInteger(Math.log2(length))) tellTooLarge();
+    throw new RangeError("A picture is too large to be unpacked");
+  });
+  globalThis.Uint8ClampedArray = boundedArray(Uint8ClampedArray, (length) => {
+    if (length <= MAX_PIXEL_BYTES) return;
+    tellTooLarge();
+    throw new RangeError("A picture is too large to be shown");
+  });
+}
+
+type ByteArray = Uint8ArrayConstructor | Uint8ClampedArrayConstructor;
+
+/** Makes arrays of the same kind, after `check` allowed their length. */
+function boundedArray<Kind extends ByteArray>(Kind: Kind, check: (length: number) => void): Kind {
+  function Bounded(content: number, offset?: number, length?: number) {
+    if (typeof content === "number") check(content);
+    return new (Kind as new (...values: readonly unknown[]) => object)(content, offset, length);
+  }
+  Object.setPrototypeOf(Bounded, Kind); // for `from` and `of`
+  Bounded.prototype = Kind.prototype;
+  return Bounded as unknown as Kind;
 }
 
 /** The renderer unpacks into a buffer that it copies into one of twice the size whenever it is full, or has the browser do it. */

@@ -291,7 +291,12 @@ export interface FontObject {
   readonly black?: boolean;
   readonly italic?: boolean;
   readonly bbox?: readonly number[];
+  /** From the units of the glyphs' widths to an em; thousandths without it. */
   readonly fontMatrix?: readonly number[];
+  /** Its lines run downwards. */
+  readonly vertical?: boolean;
+  /** Its glyphs are drawings of their own. */
+  readonly isType3Font?: boolean;
 }
 
 /** An entry of the list that `showText` draws; plain numbers between them move the pen. */

@@ -2,9 +2,6 @@ import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 
-/** What is painted in one go before the clock is looked at. */
-const PIECE = 50;
-
 /**
  * Thousands of markups on a canvas of their own. They are painted piece by piece, for a few milliseconds each frame, so
  * that the pointer is never held up.
@@ -25,8 +22,8 @@ export class GradualPicture {
 
   paintUntil(time: number): void {
     while (!this.isDone && performance.now() < time) {
-      this.paint(this.#next, this.#next + PIECE);
-      this.#next += PIECE;
+      this.paint(this.#next, this.#next + 1); // a single one may take long
+      this.#next++;
     }
   }
 }

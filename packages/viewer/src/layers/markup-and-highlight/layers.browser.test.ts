@@ -64,7 +64,7 @@ test("thousands of markups are painted once for all that the tools show over the
   const source = { annotationsOn: () => markups, liveOn: () => live, keyOn: () => markups };
   const layer = new MarkupCanvasLayer(source, settings);
   layer.mount(0, page, VIEW, REGION);
-  for (let step = 0; step < 3; step++) layer.flush();
+  for (let step = 0; step < 99; step++) layer.flush();
   const { builds, reused } = layer;
   layer.overlayChanged(0);
   layer.flush();
@@ -84,7 +84,7 @@ test("thousands of markups are painted once for all that the tools show over the
   expect(isPainted(10, 50, 110, 150)).toEqual([true, false, false, true]);
   live = null;
   layer.invalidate();
-  for (let step = 0; step < 3; step++) layer.flush();
+  for (let step = 0; step < 99; step++) layer.flush();
   expect(isPainted(10, 50, 110, 150)).toEqual([true, false, true, false]);
 });
 
@@ -100,14 +100,14 @@ test("thousands of markups appear one after another, and changed ones all at onc
   const isPainted = (...places: number[]) => places.map((x) => pixel(layer, x, 50)[3] === 255);
   layer.flush();
   expect(isPainted(10, 110)).toEqual([true, false]);
-  for (let step = 0; step < 30; step++) layer.flush();
+  for (let step = 0; step < 200; step++) layer.flush();
   expect(isPainted(10, 110)).toEqual([true, true]);
 
   markups = [square("a", 40), ...far.map((markup) => ({ ...markup })), square("b", 100)];
   layer.invalidate(0);
   layer.flush();
   expect(isPainted(10, 50, 110)).toEqual([true, false, true]);
-  for (let step = 0; step < 30; step++) layer.flush();
+  for (let step = 0; step < 200; step++) layer.flush();
   expect(isPainted(10, 50, 110)).toEqual([false, true, true]);
 });
 

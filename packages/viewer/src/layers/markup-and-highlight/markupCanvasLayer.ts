@@ -4,6 +4,7 @@ import {
   markupDrawingList,
 } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
+import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Matrix, PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
@@ -22,8 +23,8 @@ import type { BackdropPainter, CanvasContext } from "../../painting/canvas";
 import { paintDrawingList } from "../../painting/paintDrawingList";
 import { DataImageCache, drawPagePicture, type PictureSource } from "../../painting/paintImage";
 import { askedFontsSettled } from "../../painting/textMeasurer";
-import { remapPageMap } from "../../rendering/memoryBudget";
 import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
+import { remapPageMap } from "../../rendering/remapPageMap";
 import type { PageImage } from "../../viewer/page-pictures/pictureSlot";
 import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
 import { DrawingLists } from "./drawingLists";
@@ -78,6 +79,8 @@ interface ComingPicture {
 const MARKUPS_A_STEP = 1000;
 /** A line of more points counts as that many markups: where it crosses itself again and again, it takes as long. */
 const MOST_POINTS = 5000;
+/** Dashed ones take a few times as long. */
+const ARCS_A_MARKUP = 4;
 
 /** How long one frame goes on painting thousands. */
 const SLICE_MS = 8;
@@ -182,12 +185,12 @@ export class MarkupCanvasLayer extends PageOverlays {
     const unitsPerPixel = 1 / view.zoom;
     if (this.#source.liveOn?.(page, unitsPerPixel) || this.#restingOn(page)) return true;
     const markups = this.#markupsOn(page, unitsPerPixel);
-    if (markups.length <= MARKUPS_A_STEP) return true;
+    if (piecesOf(markups) <= MARKUPS_A_STEP) return true;
     const place = this.#placeOf(page);
     let coming = this.#coming.get(page);
     if (coming?.markups !== markups || !isSameList(coming.place, place)) {
       // Single long lines can't be painted bit by bit, but part of the page by part.
-      if (paintingWork(markups) > markups.length) return true;
+      if (markups.some(isLongInk)) return true;
       this.#dropResting(page);
       const picture = this.#wholePicture(page, view, matrix, canvas, markups);
       coming = { place, markups, content: this.#source.keyOn?.(page), picture };
@@ -293,7 +296,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const paint: Paint = { context, matrix, canvas, shown, backdrop, cull, area };
     const markups = this.#markupsOn(page, unitsPerPixel);
     const live = this.#source.liveOn?.(page, unitsPerPixel);
-    if (live && (live.shift || markups.length > MARKUPS_A_STEP)) {
+    if (live && (live.shift || piecesOf(markups) > MARKUPS_A_STEP)) {
       this.#paintLargeEdit(page, paint, markups, live);
       if (wasBlended) this.#blended.add(page);
     } else if (live) {
@@ -552,14 +555,23 @@ interface MovedContent {
   readonly from?: HTMLCanvasElement | null;
 }
 
-/** In markups of the usual kind. */
+/** How long it takes to paint them, in markups of the usual kind. */
 function paintingWork(markups: readonly Annotation[]): number {
-  return markups.reduce((work, markup) => work + (markup.type === "ink" ? inkWork(markup.strokes) : 1), 0);
+  const inkPoints = markups.reduce((sum, markup) => sum + (isLongInk(markup) ? pointCount(markup) : 0), 0);
+  return piecesOf(markups) + inkPoints;
 }
 
-function inkWork(strokes: InkMarkup["strokes"]): number {
-  const points = strokes.reduce((sum, stroke) => sum + stroke.length, 0);
-  return points > MOST_POINTS ? points : 1;
+/** The same of what can be painted bit by bit. */
+function piecesOf(markups: readonly Annotation[]): number {
+  return markups.reduce((sum, markup) => sum + Math.max(1, cloudArcCount(markup) / ARCS_A_MARKUP), 0);
+}
+
+function isLongInk(markup: Annotation): markup is InkMarkup {
+  return markup.type === "ink" && pointCount(markup) > MOST_POINTS;
+}
+
+function pointCount({ strokes }: InkMarkup): number {
+  return strokes.reduce((sum, stroke) => sum + stroke.length, 0);
 }
 
 /** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */

@@ -1,7 +1,7 @@
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { remapPageMap } from "../memoryBudget";
 import type { RenderRequest } from "../planning/renderRequest";
+import { remapPageMap } from "../remapPageMap";
 import { freeCanvas } from "./freeCanvas";
 import { pageDistance } from "./pageDistance";
 

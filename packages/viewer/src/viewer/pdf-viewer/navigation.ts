@@ -93,7 +93,8 @@ function zoomTo(state: PdfViewerState, rect: Rect): void {
   const { viewport } = state;
   const rotation = state.pageView(state.currentPage)?.rotation as PageRotation;
   const { width, height } = rotatedSize({ width: rectWidth(rect), height: rectHeight(rect) }, rotation);
-  const zoom = FIT_SHARE * Math.min(rectWidth(viewport) / width, rectHeight(viewport) / height);
+  const { userUnit } = state.geometry[state.currentPage];
+  const zoom = (FIT_SHARE * Math.min(rectWidth(viewport) / width, rectHeight(viewport) / height)) / userUnit;
   state.fitKind = null;
   relayoutAt(state, Number.isFinite(zoom) ? clampZoom(zoom) : state.zoom);
 }

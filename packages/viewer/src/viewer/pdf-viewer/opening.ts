@@ -8,7 +8,7 @@ import { destroyPages } from "../page-pictures/pageElements";
 import { showPicture, wantsPartial } from "../page-pictures/showPicture";
 import { noteStart, startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
-import type { PdfViewerState } from "./pdfViewerState";
+import { type PdfViewerState, standingOf } from "./pdfViewerState";
 import { emitLayout, relayout, sizeContent, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
 
@@ -38,6 +38,9 @@ export function openDocument(state: PdfViewerState, document: PdfDocument): void
   const start = state.geometry.length > 0 ? startOf(state) : ORIGIN;
   state.scrollTo(start.x, start.y);
   noteStart(state);
+  // The window may have another size since the last drawing was shown, and this one is laid out for that already.
+  state.shownBefore = state.viewport;
+  state.standing = state.isHidden ? null : standingOf(state.element);
   state.events.emit("document-opened", { pageCount: document.pageCount });
   emitLayout(state);
   update(state);

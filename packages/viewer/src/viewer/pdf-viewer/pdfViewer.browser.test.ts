@@ -372,3 +372,26 @@ test("closes and ends without leaving anything behind", async () => {
   expect(host().childElementCount).toBe(0);
   await expect(viewer.open(await drawing(1))).rejects.toThrow("viewer destroyed");
 });
+
+test("a drawing that opens just after the window became lower is shown from its top", async () => {
+  let tellSize = () => {};
+  class LateObserver {
+    constructor(tell: () => void) {
+      tellSize = tell;
+    }
+    observe(): void {}
+    disconnect(): void {}
+  }
+  vi.stubGlobal("ResizeObserver", LateObserver);
+  const viewer = await viewerOn(2);
+  await viewer.whenFirstPainted;
+  tellSize();
+  const host = viewer.element.parentElement!;
+  host.style.marginTop = "30px";
+  host.style.height = `${host.clientHeight - 30}px`;
+  await viewer.open(viewer.document!);
+  await viewer.whenFirstPainted;
+  tellSize();
+  expect(viewer.element.scrollTop).toBe(0);
+  vi.unstubAllGlobals();
+});

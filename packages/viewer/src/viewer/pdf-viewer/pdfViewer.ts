@@ -71,7 +71,7 @@ export class PdfViewer {
     return this.#state.renderer;
   }
 
-  /** CSS pixels per page unit. */
+  /** CSS pixels per point of paper. `pageView` has those per page unit. */
   get zoom(): number {
     return this.#state.zoom;
   }

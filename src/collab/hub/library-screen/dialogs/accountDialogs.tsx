@@ -62,7 +62,7 @@ export function CopyToAccountDialog({ arg: item }: { readonly arg: LibraryItem }
     </DialogButtons>
   );
   return (
-    <DialogShell title={`Copy ${shortenName(item.name)} to`} onClose={closeHubDialog} footer={buttons}>
+    <DialogShell title={`Copy ${shortenName(item.name)} to`} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
       <Field label="Account">
         <Choice
           label="Account"

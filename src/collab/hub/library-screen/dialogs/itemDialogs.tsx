@@ -95,6 +95,7 @@ export function MoveDialog({ arg: items }: { readonly arg: readonly LibraryItem[
     <DialogShell
       title={items.length === 1 ? "Move to" : `Move ${items.length} items to`}
       onClose={closeHubDialog}
+      outlivesDrawing
       footer={buttons}
     >
       <Field label="Place">

@@ -10,7 +10,7 @@ import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
 import { Empty, Notice } from "@app/widgets/notices";
-import { type ListColumn, ListTable } from "@app/widgets/table/ListTable";
+import { ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { useState } from "react";
 import { revisionHistory } from "../../../projects/projectModel";
 import { whenText } from "../../../whenText";
@@ -40,6 +40,7 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
     <DialogShell
       title={`Check in ${shortenName(item.name)}`}
       onClose={closeHubDialog}
+      outlivesDrawing
       holdsBackdrop={isBusy}
       footer={buttons}
     >
@@ -69,7 +70,7 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
   );
 }
 
-const REVISION_COLUMNS: readonly ListColumn[] = [
+const REVISION_COLUMNS: readonly TableColumn[] = [
   { text: "Revision" },
   { text: "By" },
   { text: "Date" },
@@ -88,7 +89,13 @@ export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: Pr
     </>
   );
   return (
-    <DialogShell title={`Revisions of ${shortenName(item.name)}`} onClose={closeHubDialog} wide footer={buttons}>
+    <DialogShell
+      title={`Revisions of ${shortenName(item.name)}`}
+      onClose={closeHubDialog}
+      outlivesDrawing
+      wide
+      footer={buttons}
+    >
       {error && <Notice tone="error" text={error} />}
       {revisions.length === 0 ? (
         <Empty text="No revisions yet. Check the file out and back in to start its history." />

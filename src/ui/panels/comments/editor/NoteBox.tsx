@@ -3,7 +3,8 @@ import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/co
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
-import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { showRightPanel } from "@app/state/sidePanels";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useEffect, useState } from "react";
 import { CommentText } from "./CommentText";
@@ -53,7 +54,7 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
         <BarButton small icon="notes" label="Open in comments" onClick={() => showRightPanel("notes")} />
         {!notMine && (
           <>
-            <BarButton small icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
+            <BarButton small icon="palette" label="Style" onClick={() => runCommand("style")} />
             <BarButton
               small
               icon={locked ? "unlock" : "lock"}

@@ -21,6 +21,12 @@ export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }
   const [sent, setSent] = useState({ count: 0, byKey: false });
   const editor = useRef<EditorHandle>(null);
   const latest = useRef<readonly RichTextRun[]>(draftRuns(draft, runs));
+  /** Another one for a text that wasn't typed here: the drawing's half replies may just have been read. */
+  const round = useRef(0);
+  if (draft !== runsText(latest.current)) {
+    latest.current = draftRuns(draft, runs);
+    round.current++;
+  }
   useEffect(() => () => void offerTextOfGone(markupId, runsText(latest.current)), [markupId]);
 
   const send = (byKey: boolean) => {
@@ -34,7 +40,7 @@ export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }
   return (
     <div className="reply-box">
       <RichReplyEditor
-        key={sent.count}
+        key={`${sent.count} ${round.current}`}
         handle={editor}
         reply
         autoFocus={sent.byKey}

@@ -1,10 +1,11 @@
 import { droppedText, endDroppedTextOffer, noteDroppedText, offerDroppedText } from "@app/state/droppedTexts";
+import { useTyped } from "@app/state/useTyped";
 import { Button } from "@app/widgets/button/Button";
 import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { useState } from "react";
 import { isSameRuns } from "./editorContent";
 import { RichReplyEditor } from "./RichReplyEditor";
-import { useKeptText } from "./storedComments";
+import { commentOf } from "./storedComments";
 
 interface TextEditorProps {
   /** The markup or the reply whose text it is. */
@@ -27,10 +28,11 @@ export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }
   /** What the field begins with, if not with the stored text. Each round has a field of its own. */
   const [{ round, broughtBack }, setStart] = useState<Start>({ round: 0, broughtBack: null });
   const startWith = (broughtBack: Start["broughtBack"]) => setStart({ round: round + 1, broughtBack });
-  const text = useKeptText(runs, (typed) => {
+  const store = (typed: readonly RichTextRun[]) => {
     endDroppedTextOffer(id);
     onStore(typed);
-  });
+  };
+  const text = useTyped({ id, stored: runs, edit: commentOf, store, isSame: isSameRuns });
   const commit = () => {
     text.keep();
     onEnd();

@@ -2,12 +2,14 @@ import { fullTime, shortTime, timeOf, typeLabel } from "@app/markuplist/comments
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { statusTone } from "@app/model/review-statuses/statusTone";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { Choice } from "@app/widgets/field/choices";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { StatusDot } from "@app/widgets/status";
-import { REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
+
+const withEdit = (markup: Annotation, edit: MarkupEdit) => currentAdapter().markupWithEdit(markup, edit);
 
 /** Everything else that is known of a markup. */
 export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly now: number }) {
@@ -36,6 +38,7 @@ export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly
             disabled={isDisabled}
             read={(text) => text.trim()}
             onCommit={(subject) => change({ subject })}
+            about={{ id: row.id, becomes: (markup, text) => withEdit(markup, { subject: text.trim() }) }}
           />
         </dd>
         <dt>Layer</dt>

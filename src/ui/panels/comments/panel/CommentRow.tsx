@@ -1,14 +1,13 @@
 import { markRead } from "@app/collab/session/client/forPanels";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
-import { commentCard, typeLabel } from "@app/markuplist/comments/comments";
+import { type CommentCard, commentCard, typeLabel } from "@app/markuplist/comments/comments";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
 import { countText } from "@app/model/wording";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
-import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
+import { useTyped } from "@app/state/useTyped";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/Icon";
 import { type KeyboardEvent, memo, useEffect, useRef, useState } from "react";
@@ -67,6 +66,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
           className="comment-main"
           aria-pressed={isMulti ? isPicked : undefined}
           aria-expanded={isMulti ? undefined : isExpanded}
+          aria-description={spokenContent(card)}
           onClick={() => onToggle(row)}
           onKeyDown={onKeyDown}
         >
@@ -82,6 +82,13 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     </li>
   );
 });
+
+/** What others see in the row: its value, its words, and whether anybody answered. */
+function spokenContent({ value, text, replies }: CommentCard): string {
+  return [value, text, replies > 0 && repliesText(replies)].filter(Boolean).join(". ");
+}
+
+const repliesText = (count: number) => (count === 1 ? "1 reply" : `${count} replies`);
 
 function RowContent({
   row,
@@ -142,9 +149,7 @@ function RowContent({
             {reactions.top} {reactions.total}
           </span>
         )}
-        {card.replies > 0 && (
-          <Mark icon="reply" label={card.replies === 1 ? "1 reply" : `${card.replies} replies`} text={card.replies} />
-        )}
+        {card.replies > 0 && <Mark icon="reply" label={repliesText(card.replies)} text={card.replies} />}
       </span>
     </>
   );
@@ -173,20 +178,18 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
   const before = row.subject || title;
   const [name, setName] = useState(before);
   const isOver = useRef(false);
-  const stored = useRef(before.trim());
-  const store = () => {
-    const subject = name.trim();
-    if (subject === stored.current) return;
-    stored.current = subject;
-    callEngine("Renaming", (adapter) => adapter.updateMarkups([row.id], { subject }));
-  };
+  const typed = useTyped({
+    id: row.id,
+    stored: before.trim(),
+    edit: (subject: string) => ({ subject }),
+  });
   const end = (isKept: boolean) => {
     if (isOver.current) return;
     isOver.current = true;
-    if (isKept) store();
+    if (isKept) typed.keep();
+    else typed.drop();
     renameInPanel(null);
   };
-  useKeepWhenTypingEnds(true, store);
   return (
     <input
       className="input small"
@@ -196,7 +199,10 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
       // biome-ignore lint/a11y/noAutofocus: the person has asked to type here
       autoFocus
       onFocus={(event) => event.target.select()}
-      onChange={(event) => setName(event.target.value)}
+      onChange={(event) => {
+        setName(event.target.value);
+        typed.change(event.target.value.trim());
+      }}
       onBlur={() => end(true)}
       onKeyDown={(event) => {
         if (canMeanText(event)) event.stopPropagation();

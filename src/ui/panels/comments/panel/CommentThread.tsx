@@ -11,7 +11,7 @@ import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
-import { showLeftPanel } from "@app/state/sidePanels";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
@@ -71,7 +71,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
   const actions: { readonly [action: string]: () => void } = {
     edit: () => setIsEditing(true),
     lock: () => updateSelectedMarkups({ locked: !locked }),
-    style: () => showLeftPanel("style"),
+    style: () => runCommand("style"),
     duplicate: duplicateSelection,
     details: () => setShowsDetails(!showsDetails),
     delete: deleteSelection,

@@ -21,8 +21,9 @@ import { colourName } from "@app/model/measuring/quantity-units/colourNames";
 import type { appStore } from "@app/state/app-store/appStore";
 import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { showRightPanel } from "@app/state/sidePanels";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { SearchField } from "@app/widgets/field/choices";
@@ -208,7 +209,7 @@ function PickedBar() {
         rows={REVIEW_STATUSES.map((status) => ({ id: status, label: REVIEW_STATUS_NAMES[status] }))}
         onPick={(status) => updateSelectedMarkups({ status })}
       />
-      <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => showLeftPanel("style")} />
+      <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => runCommand("style")} />
       <BarButton icon="group" label="Group" disabled={count < 2} onClick={groupSelection} />
       <BarButton icon="trash" label="Delete" disabled={isNone} onClick={deleteSelection} />
       <Button onClick={() => setMultiSelect(false)}>Done</Button>

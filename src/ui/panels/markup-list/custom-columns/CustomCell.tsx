@@ -1,4 +1,4 @@
-import { setCustomValue } from "@app/markuplist/table-model/customColumns";
+import { setCustomValue, withCustomValue } from "@app/markuplist/table-model/customColumns";
 import { parseIsoDate } from "@app/model/custom-columns/columnText";
 import { COLUMN_LIMITS, type ColumnStore, type CustomColumn } from "@app/model/custom-columns/columnTypes";
 import { coerceColumnValue, columnValueIn } from "@app/model/custom-columns/columnValues";
@@ -72,6 +72,10 @@ function CellEditor({ row, column, text }: CellEditorProps) {
           read={(typed) => readableText(column, typed)}
           onCommit={(typed) => {
             if (typed !== text) write(typed);
+          }}
+          about={{
+            id: row.id,
+            becomes: (markup, typed) => withCustomValue(markup, column.id, coerceColumnValue(column, typed.trim())),
           }}
         />
       );

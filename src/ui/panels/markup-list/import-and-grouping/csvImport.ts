@@ -7,7 +7,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { callEngine, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 
 const LABEL = "Importing the CSV";
@@ -61,7 +61,7 @@ function planOf(text: string, addNew: boolean): MarkupCsvPlan | Refusal {
 }
 
 /** Gives how many notes were added. */
-function carryOut(adapter: MarkupAdapter, { added, patches, cells }: MarkupCsvPlan): number {
+function carryOut(adapter: DrawingEngine, { added, patches, cells }: MarkupCsvPlan): number {
   const store = adapter.annotationStore();
   if (!store) throw new Error("no drawing is open");
   const change = () => {

@@ -8,7 +8,7 @@ const room = (id: string, rotation = 0) =>
   createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 100, y2: 100 }, rotation });
 const door = (id: string, x: number, y: number, group = "Doors") =>
   createAnnotation("text", {
-    ...{ id, page: 0, position: { x: x - 12, y: y + 12 }, count: { group } },
+    ...{ id, page: 0, position: { x, y }, count: { group } },
     ...{ icon: "Check", open: false, state: null, stateModel: null },
   });
 

@@ -1,22 +1,21 @@
+import { keptSetting } from "@app/model/keptSetting";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointInPolygon } from "@quorvel/core/geometry/polygon";
-import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { parseJson } from "@quorvel/core/parseJson";
 
 const MAX_REGIONS = 200;
 const MAX_MARKS = 20_000;
 const MAX_POINTS = 2000;
 const MAX_ID_LENGTH = 200;
 const EDGE_TOLERANCE = 1e-6;
-const STORAGE_KEY = "quorvel-markup.count-regions.";
 
 /** An outline that count markers can lie in. */
 export interface CountRegion {
@@ -71,7 +70,7 @@ export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore)
     .flatMap((markup): CountMark[] => {
       const row = rowsById.get(markup.id);
       const group = groupOf(markup, row && countedName(row));
-      return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: rectCentre(markup.rect) }];
+      return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: standingPoint(markup) }];
     });
 }
 
@@ -101,9 +100,13 @@ export function countInRegions(regions: readonly CountRegion[], marks: readonly 
 }
 
 /** The chosen outlines: those that the drawing marks, else those that were chosen in this browser. */
-export function chosenRegionIds(rows: readonly MarkupRow[], store: AnnotationStore, drawingName: string): string[] {
+export function chosenRegionIds(
+  rows: readonly MarkupRow[],
+  store: AnnotationStore,
+  drawingName: string,
+): readonly string[] {
   const marked = rows.filter(({ id }) => store.get(id)?.data[MEASURING_KEYS.countRegion] === true).map(({ id }) => id);
-  const stored = storedIds(drawingName);
+  const stored = keptIds(drawingName).get();
   if (marked.length === 0) return stored;
   const fixed = new Set(rows.filter(isFixed).map(({ id }) => id));
   const known = stored.filter((id) => fixed.has(id) || marked.includes(id));
@@ -117,7 +120,7 @@ export function chooseRegions(
   drawingName: string,
 ): void {
   const chosen = ids.slice(0, MAX_REGIONS);
-  storeIds(drawingName, chosen);
+  if (drawingName) keptIds(drawingName).set(chosen);
   store.transaction(
     () => {
       for (const row of rows) {
@@ -132,14 +135,9 @@ export function chooseRegions(
   );
 }
 
-function storedIds(drawingName: string): string[] {
-  const ids = parseJson(storedText(STORAGE_KEY + drawingName));
-  if (!Array.isArray(ids)) return [];
-  const usable = ids.filter((id) => typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH);
-  return [...new Set<string>(usable)].slice(0, MAX_REGIONS);
-}
-
-function storeIds(drawingName: string, ids: readonly string[]): void {
-  if (!drawingName) return;
-  storeText(STORAGE_KEY + drawingName, JSON.stringify(ids));
-}
+const keptIds = (drawingName: string) =>
+  keptSetting<readonly string[]>(`quorvel-markup.count-regions.${drawingName}`, (ids) => {
+    if (!Array.isArray(ids)) return [];
+    const usable = ids.filter((id) => typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH);
+    return [...new Set<string>(usable)].slice(0, MAX_REGIONS);
+  });

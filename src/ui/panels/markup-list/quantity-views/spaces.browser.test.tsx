@@ -54,21 +54,25 @@ const shares: ZoneShares = {
 };
 
 vi.mock("@app/measure/spaces/analysis/readSpaces", () => ({ readSpaces: () => read }));
-vi.mock("@app/measure/spaces/analysis/spaceRecord", () => ({
+vi.mock("@app/measure/spaces/analysis/spaceRecord", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   nextNumber: () => 3,
   withSpace: (data: object, space: SpaceInfo | null) => ({ ...data, space }),
 }));
-vi.mock("@app/measure/spaces/analysis/spaceTexts", () => ({
+vi.mock("@app/measure/spaces/analysis/spaceTexts", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   scaleInfoOf: () => null,
   spaceAreaText: (area: number) => `${area} m²`,
   spaceLengthText: (length: number) => `${length} m`,
 }));
-vi.mock("@app/measure/spaces/spaceLabels", () => ({
+vi.mock("@app/measure/spaces/spaceLabels", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   spaceLabelsState: () => ({ on: false, perimeter: false }),
   applySpaceLabels() {},
 }));
 vi.mock("@app/measure/spaces/zones/readZoneShares", () => ({ readZoneShares: () => shares }));
-vi.mock("@app/measure/spaces/zones/zoneSummary", () => ({
+vi.mock("@app/measure/spaces/zones/zoneSummary", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   zoneSummaryRows: () => [{ ...item, zone: "1 Hall", zoneId: "hall", scale: "", count: 1, total: 1250 }],
   zoneShareText: (_: unknown, __: unknown, format: (value: number) => string) => `1 Hall ${format(1250)}`,
 }));

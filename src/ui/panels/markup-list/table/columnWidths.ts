@@ -9,17 +9,17 @@ const WIDTHS: { readonly [column in ListColumnId]: number } = {
   page: 52,
   author: 100,
   date: 84,
-  status: 104,
+  status: 120,
   layer: 72,
   color: 80,
-  value: 80,
+  value: 108,
   replies: 52,
   reactions: 70,
 };
 const TYPE_ICON_WIDTH = 44;
-const CUSTOM_WIDTH = 76;
+const CUSTOM_WIDTH = 92;
 /** With its calendar. */
-const CUSTOM_DATE_WIDTH = 104;
+const CUSTOM_DATE_WIDTH = 116;
 /** Up to here icons say enough. */
 const NARROW_LIST = 560;
 /** They go one by one in this order while the others don't fit. */

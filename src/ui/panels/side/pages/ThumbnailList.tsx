@@ -176,7 +176,7 @@ function useCurrentInView(list: RefObject<HTMLElement | null>, layout: ThumbLayo
   const show = useEffectEvent((page: PageNumber) => scrollToPage(list.current, layout, page));
   const keepShown = useEffectEvent((height: number) => {
     const cell = layout.cells[current - 1];
-    const wasShown = cell && scrollToCell(cell, list.current!.scrollTop, height) === null;
+    const wasShown = cell && list.current && scrollToCell(cell, list.current.scrollTop, height) === null;
     if (wasShown) show(current);
   });
   const hasPages = layout.cells.length > 0;

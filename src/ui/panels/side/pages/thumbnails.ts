@@ -95,7 +95,7 @@ export function useThumbnail(
 }
 
 /** Draws a page's picture before the page is shown, unless there is one that is still true. */
-export async function drawAhead({ pageId, page, width, shown, version }: Omit<ThumbnailRequest, "isNear">) {
+export async function drawThumbnailAhead({ pageId, page, width, shown, version }: Omit<ThumbnailRequest, "isNear">) {
   if (!shown || drawing.has(pageId)) return;
   const now = kept.get(pageId)?.from;
   const [, , shownWidth = width] = now ?? []; // the panel has shown it in its own width

@@ -7,7 +7,7 @@ import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { FIRST_WIDTH, layOutThumbs } from "./thumbLayout";
-import { drawAhead } from "./thumbnails";
+import { drawThumbnailAhead } from "./thumbnails";
 
 /** So many fit into the panel of a usual window. */
 const MOST_AHEAD = 8;
@@ -59,7 +59,7 @@ async function drawAroundCurrent(): Promise<void> {
     if (!isSmall && backend.isHeavy(page - 1)) continue;
     const width = roundThumbPixels(cells[page - 1]!.picture.width);
     const began = performance.now();
-    await drawAhead({ pageId, page, width, shown: backend, version: pagePanelStore.get().version });
+    await drawThumbnailAhead({ pageId, page, width, shown: backend, version: pagePanelStore.get().version });
     if (!isSmall && performance.now() - began > SLOW_MS) slowDrawings.add(backend);
   }
 }

@@ -1,5 +1,5 @@
 import { swatchColours } from "@app/commands/tool-choice/styleOffers";
-import { storedText, storeText } from "@app/state/browserStorage";
+import { keptText } from "@app/model/keptSetting";
 import {
   currentAccessibilityPrefs,
   type MarkupPalette,
@@ -84,9 +84,15 @@ function readColours(value: unknown, defaults: readonly string[]): readonly stri
   return colours.length > 0 ? colours : defaults;
 }
 
-const storageKeys: { readonly [palette in MarkupPalette]: string } = {
-  standard: "quorvel-markup.palettes",
-  safe: "quorvel-markup.palettes.safe",
+const keptPalettes = (key: string, palette: MarkupPalette) =>
+  keptText(
+    key,
+    (text) => readPalettes(text, defaultPalettes[palette]),
+    ({ palettes }) => JSON.stringify({ ...palettes, black: true }),
+  );
+const kept = {
+  standard: keptPalettes("quorvel-markup.palettes", "standard"),
+  safe: keptPalettes("quorvel-markup.palettes.safe", "safe"),
 };
 
 const known = new Map<MarkupPalette, PaletteSet>();
@@ -101,13 +107,13 @@ export function currentPalettes(): PaletteSet {
 }
 
 function loadPalettes(palette: MarkupPalette): PaletteSet {
-  const { palettes, migrated } = readPalettes(storedText(storageKeys[palette]), defaultPalettes[palette]);
+  const { palettes, migrated } = kept[palette].get();
   if (migrated && palette === "standard") store(palette, palettes);
   return palettes;
 }
 
 function store(palette: MarkupPalette, palettes: PaletteSet): void {
-  storeText(storageKeys[palette], JSON.stringify({ ...palettes, black: true }));
+  kept[palette].set({ palettes, migrated: false });
 }
 
 export function setPalette(kind: PaletteKind, colours: readonly string[]): void {

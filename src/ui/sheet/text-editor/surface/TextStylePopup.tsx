@@ -12,7 +12,7 @@ import { applyTextStyle } from "../model/fontChanges";
 import { frameCentreOnMarkup, isSameRect, leaderSegments, otherMarkupRects, screenRect } from "../model/screenPlaces";
 import { cssFamily } from "../model/surfaceContent";
 import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isNearSize, type TextLook } from "../model/textLook";
-import { type PopupPlace, placeTextPopup } from "./placePopup";
+import { listPlace, type PopupPlace, placeTextPopup } from "./placePopup";
 import type { TextSession } from "./textSession";
 
 interface TextStylePopupProps {
@@ -51,14 +51,15 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
   const style: CSSProperties = place
     ? { left: place.x - origin.left, top: place.y - origin.top, visibility: place.isSettled ? undefined : "hidden" }
     : { visibility: "hidden" };
+  const lists = place && listPlace(place, screenRect(layer), GAP, LIST_HEIGHT);
   return (
     <div
       ref={bar}
       className="pop float-bar text-style-popup"
-      style={style}
+      style={{ ...style, ...(lists && { "--list-room": `${lists.room}px` }) } as CSSProperties}
       role="toolbar"
       aria-label="Text style"
-      data-side={place?.side}
+      data-lists={lists?.opens}
       onMouseDown={(event) => event.preventDefault()}
     >
       {textStyleFlags.map(({ key, label, icon }) => (
@@ -180,6 +181,7 @@ function Choice({ isPressed, onClick, children }: ChoiceProps) {
 
 /** The editor's frame with the rings round it. */
 const RINGS = 5;
+const LIST_HEIGHT = 260;
 const LEAST_SHOWN = 24;
 const GAP = 10;
 const MARGIN = 8;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placeTextPopup } from "./placePopup";
+import { listPlace, placeTextPopup } from "./placePopup";
 
 const around = {
   area: { x: 0, y: 0, width: 800, height: 600 },
@@ -33,4 +33,13 @@ test("without a free place it covers least", () => {
   const place = placeTextPopup({ ...around, area: small, frame: { x: 0, y: 0, width: 320, height: 110 } });
   expect(place.covers).toBe(true);
   expect([place.x >= 8, place.y >= 8]).toEqual([true, true]);
+});
+
+test.each([
+  ["below", 100, 900, { opens: "down", room: 260 }],
+  ["above", 500, 900, { opens: "up", room: 260 }],
+  ["below", 300, 400, { opens: "up", room: 260 }],
+  ["above", 60, 300, { opens: "down", room: 184 }],
+] as const)("lists of a bar %s its text at %i of %i open where there is room", (side, y, height, place) => {
+  expect(listPlace({ side, y, height: 36 }, { x: 0, y: 0, width: 900, height }, 10, 260)).toEqual(place);
 });

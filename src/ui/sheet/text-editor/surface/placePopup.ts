@@ -62,6 +62,19 @@ export function placeTextPopup(around: PopupSurroundings): PopupPlace {
   return { ...least, covers: covered(least) > 0 };
 }
 
+/** Where the lists of a popup open, and how high they may be. They go away from the text while there is room. */
+export function listPlace(
+  { side, y, height }: Pick<PopupPlace, "side" | "y" | "height">,
+  area: ClientRect,
+  gap: number,
+  wanted: number,
+): { readonly opens: "up" | "down"; readonly room: number } {
+  const rooms = { up: y - area.y - 2 * gap, down: area.y + area.height - (y + height) - 2 * gap };
+  const [first, second] = side === "above" ? (["up", "down"] as const) : (["down", "up"] as const);
+  const opens = rooms[first] >= wanted || rooms[first] >= rooms[second] ? first : second;
+  return { opens, room: Math.min(wanted, rooms[opens]) };
+}
+
 type Spot = PopupSpot & ClientRect;
 
 function at({ frame, size, gap }: PopupSurroundings, { side, shift }: PopupSpot): Spot {

@@ -1,5 +1,10 @@
 import "@app/widgets/look";
 import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { markupsAsTyped } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { endTextEdit, startTextEdit, textEditState } from "@app/state/textEditing";
@@ -108,21 +113,23 @@ test("what is typed is stored when one clicks away, with the box that it needs",
   expect(surface()).toBeNull();
 });
 
-test("a save or another tab takes the text along, and so does a pause", async () => {
-  const id = await open({ contents: "Door" });
-  await userEvent.keyboard(" 12");
-  await vi.waitFor(() => expect(stored(id).contents).toBe("Door 12"), { timeout: 2000 });
-  await userEvent.keyboard("3");
-  endTextEdit();
-  expect(stored(id).contents).toBe("Door 123");
-});
-
-test("a window that closes takes along what an input method is still working on", async () => {
-  const id = await open({ contents: "Door " });
-  surface()!.dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }));
+test("saves have what is typed so far, also by an input method, and the text box changes once the typing ends", async () => {
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"] });
+  ({ store } = drawing);
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  const saved = () => markupsAsTyped(drawing).map(({ contents }) => contents);
+  const id = await open({ contents: "" }, true);
+  expect(saved()).toEqual([]);
+  await userEvent.keyboard("Door ");
+  expect([saved(), isUnsaved(drawing), stored(id).contents]).toEqual([["Door "], true, ""]);
+  surface()!.dispatchEvent(new CompositionEvent("compositionstart"));
   document.execCommand("insertText", false, "みち");
-  window.dispatchEvent(new Event("beforeunload"));
-  expect(stored(id).contents).toBe("Door みち");
+  expect(saved()).toEqual(["Door みち"]);
+  surface()!.dispatchEvent(new CompositionEvent("compositionend"));
+  const box = markupsAsTyped(drawing)[0].rect;
+  endTextEdit();
+  expect([stored(id).contents, stored(id).rect]).toEqual(["Door みち", box]);
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
 test("an empty text box stays only if it was there before", async () => {

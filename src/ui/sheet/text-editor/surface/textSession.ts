@@ -1,8 +1,11 @@
+import { frontDrawing } from "@app/state/drawing/front";
+import { Typing } from "@app/state/drawing/typing";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { endTextEdit, onTextEditChange, textEditState } from "@app/state/textEditing";
 import type { TextStyleFlag } from "@app/widgets/bar-controls/textChoices";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
 import { restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
@@ -24,8 +27,6 @@ import { type EditedText, type StyleSide, TextEditHistory } from "../model/textE
 import { changedAspects, fontLook, type TextLook } from "../model/textLook";
 import { boxPatch, textPatch } from "./finishedText";
 
-/** Typing that stops for this long is stored, so that neither a closed window nor a crash takes it away. */
-const STORE_DELAY_MS = 1000;
 const LABEL = "Keeping the text";
 
 interface TypedText {
@@ -54,11 +55,12 @@ export class TextSession {
   #pending: EditedText | null = null;
   #isComposing = false;
   #isOver = false;
-  #storing: ReturnType<typeof setTimeout> | undefined;
+  readonly #typing: Typing;
   #offs: readonly (() => void)[] = [];
 
   constructor(markup: FreeTextMarkup, store: AnnotationStore, fresh: boolean) {
     this.#id = markup.id;
+    this.#typing = new Typing(frontDrawing(), markup.id);
     this.#store = store;
     this.#fitted = markup;
     this.fresh = fresh;
@@ -96,15 +98,12 @@ export class TextSession {
     const end = normaliseEditorText(this.#last.text).length;
     selectText(surface, this.fresh ? 0 : end, end);
     this.#last = this.#read();
+    if (this.fresh) this.#noteTyped(); // no save writes an empty text box
     const onSelection = () => this.#tell();
     const page = surface.ownerDocument;
-    const keep = () => this.keep();
     page.addEventListener("selectionchange", onSelection);
-    // Before the question whether unsaved changes may be lost.
-    window.addEventListener("beforeunload", keep, true);
     this.#offs = [
       () => page.removeEventListener("selectionchange", onSelection),
-      () => window.removeEventListener("beforeunload", keep, true),
       onTextStyleChange((change) => this.#fontChanged(change)),
       onTextEditChange(() => {
         if (textEditState().id !== this.#id) this.finish();
@@ -128,7 +127,6 @@ export class TextSession {
   endComposing(): void {
     this.#isComposing = false;
     this.changed();
-    this.#storeSoon();
   }
 
   /** The browser has changed the text. An input method keeps what it is still working on. */
@@ -204,7 +202,7 @@ export class TextSession {
     const { text, revision } = this.typed.get();
     const next = shown === undefined ? text : normaliseEditorText(shown);
     this.typed.set({ text: next, revision: revision + 1 });
-    if (next !== text) this.#storeSoon();
+    if (next !== text) this.#noteTyped();
   }
 
   // Styles
@@ -244,7 +242,7 @@ export class TextSession {
     selectText(this.#surface!, start, end);
     this.#last = this.#read();
     this.#tell();
-    this.#storeSoon();
+    this.#noteTyped();
   }
 
   /** Somebody changed the font of the whole text box: its characters follow. */
@@ -303,14 +301,16 @@ export class TextSession {
 
   // Storing
 
-  #storeSoon(): void {
-    clearTimeout(this.#storing);
-    if (!this.#isOver) this.#storing = setTimeout(() => this.keep(), STORE_DELAY_MS);
+  #noteTyped(): void {
+    if (this.#isOver) return;
+    this.#typing.typed((markup) => {
+      const patch = markup.type === "freetext" ? this.#lastPatch(markup) : {};
+      return patch && updateAnnotation(markup, patch);
+    });
   }
 
   /** Stores the text while typing goes on. It becomes one step of the drawing's history with all that follows. */
   keep(): void {
-    clearTimeout(this.#storing);
     const { markup } = this;
     const { text } = this.typed.get();
     if (this.#isOver || !markup || (this.fresh && text.trim() === "")) return;
@@ -327,9 +327,8 @@ export class TextSession {
     if (this.#isOver) return;
     if (this.#isComposing && this.#surface) this.#endComposing(this.#surface);
     this.#isOver = true;
-    clearTimeout(this.#storing);
     for (const off of this.#offs) off();
-    callEngine(LABEL, () => this.#storeAll());
+    this.#typing.end(() => callEngine(LABEL, () => this.#storeAll()));
     // The press that took the focus away is still on its way to the tools: it must not begin the next text box.
     queueMicrotask(() => {
       if (textEditState().id === this.#id) endTextEdit();
@@ -346,18 +345,22 @@ export class TextSession {
   }
 
   #storeAll(): void {
-    const { markup, measured } = this;
+    const { markup } = this;
     if (!markup) return;
+    const patch = this.#lastPatch(markup);
+    if (patch) this.#store.update(this.#id, patch, { source: "text" });
+    else this.#store.remove([this.#id], { source: "text" });
+  }
+
+  /** What the end of typing changes. Null for an empty text box that was just made: it goes away again. */
+  #lastPatch(markup: FreeTextMarkup): MarkupPatch | null {
+    const { measured } = this;
     const { text } = this.typed.get();
-    if (this.fresh && text.trim() === "") {
-      this.#store.remove([this.#id], { source: "text" });
-      return;
-    }
+    if (this.fresh && text.trim() === "") return null;
     const patch = textPatch(markup, text, this.#plainStyles(text));
     const next: FreeTextMarkup = { ...markup, ...patch };
     const isChanged = next.contents !== measured.contents || next.richContents !== measured.richContents;
-    if (!patch && !isChanged) return;
-    this.#store.update(this.#id, { ...patch, ...(isChanged && boxPatch(next)) }, { source: "text" });
+    return { ...patch, ...(isChanged && boxPatch(next)) };
   }
 }
 

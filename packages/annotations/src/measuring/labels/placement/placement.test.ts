@@ -310,7 +310,7 @@ describe("many labels", () => {
       const [x, y] = [(index % 20) * 70, Math.floor(index / 20) * spacing];
       if (index % 3 > 0)
         return { ...measuredLine(0, { start: at(x, y), end: at(x + 76, y + 9 * (index % 5)) }), id: `${index}` };
-      const measure = { kind: "area", settings, label: "12.5 m" };
+      const measure = { kind: "area" as const, settings, label: "12.5 m" };
       const points = corners(rect(x, y, x + 60, y + 40));
       const shape = { page: 0, points, shape: "free", cloudArcs: "equal", measure } as const;
       return { ...createAnnotation("polygon", shape), id: `${index}` };

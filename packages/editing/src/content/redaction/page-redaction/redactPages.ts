@@ -2,17 +2,19 @@ import { joinBytes } from "@quorvel/core/bytes";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
-import { inflateRect, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { inflateRect, rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { contentBytes } from "../../../pages/content/streams/streamTokens";
 import { PagesError } from "../../../pages/frame/pagesError";
+import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
 import { listNeededCMaps } from "../../fonts/cmaps";
 import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { filledBoxOps, standardFaceResource, standardFaceTextWidth, textBlockOps } from "../../fonts/standardFaces";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { serializeContent } from "../../stream/operations/serializeContent";
+import { formatPdfNumber, serializeContent } from "../../stream/operations/serializeContent";
 import { withBalancedStates } from "../../stream/savedStates";
 import {
   checkContentIsWhole,
@@ -106,32 +108,39 @@ async function redactOnePage(
     };
     ops = (await redactContent(context, content)) ?? ops;
   }
-  const overlay = marks.map((mark) => areaOverlay(document, resources, mark)).join("");
+  const sheet = readerSpace(pageInfoAt(page, index));
+  const overlay = marks.map((mark) => areaOverlay(document, resources, mark, sheet)).join("");
   setPageContents(page, joinBytes([contentBytes("q\n"), serializeContent(ops), contentBytes(`\nQ\n${overlay}`)]));
   const { removedGlyphQuads, removedTexts, tally } = context;
   const removed =
     removeAnnotations && areas.length > 0
       ? removeAnnotationsUnderAreas(document, page, areas, removedGlyphQuads)
-      : { count: 0, entries: [] };
+      : { count: 0, fields: 0, entries: [] };
   for (const entry of removed.entries) traces.annotations.add(entry);
   return {
     page: index,
     ...tally,
     removedText: removedTexts.join(""),
     annotationsRemoved: removed.count,
+    fieldsRemoved: removed.fields,
     removedGlyphQuads,
   };
 }
 
-/** Content that paints an area and writes its text over it. */
-function areaOverlay(document: PDFDocument, resources: PDFDict, area: RedactionArea): string {
+/** Content that paints an area and writes its text over it, upright for the reader of the sheet. */
+function areaOverlay(
+  document: PDFDocument,
+  resources: PDFDict,
+  area: RedactionArea,
+  { fromPage, toPage, userUnit }: ReaderSpace,
+): string {
   const { rects, fill, overlayText } = area;
   const boxes = fill ? rects.map((rect) => filledBoxOps(rect, fill)) : [];
   if (!overlayText || rects.length === 0) return boxes.join("");
   const { face = USUAL_FACE, fontSize, textColour = WHITE, align = "left", repeat = false } = area;
-  const whole = rectUnionAll(rects);
+  const whole = transformRect(fromPage, rectUnionAll(rects));
   const box = inflateRect(whole, -Math.min(2, rectWidth(whole) / 6), 0);
-  let size = Math.min(fontSize || USUAL_SIZE, Math.max(1, 0.9 * rectHeight(box)));
+  let size = Math.min((fontSize || USUAL_SIZE) * userUnit, Math.max(1, 0.9 * rectHeight(box)));
   if (!repeat) {
     const words = overlayText.split(/\s+/);
     const widest = Math.max(...words.map((word) => standardFaceTextWidth(face, word, size)));
@@ -139,5 +148,6 @@ function areaOverlay(document: PDFDocument, resources: PDFDict, area: RedactionA
   }
   const name = standardFaceResource(document, resources, face);
   const options = { face, size, colour: textColour, align, repeat, vertical: true };
-  return boxes.join("") + textBlockOps(name, box, overlayText, options);
+  const place = toPage.map(formatPdfNumber).join(" ");
+  return `${boxes.join("")}q ${place} cm\n${textBlockOps(name, box, overlayText, options)}Q\n`;
 }

@@ -45,5 +45,7 @@ export interface RedactionCounts {
   readonly patternsRewritten: number;
   /** Popups included. */
   readonly annotationsRemoved: number;
+  /** Of these the places of form fields. */
+  readonly fieldsRemoved: number;
   readonly removedGlyphQuads: readonly Quad[];
 }

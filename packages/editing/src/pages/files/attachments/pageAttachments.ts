@@ -1,15 +1,20 @@
 /** Files that are pinned to a place on a page. */
 
 import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Point, Size } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import {
   clampPointToRect,
   inflateRect,
   keepRectInside,
   rectCentre,
   rectFromArray,
+  rectFromTwoPoints,
   rectHeight,
   rectWidth,
+  transformRect,
 } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage, severReferences } from "../../frame/collectGarbage";
@@ -57,7 +62,7 @@ function checkFiles(files: readonly FileToAttach[]): void {
   }
 }
 
-/** Pins files to a page, side by side from a point in its own space. */
+/** Pins files to a page, side by side for the reader from a point in the page's own space. */
 export async function addPageAttachments(
   bytes: Uint8Array,
   pageIndex: number,
@@ -74,19 +79,24 @@ export async function addPageAttachments(
   const { context } = document;
   const names = files.map(({ name }) => cleanAttachmentName(name, PAGE_ATTACH_LIMITS.nameChars));
   const shown = names.map((name) => (names.length > 1 ? [...name].slice(0, SHOWN_NAME_CHARACTERS).join("") : name));
+  const sheet = readerSpace(pageInfoOf(document)[pageIndex]);
   const icon = { Type: "XObject", Subtype: "Form", BBox: [0, 0, ICON_SIZE, ICON_SIZE], Resources: {} };
-  const appearance = context.register(context.flateStream(ICON, icon));
-  const first = firstPlace(pageInfoOf(document)[pageIndex].cropBox, point, files.length);
+  const [a, b, c, d] = sheet.toPage;
+  const upright = sheet.turn === 0 ? icon : { ...icon, Matrix: [a, b, c, d, 0, 0] };
+  const appearance = context.register(context.flateStream(ICON, upright));
+  // Readers would turn it about a corner, and so away from its place.
+  const flags = PRINT + NO_ZOOM + (sheet.turn === 0 ? NO_ROTATE : 0);
+  const first = firstPlace(sheet, transformPoint(sheet.fromPage, point), files.length);
   const pins = files.map((file, index) => {
-    const x = first.x + STEP * index;
-    const half = ICON_SIZE / 2;
+    const place = { x: first.x + STEP * index, y: first.y };
+    const { x1, y1, x2, y2 } = transformRect(sheet.toPage, inflateRect(rectFromTwoPoints(place, place), ICON_SIZE / 2));
     return context.register(
       context.obj({
         Type: "Annot",
         Subtype: "FileAttachment",
-        Rect: [x - half, first.y - half, x + half, first.y + half],
+        Rect: [x1, y1, x2, y2].map((side) => roundTo(side, 6)),
         Name: "Paperclip",
-        F: PRINT + NO_ZOOM + NO_ROTATE,
+        F: flags,
         C: BLUE,
         AP: { N: appearance },
         Contents: textString(shown.join(", ")),
@@ -98,9 +108,9 @@ export async function addPageAttachments(
   return { bytes: await savePdf(document), count: files.length };
 }
 
-/** Where all of them lie on the page as it is shown; on a small page they start at its lower left corner. */
-function firstPlace(box: Rect, point: Point, count: number): Point {
-  const { x1, y1, x2, y2 } = inflateRect(box, -ICON_SIZE / 2);
+/** Where all of them lie on the sheet; on a small one they start at its lower left corner. */
+function firstPlace({ width, height }: Size, point: Point, count: number): Point {
+  const { x1, y1, x2, y2 } = inflateRect({ x1: 0, y1: 0, x2: width, y2: height }, -ICON_SIZE / 2);
   const room = { x1, y1, x2: Math.max(x1, x2 - (count - 1) * STEP), y2: Math.max(y1, y2) };
   return clampPointToRect(point, room);
 }
@@ -141,11 +151,11 @@ export async function setPageAttachmentRect(
   }
   const document = await loadPdf(bytes);
   const { dict, pageIndex } = findPaperclip(document, reference);
-  const { cropBox } = pageInfoOf(document)[pageIndex];
+  const { cropBox, userUnit } = pageInfoOf(document)[pageIndex];
   const wanted = rectFromArray(rect);
   const side = Math.min(
-    Math.max(rectWidth(wanted), rectHeight(wanted), PAGE_ATTACH_SIZE.min),
-    PAGE_ATTACH_SIZE.max,
+    Math.max(rectWidth(wanted), rectHeight(wanted), PAGE_ATTACH_SIZE.min / userUnit),
+    PAGE_ATTACH_SIZE.max / userUnit,
     rectWidth(cropBox),
     rectHeight(cropBox),
   );

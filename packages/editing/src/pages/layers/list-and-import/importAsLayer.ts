@@ -2,6 +2,7 @@ import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembers
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { composeMatrices } from "@quorvel/core/geometry/matrix";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 import {
   PDFDict,
@@ -17,7 +18,7 @@ import { ObjectCopier } from "../../frame/objectCopier";
 import { PagesError } from "../../frame/pagesError";
 import { LayerStates } from "../../hidden-information/layerStates";
 import { pageForm } from "../../output/imposition";
-import { contentNumbers, drawOver, PageResources, uprightMatrix, uprightPage } from "../../output/pageDrawing";
+import { contentNumbers, drawOver, PageResources } from "../../output/pageDrawing";
 import { imagePagePdf } from "../../output/picturePages";
 import { extractFilePages } from "../../sequence/apply-plan/applyPlan";
 import { appendToList } from "../../sequence/apply-plan/carriedLayers";
@@ -134,10 +135,10 @@ function layerMark(page: PDFPageLeaf): string {
 
 /** From the space of the other file's page to that of the drawing's, so that it stands upright when the drawing does. */
 function placement(page: PageInfo, source: PageInfo, { position, size }: LayerImport): Matrix {
-  const { width, height, matrix } = uprightPage(page);
-  const scale = size === "same" ? 1 : Math.min(width / source.width, height / source.height);
+  const [from, to] = [readerSpace(source), readerSpace(page)];
+  const scale = size === "same" ? 1 : Math.min(to.width / from.width, to.height / from.height);
   const isCentred = position !== "origin";
-  const x = isCentred ? (width - source.width * scale) / 2 : 0;
-  const y = isCentred ? (height - source.height * scale) / 2 : 0;
-  return composeMatrices(uprightMatrix(source), [scale, 0, 0, scale, x, y], matrix);
+  const x = isCentred ? (to.width - from.width * scale) / 2 : 0;
+  const y = isCentred ? (to.height - from.height * scale) / 2 : 0;
+  return composeMatrices(from.fromPage, [scale, 0, 0, scale, x, y], to.toPage);
 }

@@ -29,7 +29,7 @@ const SIGN_HEIGHT = 0.7;
 const CHOSEN_GROUND = [0.6, 0.757, 0.855];
 
 /** `width` measures with the font that the text is drawn with. */
-export function arrange(text: FieldText, width: LetterFont["width"]): FieldLines {
+export function arrangeFieldText(text: FieldText, width: LetterFont["width"]): FieldLines {
   const { kind, lines, rect, border, cells, size: wanted, align } = text;
   const room = { width: rectWidth(rect) - 2 * (border + SIDE_ROOM), height: rectHeight(rect) - 2 * border };
   if (kind === "text") return { ...text, ...wrapped(lines.join("\n"), room, wanted, width) };

@@ -65,7 +65,7 @@ export function fieldType(widget: PDFDict): string | null {
 }
 
 /** A check box or a radio button. */
-export function isToggle(widget: PDFDict): boolean {
+export function isToggleWidget(widget: PDFDict): boolean {
   return fieldType(widget) === "Btn" && (flagsOf(widget) & PUSH_BUTTON) === 0;
 }
 
@@ -80,7 +80,7 @@ export function flatFieldLook(widget: PDFDict, place: Rect, form: PDFDict | null
   if (type === "Ch") return shown({ ...look, text: choiceText(widget, style) });
   if (type !== "Btn") return null;
   return shown(
-    isToggle(widget) ? { ...look, mark: markOf(widget, style) } : { ...look, text: captionText(widget, style) },
+    isToggleWidget(widget) ? { ...look, mark: markOf(widget, style) } : { ...look, text: captionText(widget, style) },
   );
 }
 

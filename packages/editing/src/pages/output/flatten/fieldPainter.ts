@@ -4,7 +4,7 @@ import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { type PageResources, StandardFont } from "../pageDrawing";
 import { EmbeddedTexts } from "./embeddedTexts";
-import { arrange, type FieldLines, markContent, textContent } from "./fieldDrawing";
+import { arrangeFieldText, type FieldLines, markContent, textContent } from "./fieldDrawing";
 import type { FieldLook, FieldText } from "./fieldLooks";
 import { OwnFonts } from "./ownFonts";
 import { placedNumbers } from "./placementMatrix";
@@ -49,7 +49,7 @@ export class FieldPainter {
       const name = resources().font(font === this.#letters ? "QvFlatHelv" : "QvFlatFont", font.ref);
       pieces.push(
         textContent(
-          arrange(text, (piece, size) => font.width(piece, size)),
+          arrangeFieldText(text, (piece, size) => font.width(piece, size)),
           font,
           name,
         ),
@@ -72,5 +72,5 @@ export class FieldPainter {
 }
 
 function embeddedLines(text: FieldText): FieldLines {
-  return arrange(text, (piece, size) => textWidth(piece, { family: "Helvetica", size }));
+  return arrangeFieldText(text, (piece, size) => textWidth(piece, { family: "Helvetica", size }));
 }

@@ -2,7 +2,7 @@ import { dictEntry, entryOf } from "@quorvel/annotations/pdf/page-measures/readE
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry } from "../../content/pictures/appearancePlacement";
 import { PageResources } from "../pageDrawing";
-import { type FieldLook, fieldType, flatFieldLook, isToggle } from "./fieldLooks";
+import { type FieldLook, fieldType, flatFieldLook, isToggleWidget } from "./fieldLooks";
 import { FieldPainter } from "./fieldPainter";
 
 const OFF = PDFName.of("Off");
@@ -55,7 +55,7 @@ function normalLooks(widget: PDFDict): PDFObject | undefined {
 
 function statesOf(widget: PDFDict, form: PDFDict | null): WidgetState[] {
   const rect = boxEntry(widget, "Rect")!;
-  if (!isToggle(widget)) return [{ widget, state: null, look: flatFieldLook(widget, rect, form) }];
+  if (!isToggleWidget(widget)) return [{ widget, state: null, look: flatFieldLook(widget, rect, form) }];
   const normal = normalLooks(widget);
   const current = entryOf(widget, "AS");
   const states = new Set([

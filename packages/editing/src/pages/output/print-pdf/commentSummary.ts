@@ -1,6 +1,7 @@
 /** Pages that list the comments of a drawing. */
 import type { PDFDocument, PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { contentNumber, contentNumbers, drawnPage, type Rgb, StandardFont, textOperators } from "../pageDrawing";
+import { LineFont } from "../lineFont";
+import { contentNumber, contentNumbers, drawnPage, type Rgb } from "../pageDrawing";
 import { printable } from "./printable";
 
 export interface CommentReply {
@@ -33,8 +34,15 @@ const INK: Rgb = [0.12, 0.14, 0.18];
 const MUTED: Rgb = [0.38, 0.42, 0.48];
 const REPLY_INDENT = 14;
 
-export function summaryPages(document: PDFDocument, title: string, entries: readonly CommentSummaryEntry[]): PDFRef[] {
-  const column = new Column(document);
+export async function summaryPages(
+  document: PDFDocument,
+  title: string,
+  entries: readonly CommentSummaryEntry[],
+): Promise<PDFRef[]> {
+  const texts = [title, ...entries.flatMap(({ replies, ...entry }) => [entry, ...replies].flatMap(Object.values))];
+  const regular = await LineFont.for(document, "Helvetica", texts);
+  const bold = await LineFont.for(document, "Helvetica-Bold", texts);
+  const column = new Column(document, regular, bold);
   column.write(title, { size: 16, isBold: true });
   column.skip(6);
   column.write(`${entries.length} comment${entries.length === 1 ? "" : "s"}`, { size: 9, colour: MUTED });
@@ -52,7 +60,10 @@ export function summaryPages(document: PDFDocument, title: string, entries: read
     writeComment(column, entry, 9.5, 0);
     for (const reply of entry.replies) writeComment(column, reply, 9, REPLY_INDENT);
   }
-  return column.finish();
+  const pages = column.finish();
+  await regular.finish();
+  await bold.finish();
+  return pages;
 }
 
 function writeComment(column: Column, { author, date, text }: CommentReply, size: number, indent: number): void {
@@ -66,25 +77,26 @@ function joined(texts: readonly string[], separator: string): string {
 
 /** Text that runs down one page after another. */
 class Column {
-  readonly #regular: StandardFont;
-  readonly #bold: StandardFont;
   readonly #pages: PDFRef[] = [];
   #pieces: string[] = [];
+  #forms: PDFRef[] = [];
   #top = PAGE.height - MARGIN;
 
-  constructor(private readonly document: PDFDocument) {
-    this.#regular = new StandardFont(document, "Helvetica");
-    this.#bold = new StandardFont(document, "Helvetica-Bold");
-  }
+  constructor(
+    private readonly document: PDFDocument,
+    private readonly regular: LineFont,
+    private readonly bold: LineFont,
+  ) {}
 
   write(text: string, { size, isBold = false, colour = INK, indent = 0 }: LineStyle): void {
-    const font = isBold ? this.#bold : this.#regular;
-    for (const line of wrapped(printable(text), font, size, PAGE.width - 2 * MARGIN - indent)) {
+    const font = isBold ? this.bold : this.regular;
+    for (const line of wrapped(drawable(text, font), font, size, PAGE.width - 2 * MARGIN - indent)) {
       if (this.#top - LINE_HEIGHT * size < MARGIN) this.#endPage();
       const place = { x: MARGIN + indent, y: this.#top - size };
       if (line) {
         const fontName = isBold ? "Bold" : "Regular";
-        this.#pieces.push(textOperators({ text: line, font, fontName, size, colour, ...place }));
+        const form = (ref: PDFRef) => `T${this.#forms.push(ref) - 1}`;
+        this.#pieces.push(font.shown({ text: line, fontName, form, size, colour, ...place }));
       }
       this.#top -= LINE_HEIGHT * size;
     }
@@ -107,9 +119,11 @@ class Column {
   }
 
   #endPage(): void {
-    const fonts: Record<string, PDFObject> = { Regular: this.#regular.ref, Bold: this.#bold.ref };
-    this.#pages.push(drawnPage(this.document, PAGE, this.#pieces.join("\n"), { Font: fonts }));
+    const fonts: Record<string, PDFObject> = { Regular: this.regular.ref, Bold: this.bold.ref };
+    const forms = Object.fromEntries(this.#forms.map((ref, index) => [`T${index}`, ref]));
+    this.#pages.push(drawnPage(this.document, PAGE, this.#pieces.join("\n"), { Font: fonts, XObject: forms }));
     this.#pieces = [];
+    this.#forms = [];
     this.#top = PAGE.height - MARGIN;
   }
 
@@ -119,8 +133,15 @@ class Column {
   }
 }
 
+function drawable(text: string, font: LineFont): string {
+  return printable(text)
+    .split("\n")
+    .map((line) => font.drawable(line))
+    .join("\n");
+}
+
 /** Lines that fit the width. A word that doesn't is cut. */
-function wrapped(text: string, font: StandardFont, size: number, width: number): string[] {
+function wrapped(text: string, font: LineFont, size: number, width: number): string[] {
   const fits = (line: string) => font.width(line, size) <= width;
   return text.split("\n").flatMap((paragraph) => {
     if (fits(paragraph)) return [paragraph];

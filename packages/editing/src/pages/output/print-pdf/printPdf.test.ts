@@ -37,8 +37,9 @@ test("a watermark runs up the diagonal that is seen", async () => {
   expect(faultsOf(bytes)).toBe("");
   const [straight, turned] = await drawnContents(bytes);
   const angles = [straight, turned].map((content) => {
-    const [, cos, sin] = /rg (\S+) (\S+) .* \("Copy"\) Tj/.exec(content) ?? [];
-    return Math.round((Math.atan2(Number(sin), Number(cos)) * 180) / Math.PI);
+    const [, a, b, cos, sin] = /gs (\S+) (\S+) .* cm .*rg (\S+) (\S+) .* \("Copy"\) Tj/s.exec(content) ?? [];
+    const angle = (x: string, y: string) => (Math.atan2(Number(y), Number(x)) * 180) / Math.PI;
+    return Math.round(angle(a, b) + angle(cos, sin));
   });
   // The turned page is twice as high as wide.
   expect(angles).toEqual([27, 63 + 90]);
@@ -60,7 +61,7 @@ test("comments are listed behind the drawing", async () => {
   const pages = await listed(Array.from({ length: 9 }, () => long));
   expect(pages.length).toBeGreaterThan(1);
   expect(pages.join("").match(/x/g)).toHaveLength(27_000);
-  expect(printable("a\u00a0b\t−Ω\n")).toBe("a b -?\n");
+  expect(printable("a\u00a0b\t−Ω\n")).toBe("a b -Ω\n");
 });
 
 test("the drawn part of a picture", () => {

@@ -14,12 +14,6 @@ import { planSubset } from "../../sequence/pagePlan";
 import { type CommentSummaryEntry, summaryPages } from "./commentSummary";
 import { drawWatermark, type PrintWatermark } from "./printWatermark";
 
-export { type ImagePage, imagesToPdf } from "../picturePages";
-export type { CommentReply, CommentSummaryEntry } from "./commentSummary";
-export { boxToFractions, type InkBox, inkBounds } from "./inkBounds";
-export { printable } from "./printable";
-export type { PrintWatermark } from "./printWatermark";
-
 export interface PrintRequest {
   /** Counted from 0, in the order in which they are printed. */
   readonly pages: readonly number[];
@@ -46,7 +40,7 @@ export async function buildPrintPdf(bytes: Uint8Array, request: PrintRequest): P
   if (clip) clipPage(document, clip);
   const infos = pageInfoOf(document);
   if (watermark) {
-    drawWatermark(
+    await drawWatermark(
       document,
       pages.map((page, index) => [page, infos[index]]),
       watermark,
@@ -54,7 +48,7 @@ export async function buildPrintPdf(bytes: Uint8Array, request: PrintRequest): P
   }
   if (summary.length > 0) {
     const drawing = document.getPages().map(({ ref }) => ref);
-    setPages(document, [...drawing, ...summaryPages(document, summaryTitle, summary)]);
+    setPages(document, [...drawing, ...(await summaryPages(document, summaryTitle, summary))]);
   }
   document.catalog.set(PDFName.of("ViewerPreferences"), document.context.obj({ PrintScaling: "None" }));
   return savePdf(document);

@@ -1,7 +1,8 @@
-import { rectCentre } from "@quorvel/core/geometry/rect";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageInfo } from "../../sequence/pageGeometry";
-import { drawOver, PageResources, type Rgb, StandardFont, textOperators, turn } from "../pageDrawing";
+import { LineFont } from "../lineFont";
+import { contentNumbers, drawOver, PageResources, type Rgb, turn } from "../pageDrawing";
 import { printable } from "./printable";
 
 export interface PrintWatermark {
@@ -17,34 +18,40 @@ const [MIN_SIZE, MAX_SIZE] = [8, 400];
 const DIAGONAL_SHARE = 0.6;
 
 /** Writes a text along the diagonal of every page. */
-export function drawWatermark(
+export async function drawWatermark(
   document: PDFDocument,
   pages: readonly (readonly [PDFPageLeaf, PageInfo])[],
   { text, size, colour = [0.5, 0.5, 0.5], opacity = 0.15 }: PrintWatermark,
-): void {
-  const line = printable(text).replaceAll("\n", " ").trim();
-  if (!line) return;
-  const font = new StandardFont(document, "Helvetica-Bold");
+): Promise<void> {
+  const typed = printable(text).replaceAll("\n", " ").trim();
+  if (!typed) return;
+  const font = await LineFont.for(document, "Helvetica-Bold", [typed]);
+  const line = font.drawable(typed);
   const { context } = document;
   const state = context.register(context.obj({ Type: "ExtGState", ca: opacity, CA: opacity }));
-  for (const [page, { width, height, cropBox, rotation }] of pages) {
+  for (const [page, info] of pages) {
+    const { width, height, toPage } = readerSpace(info);
     const fitting = (DIAGONAL_SHARE * Math.hypot(width, height)) / Math.max(font.width(line, 1), 0.01);
     const fontSize = Math.min(Math.max(size ?? fitting, MIN_SIZE), MAX_SIZE);
-    const angle = (Math.atan2(height, width) * 180) / Math.PI + rotation;
+    const angle = (Math.atan2(height, width) * 180) / Math.PI;
     const [cos, sin] = turn(angle);
     const [along, up] = [font.width(line, fontSize) / 2, font.ascent(fontSize) / 2];
-    const centre = rectCentre(cropBox);
     const resources = new PageResources(page);
-    const drawn = textOperators({
+    const drawn = font.shown({
       text: line,
-      font,
       fontName: resources.add("Font", "PrintF", font.ref),
+      form: (ref) => resources.add("XObject", "PrintT", ref),
       size: fontSize,
       colour,
-      x: centre.x - along * cos + up * sin,
-      y: centre.y - along * sin - up * cos,
+      x: width / 2 - along * cos + up * sin,
+      y: height / 2 - along * sin - up * cos,
       angle,
     });
-    drawOver(document, page, `q /${resources.add("ExtGState", "PrintG", state)} gs ${drawn} Q`);
+    drawOver(
+      document,
+      page,
+      `q /${resources.add("ExtGState", "PrintG", state)} gs ${contentNumbers(toPage)} cm ${drawn} Q`,
+    );
   }
+  await font.finish();
 }

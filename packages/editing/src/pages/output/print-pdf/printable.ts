@@ -4,10 +4,9 @@ const REPLACEMENTS: readonly (readonly [RegExp, string])[] = [
   [/[\u2010-\u2015\u2212]/g, "-"],
   [/\u2026/g, "..."],
   [/[\u00a0\t\r]/g, " "],
-  [/[^\n\u0020-\u007e\u00a1-\u00ff]/gu, "?"],
 ];
 
-/** The text in characters that the standard fonts of every printer have. */
+/** The text with plain signs in place of those that not every printer has. */
 export function printable(text: string): string {
   return REPLACEMENTS.reduce((replaced, [pattern, replacement]) => replaced.replace(pattern, replacement), text);
 }

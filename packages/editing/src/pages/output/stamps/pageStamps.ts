@@ -1,10 +1,13 @@
 /** Headers and footers, watermarks and Bates numbers. A new stamp takes the place of the former ones of its kind. */
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage } from "../../frame/collectGarbage";
 import { loadPdf, loadPdfToChange, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { pageInfoOf } from "../../sequence/pageGeometry";
-import { embedPicture, PageResources, StandardFont, uprightPage } from "../pageDrawing";
+import { LineFont } from "../lineFont";
+import { embedPicture, PageResources } from "../pageDrawing";
 import { pageStampDrawing, type StampNames, type StampTools, stampStream } from "./stampContent";
 import { checkedPicture } from "./stampPicture";
 import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stampSpec";
@@ -16,18 +19,20 @@ export interface StampOptions {
   /** The labels of the pages, which a page range may name. */
   readonly labels?: readonly string[];
   readonly date?: Date;
+  /** For letters that the standard fonts lack. The application's own fonts, unless it is given. */
+  readonly loadFont?: FontFileLoader;
 }
 
 export async function addStamps(
   bytes: Uint8Array,
   spec: StampSpec,
-  { allowSigned = false, labels = [], date = new Date() }: StampOptions = {},
+  { allowSigned = false, labels = [], date = new Date(), loadFont }: StampOptions = {},
 ): Promise<Uint8Array> {
   const document = await loadPdfToChange(bytes, allowSigned);
   const pages = pageInfoOf(document);
   const chosen = stampPageList(spec.pages ?? {}, pages.length, labels);
   if (chosen.length === 0) throw new PagesError("range", "No pages match the page range.");
-  const tools = await stampTools(document, spec);
+  const tools = await stampTools(document, spec, loadFont);
   const state = document.context.register(
     document.context.obj({ Type: "ExtGState", ca: tools.look.opacity, CA: tools.look.opacity }),
   );
@@ -36,31 +41,39 @@ export async function addStamps(
   for (const node of nodes) streams.remove(node, [spec.kind]);
   for (const [index, number] of chosen.entries()) {
     const node = nodes[number - 1];
-    const upright = uprightPage(pages[number - 1]);
+    const { width, height, toPage: matrix } = readerSpace(pages[number - 1]);
+    const upright = { width, height, matrix };
     const resources = new PageResources(node);
     const prefix = resourcePrefix(spec.kind);
     const names: StampNames = {
       font: resources.add("Font", `${prefix}F`, tools.font.ref),
       state: resources.add("ExtGState", `${prefix}G`, state),
       picture: tools.picture ? resources.add("XObject", `${prefix}I`, tools.picture.ref) : "",
+      form: (ref) => resources.add("XObject", `${prefix}T`, ref),
     };
     const drawing = pageStampDrawing(spec, tools, names, upright, { page: number, count: pages.length, date }, index);
     if (!drawing) continue;
     const isBehind = spec.kind === "Watermark" && spec.behind === true;
     streams.add(node, spec.kind, stampStream(spec, names, upright, drawing), isBehind);
   }
+  await tools.font.finish();
   collectGarbage(document);
   return savePdf(document);
 }
 
-async function stampTools(document: PDFDocument, spec: StampSpec): Promise<StampTools> {
+async function stampTools(document: PDFDocument, spec: StampSpec, loadFont?: FontFileLoader): Promise<StampTools> {
   const look = normalLook(spec.look);
   const image = spec.kind === "Watermark" ? spec.image : undefined;
   return {
     look,
-    font: new StandardFont(document, look.font),
+    font: await LineFont.for(document, look.font, textsOf(spec), loadFont),
     picture: image ? await embedPicture(document, checkedPicture(image)) : null,
   };
+}
+
+function textsOf(spec: StampSpec): string[] {
+  if (spec.kind === "Header") return Object.values(spec.texts);
+  return spec.kind === "Bates" ? [spec.prefix ?? "", spec.suffix ?? ""] : [spec.text ?? ""];
 }
 
 /** The pages, counted from 1, that carry stamps of each kind. */

@@ -1,5 +1,6 @@
-import type { PDFImage } from "@quorvel/pdf/library/pdfLibrary";
-import { contentNumbers, type StandardFont, textOperators, turn, type UprightPage } from "../pageDrawing";
+import type { PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import type { LineFont } from "../lineFont";
+import { contentNumbers, turn, type UprightPage } from "../pageDrawing";
 import {
   clamped,
   type NormalLook,
@@ -14,7 +15,7 @@ import { batesNumber, expandMacros, type MacroContext } from "./stampTexts";
 /** What all stamps of one run are drawn with. */
 export interface StampTools {
   readonly look: NormalLook;
-  readonly font: StandardFont;
+  readonly font: LineFont;
   readonly picture: PDFImage | null;
 }
 
@@ -23,6 +24,7 @@ export interface StampNames {
   readonly font: string;
   readonly state: string;
   readonly picture: string;
+  readonly form: (ref: PDFRef) => string;
 }
 
 const MAX_LINE_CHARACTERS = 2000;
@@ -118,11 +120,10 @@ class TextLayout {
 
   #draw(lines: readonly string[], place: (width: number, index: number) => readonly [x: number, y: number]): string {
     const { look, font } = this.tools;
+    const { font: fontName, form } = this.names;
     const drawn = lines.map((text, index) => {
       const [x, y] = place(font.width(text, look.size), index);
-      return (
-        text && textOperators({ text, font, fontName: this.names.font, size: look.size, colour: look.colour, x, y })
-      );
+      return text && font.shown({ text, fontName, form, size: look.size, colour: look.colour, x, y });
     });
     return drawn.filter((line) => line !== "").join("\n");
   }

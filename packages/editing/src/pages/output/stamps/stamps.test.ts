@@ -1,6 +1,9 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { PAGE_ASSETS } from "../../../../../../scripts/pageAssets.mjs";
 import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
@@ -46,6 +49,24 @@ test("a stamp takes the place of the former one of its kind, and goes without a 
   expect(String((await loadPdf(plain)).getPages()[0].node)).toMatch(/QVStF/);
   expect(String((await loadPdf(plain)).getPages()[0].node)).not.toMatch(/QVSt[HW]/);
   expect(await removeStamps(plain)).toBe(plain);
+});
+
+test("names in any language are shown as they are typed, and go with their stamp", async () => {
+  const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
+  const names = ["Łódź <<1>>", "Привет", "平面図", "Plain"];
+  const texts = { "top-left": names[0], "top-right": names[1], "bottom-centre": names[2], "bottom-left": names[3] };
+  const header = { kind: "Header", margins: MARGINS, texts } as const;
+  const stamped = await addStamps(DRAWING, header, { loadFont });
+  expect(faultsOf(stamped)).toBe("");
+  const read = spawnSync("pdftotext", ["-layout", "-f", "2", "-l", "2", "-", "-"], { input: stamped });
+  if (!read.error)
+    expect(
+      read.stdout
+        .toString()
+        .trim()
+        .split(/\s{2,}/),
+    ).toEqual(["Łódź 2", "Привет", "Plain 平面図"]);
+  expect(String((await loadPdf(await removeStamps(stamped))).getPages()[0].node)).not.toMatch(/QVSt[HW]/);
 });
 
 test("stamps are found again once an edit has written the page as one stream", async () => {

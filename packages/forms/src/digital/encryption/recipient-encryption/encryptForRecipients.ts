@@ -1,4 +1,4 @@
-import { dictOf, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { dictFromRecord, nameValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
 import {
@@ -83,7 +83,7 @@ function permissionWord(permissions = DEFAULT_PERMISSIONS): number {
 
 function encryptDict(envelopes: readonly Uint8Array[]): PdfDict {
   const name = "DefaultCryptFilter";
-  const filter = dictOf({
+  const filter = dictFromRecord({
     Type: nameValue("CryptFilter"),
     CFM: nameValue("AESV3"),
     AuthEvent: nameValue("DocOpen"),
@@ -91,12 +91,12 @@ function encryptDict(envelopes: readonly Uint8Array[]): PdfDict {
     Recipients: envelopes.map(stringValue),
     EncryptMetadata: true,
   });
-  return dictOf({
+  return dictFromRecord({
     Filter: nameValue("Adobe.PubSec"),
     SubFilter: nameValue("adbe.pkcs7.s5"),
     V: 5,
     Length: 256,
-    CF: dictOf({ [name]: filter }),
+    CF: dictFromRecord({ [name]: filter }),
     StmF: nameValue(name),
     StrF: nameValue(name),
     EncryptMetadata: true,

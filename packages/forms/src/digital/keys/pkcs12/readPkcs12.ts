@@ -1,3 +1,4 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import {
   type Algorithm,
   child,
@@ -20,7 +21,7 @@ import { readableCertificates } from "../../certificates/parseCertificate";
 import { isSelfIssued } from "../../certificates/purposes";
 import { digestNameOf } from "../provider/algorithms";
 import { hmac } from "../provider/digests";
-import { equalBytes, hex } from "../provider/providerBytes";
+import { hex } from "../provider/providerBytes";
 import { decryptKey, decryptStored, type PasswordForms } from "./decryption";
 import { P12 } from "./identifiers";
 import { bmpPassword, digestLength, KEY_PURPOSE, p12Kdf } from "./keyDerivation";

@@ -1,4 +1,5 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { drawGraphic, IMAGE_NAME } from "./graphics";
 import {
@@ -14,8 +15,8 @@ import {
 export interface LookSize {
   readonly width: number;
   readonly height: number;
-  /** By how many degrees the page is shown turned clockwise: 0, 90, 180 or 270. */
-  readonly turned: number;
+  /** The counter-clockwise turn on the page of what stands upright in it. */
+  readonly turned: PageRotation;
 }
 
 /** What a signature looks like that can't be seen. */
@@ -58,13 +59,13 @@ function widest(lines: readonly string[]): number {
   return Math.max(0.5, ...lines.map((line) => widthAtSizeOne(line, PLAIN_SIGNATURE_FONT)));
 }
 
-const TURNS: ReadonlyMap<number, readonly number[]> = new Map([
+const TURNS: ReadonlyMap<PageRotation, readonly number[]> = new Map([
   [90, [0, 1, -1, 0, 0, 0]],
   [180, [-1, 0, 0, -1, 0, 0]],
   [270, [0, -1, 1, 0, 0, 0]],
 ]);
 
-/** On white ground, and upright however the page is turned. */
+/** On white ground. */
 function register(
   { context }: PDFDocument,
   { width, height, turned }: LookSize,

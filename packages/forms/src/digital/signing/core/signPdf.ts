@@ -12,6 +12,7 @@ import { type CmsSigner, importSigningKey, keySigner } from "../../keys/provider
 import { verifySignature } from "../../keys/provider/verifySignature";
 import { requestTimestamp, type TimestampFetch } from "../../time-stamps/requestTimestamp";
 import { addValidationData } from "../../validation-data/addValidationData";
+import type { ValidationLists } from "../../validation-data/readDss";
 import { looksSigned } from "../../verification/looksSigned";
 import { changesAfter } from "../../verification/revisions/compare";
 import { ratePermission } from "../../verification/revisions/rating";
@@ -21,7 +22,7 @@ import { addAuditPage } from "../audit/auditPage";
 import { auditRecord, sha256Text, tokenTime } from "../audit/auditRecord";
 import { appendObjects, reserveNumbers } from "../update/objectsUpdate";
 import { UpdatedObjects } from "./documentChanges";
-import { revocationArchive, type SignatureArchive } from "./revocationArchive";
+import { askIssuers, type SignatureArchive } from "./revocationArchive";
 import { SignatureGap, signatureDictionary } from "./signatureDictionary";
 import { dressWidget, type FieldWishes, fieldToSign } from "./signatureField";
 import { SignError } from "./signError";
@@ -131,6 +132,9 @@ class Signing {
 
   async run(): Promise<SignedPdf> {
     const { certificate, chain, certify, reason, location, audit, validation, lockUpdate, lockedBefore } = this.options;
+    const answers = validation ? await askIssuers(certificate, chain, this.#time, validation.fetch) : null;
+    const [revoked] = namesOf(answers?.found.revoked ?? []);
+    if (revoked) throw new SignError(`The certificate of ${revoked} was revoked, so nothing was signed`, "key");
     const { name, field, widget } = await fieldToSign(this.#changes, this.options);
     for (const signature of this.earlier) refuseIfForbidden(signature, name);
     await dressWidget(this.#changes, widget, this.options.appearance, { name: this.#name, time: this.#time, reason });
@@ -138,19 +142,17 @@ class Signing {
     // Another page would break the signatures that are there.
     const page = audit?.page && !this.isSigned ? await this.#addAuditPage(name, hashBefore) : null;
     // Nothing can be added later to a file that allows no changes, nor here to an encrypted one.
-    const goesInside = validation && (certify === 1 || lockUpdate);
-    const archive = goesInside
-      ? await revocationArchive(certificate, chain, this.#time, validation.fetch)
-      : { chain, missing: [] };
+    const inside = certify === 1 || lockUpdate ? answers : null;
+    const archive = inside ?? { chain };
 
     const { file, place } = await this.#unsignedFile(field, archive);
     const cms = await this.#signature(place.signedBytes(), archive);
     place.fill(cms);
-    const stored = validation && !goesInside ? await this.#storeValidation(file, name) : null;
+    const stored = answers && !inside ? await this.#storeValidation(file, name, answers.found) : null;
     const result = {
       bytes: stored?.bytes ?? file,
       field: name,
-      ...(goesInside && { validation: { where: "signature" as const, missing: namesOf(archive.missing) } }),
+      ...(inside && { validation: { where: "signature" as const, missing: namesOf(inside.found.missing) } }),
       ...(stored && { validation: { where: "store" as const, missing: stored.missing } }),
     };
     if (!audit) return result;
@@ -264,10 +266,14 @@ class Signing {
   }
 
   /** A signature is as good without it, so a failure only shows in what is missing. */
-  async #storeValidation(file: Uint8Array, field: string): Promise<{ bytes: Uint8Array; missing: string[] }> {
+  async #storeValidation(
+    file: Uint8Array,
+    field: string,
+    known: ValidationLists,
+  ): Promise<{ bytes: Uint8Array; missing: string[] }> {
     try {
       const { fetch } = this.options.validation!;
-      const { bytes, signatures } = await addValidationData(file, { fetch, fields: [field], at: this.#time });
+      const { bytes, signatures } = await addValidationData(file, { fetch, fields: [field], at: this.#time, known });
       return { bytes, missing: [...(signatures[0]?.missing ?? [this.#name])] };
     } catch {
       return { bytes: file, missing: [this.#name] };

@@ -1,5 +1,7 @@
 import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
 import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { writtenRotation } from "@quorvel/core/geometry/page";
 import {
   PDFArray,
   PDFBool,
@@ -156,8 +158,7 @@ export async function dressWidget(
   { name, time, reason }: SignerText,
 ): Promise<void> {
   const { document } = changes;
-  const turned = pageOf(changes, widget)?.getRotation().angle ?? 0;
-  const size = lookSize(widget.dict, ((turned % 360) + 360) % 360);
+  const size = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
   if (appearance || !widget.dict.has(PDFName.of("AP"))) {
     const own = appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason);
     const look = !size
@@ -172,13 +173,16 @@ export async function dressWidget(
   changes.set(widget, "F", PDFNumber.of(old | PRINTED_AND_LOCKED));
 }
 
-/** Null for a widget that can't be seen. */
-function lookSize(widget: PDFDict, turned: number): LookSize | null {
+/** In points of paper. Null for a widget that can't be seen. */
+function lookSize(widget: PDFDict, page: PDFPage | undefined, turn?: PageRotation): LookSize | null {
   const rect = widget.lookup(PDFName.of("Rect"));
   const sides = rect instanceof PDFArray ? rect.asArray().map((_, i) => rect.lookup(i)) : [];
   const [x1, y1, x2, y2] = sides.map((side) => (side instanceof PDFNumber ? side.asNumber() : 0));
-  const width = Math.abs((x2 ?? 0) - (x1 ?? 0));
-  const height = Math.abs((y2 ?? 0) - (y1 ?? 0));
+  const unit = page?.node.lookup(PDFName.of("UserUnit"));
+  const scale = unit instanceof PDFNumber && unit.asNumber() > 0 ? unit.asNumber() : 1;
+  const width = scale * Math.abs((x2 ?? 0) - (x1 ?? 0));
+  const height = scale * Math.abs((y2 ?? 0) - (y1 ?? 0));
   if (width <= 1 || height <= 1) return null;
+  const turned = turn ?? writtenRotation(page?.getRotation().angle);
   return turned % 180 === 90 ? { width: height, height: width, turned } : { width, height, turned };
 }

@@ -1,16 +1,16 @@
 import type { SignatureGraphic, SignRequest } from "@quorvel/core/bridge/signing";
 import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
-import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { afterAll, describe, expect, test } from "vitest";
 import { TrustStore } from "../../certificates/trustStore";
 import { makeTestId } from "../../keys/test-ids/makeTestId";
 import { authorityFile, certificateOf } from "../../test-files/authority";
+import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { contract, type Objects } from "../../test-files/signedFiles";
 import { checkSeals } from "../../verification/seals-and-findings/checkSeals";
 import { writeAsRevision } from "../../verification/seals-and-findings/writeAsRevision";
-import { checkSignatures } from "../../verification/signature-check/checkSignatures";
 import { runSign } from "./runSign";
 import { type SignOptions, signPdf } from "./signPdf";
 
@@ -30,7 +30,7 @@ function form(changes: Objects = {}): Uint8Array {
 }
 
 async function badges(file: Uint8Array): Promise<string[]> {
-  const { signatures } = await checkSignatures(file, { trust });
+  const { signatures } = await checkAsDrawn(file, { trust });
   return signatures.map(({ field, badge, permission }) => `${field} ${badge} ${permission.status}`);
 }
 
@@ -55,7 +55,7 @@ test("a certified form is filled in, signed by a second person and sealed, and e
     "owner valid allowed",
     "Signature2 valid unmodified",
   ]);
-  const { signatures } = await checkSignatures(sealed.bytes, { trust });
+  const { signatures } = await checkAsDrawn(sealed.bytes, { trust });
   expect(await checkSeals(sealed.bytes, signatures)).toMatchObject([{ field: "Signature2", state: "valid", page: 0 }]);
 });
 
@@ -99,8 +99,7 @@ test("an encrypted drawing is signed as it is stored", async () => {
   const lockUpdate = async (signed: Uint8Array) => encryptedUpdate(stored, plain, signed, lock);
   const signed = await signPdf(plain, { ...ada, field: "owner", lockUpdate, lockedBefore: stored });
   expect(signed.bytes.subarray(0, stored.length)).toEqual(stored);
-  const unlock = (bytes: Uint8Array) => decryptWithHandler(bytes, lock);
-  const { signatures } = await checkSignatures(signed.bytes, { trust, unlock });
+  const { signatures } = await checkAsDrawn(signed.bytes, { trust, lock });
   expect(signatures).toMatchObject([{ field: "owner", badge: "valid", coversWholeFile: true }]);
   const broken = signPdf(plain, { ...ada, lockUpdate: async () => stored, lockedBefore: stored });
   await expect(broken).rejects.toThrow("The encrypted drawing could not be prepared for signing");
@@ -156,7 +155,7 @@ describe.runIf(hasOpenssl)("with OpenSSL", () => {
       timestamp: { source: "timestamp", url: "http://tsa.test", authority: "Lane Clock" },
       pageTime: { source: "timestamp" },
     });
-    const { signatures } = await checkSignatures(signed.bytes, { trust });
+    const { signatures } = await checkAsDrawn(signed.bytes, { trust });
     expect(signatures).toMatchObject([{ badge: "valid", isTimeTrusted: true, revocation: { state: "good" } }]);
   });
 });

@@ -3,9 +3,9 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { parseCertificate } from "../../certificates/parseCertificate";
 import { TrustStore } from "../../certificates/trustStore";
 import { AuthorityServer, PASSWORD, type PersonOptions } from "../../test-files/authorityServer";
+import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { hasOpenssl } from "../../test-files/openssl";
 import { contract } from "../../test-files/signedFiles";
-import { checkSignatures } from "../../verification/signature-check/checkSignatures";
 import { relayRevocationFetch } from "./relayFetches";
 import { SigningHost } from "./signingHost";
 import type { SigningWorkerReply } from "./signingMessages";
@@ -42,7 +42,7 @@ describe.runIf(hasOpenssl)("with an authority that OpenSSL plays", () => {
     return reply.reply.bytes;
   }
 
-  const check = async (file: Uint8Array) => (await checkSignatures(file, { trust })).signatures[0]!;
+  const check = async (file: Uint8Array) => (await checkAsDrawn(file, { trust })).signatures[0]!;
 
   test.each<[string, PersonOptions, string, string]>([
     ["good", {}, "valid", ""],
@@ -60,11 +60,12 @@ describe.runIf(hasOpenssl)("with an authority that OpenSSL plays", () => {
     const before = await sign(p12);
     expect(await check(before)).toMatchObject({ badge: "valid", ltv: true, revocation: { state: "good" } });
     authority.revoke("revoked");
-    expect(await check(await sign(p12))).toMatchObject({ badge: "invalid", revocation: { state: "revoked" } });
+    await expect(sign(p12)).rejects.toThrow("The certificate of revoked was revoked, so nothing was signed");
+    expect(await check(await sign(p12, { validation: false }))).toMatchObject({ badge: "valid" }); // nobody was asked
     expect(authority.verdict(before)).toContain("certificate revoked");
     // Revoked since, as the server says: the time stamp proves that the signature is older.
     const fetchRevocation = relayRevocationFetch(authority.relay);
-    const { signatures } = await checkSignatures(before, { trust, fetchRevocation });
+    const { signatures } = await checkAsDrawn(before, { trust, fetchRevocation });
     expect(signatures).toMatchObject([{ badge: "valid" }]);
   });
 });

@@ -5,7 +5,7 @@ import {
   generationsOf,
   openRevision,
   reachableObjects,
-  readAhead,
+  readAllObjects,
   readsTheSame,
   sameValue,
   type TellShare,
@@ -22,8 +22,8 @@ export async function changesAfter(
   if (end >= bytes.length) return { changes: [], changedFields: [] };
   const signed = openRevision(bytes.subarray(0, end));
   const current = now ?? openRevision(bytes);
-  await readAhead(signed.objects, tell);
-  await readAhead(current.objects);
+  await readAllObjects(signed.objects, tell);
+  await readAllObjects(current.objects);
   return compareRevisions(signed, current);
 }
 

@@ -20,7 +20,7 @@ export function partOf(tell: TellShare | undefined, from: number, to: number): T
  * Reads every object of a file in slices, so that the page keeps answering. Whatever walks the objects afterwards finds them
  * read.
  */
-export async function readAhead(objects: PdfObjects, tell?: TellShare): Promise<void> {
+export async function readAllObjects(objects: PdfObjects, tell?: TellShare): Promise<void> {
   const pause = pauseEvery(25);
   const numbers = objects.objectNumbers();
   for (const [index, { num }] of numbers.entries()) {

@@ -3,8 +3,8 @@ import { TrustStore } from "../../certificates/trustStore";
 import { digest } from "../../keys/provider/digests";
 import { hex } from "../../keys/provider/providerBytes";
 import { certificateOf } from "../../test-files/authority";
+import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
-import { checkSignatures } from "../signature-check/checkSignatures";
 import type { SignatureCheck } from "../signature-check/signatureCheck";
 import { checkSeals } from "./checkSeals";
 import { signatureFindings } from "./signatureFindings";
@@ -18,7 +18,7 @@ const PAGE = CONTRACT[3]!;
 
 async function sealsOf(file: ReturnType<typeof contract>, trusted = trust) {
   const bytes = file.bytes();
-  const { signatures } = await checkSignatures(bytes, { trust: trusted });
+  const { signatures } = await checkAsDrawn(bytes, { trust: trusted });
   return (await checkSeals(bytes, signatures)).map(({ text, field }) => `${text} | ${field}`);
 }
 
@@ -94,7 +94,7 @@ test("a second engineer's seal leaves the first one valid", async () => {
 
 const good = await (async () => {
   const file = await signFile(contract(), (bytes) => signAs("rsa", bytes));
-  return (await checkSignatures(file.bytes(), { trust })).signatures[0]!;
+  return (await checkAsDrawn(file.bytes(), { trust })).signatures[0]!;
 })();
 const stamp = { valid: true, verdict: "valid" } as SignatureCheck["timestamp"];
 const stamped = { timestamp: stamp, signingTimeSource: "timestamp", signingTime: 5 } as const;

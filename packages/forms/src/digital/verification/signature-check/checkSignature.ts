@@ -1,4 +1,6 @@
 import { joinBytes, sameBytes } from "@quorvel/core/bytes";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import type { ChainPurpose, ChainResult, ParsedCertificate } from "../../certificates/certificate";
 import { holderName } from "../../certificates/certificateNames";
 import { checkChain } from "../../certificates/checkChain";
@@ -6,19 +8,20 @@ import { fetchIssuer } from "../../certificates/fetchIssuer";
 import type { TimestampCheck } from "../../time-stamps/checkTimestampToken";
 import { changesAfter, compareRevisions } from "../revisions/compare";
 import { ratePermission } from "../revisions/rating";
-import { openRevision, readAhead, type TellShare } from "../revisions/revisionValues";
+import { openRevision, readAllObjects, type TellShare } from "../revisions/revisionValues";
 import { scanSignatureObjects, signedEnd, validByteRange } from "../revisions/scanSignatures";
 import type { PermissionRating, RevisionChanges, RevisionObjects } from "../revisions/signaturesAndChanges";
+import type { IsDrawnAsChecked } from "./drawingCheck";
 import { checkPathRevocation, type ReadValidation } from "./pathRevocation";
 import { chainProblemText } from "./problemTexts";
 import { disagreeing, type ReadEntry } from "./readings";
 import { type ReadMessage, readMessage } from "./readMessage";
 import { readSigningDate } from "./readPdfDate";
-import type { SignatureCheck, SignatureCheckOptions, Unlock } from "./signatureCheck";
+import type { SignatureCheck, SignatureCheckOptions } from "./signatureCheck";
 
 /** How the revisions of a file that is read through its plain copy are opened. */
 export interface UnlockedRevisions {
-  readonly unlock: Unlock;
+  readonly lock: DocumentSecurity;
   /** The plain copy. */
   readonly now: RevisionObjects;
   /** The signed revisions that were decrypted already, by where they end. */
@@ -29,6 +32,7 @@ export interface SignatureData extends ReadValidation {
   /** The whole file; null when it can't be opened. */
   readonly full: RevisionObjects | null;
   readonly unlocked?: UnlockedRevisions;
+  readonly isDrawnAsChecked: IsDrawnAsChecked;
   /** Other fields refer to the same signature. */
   readonly isShared?: boolean;
   readonly tell?: TellShare;
@@ -63,6 +67,12 @@ export async function checkSignature(
   // another field refer to it, which then seems signed.
   const isExchanged = changed?.changes.some(({ object }) => object === entry.sigObject);
   if (isExchanged || (data.isShared && changed && !(await wasInField(bytes, entry, data)))) {
+    return failure(disagreeing(entry), index, "cannot-verify", now);
+  }
+  // Asked last, and only where the person would else read that all is well.
+  const { status } = changed?.permission ?? UNMODIFIED;
+  const seemsIntact = message.digest !== "invalid" && (status === "unmodified" || status === "allowed");
+  if (seemsIntact && !(await data.isDrawnAsChecked(signedEnd(entry)))) {
     return failure(disagreeing(entry), index, "cannot-verify", now);
   }
 
@@ -243,16 +253,16 @@ async function wasInField(bytes: Uint8Array, entry: ReadEntry, { unlocked }: Sig
 async function unlockedRevision(
   bytes: Uint8Array,
   end: number,
-  { revisions, unlock }: UnlockedRevisions,
+  { revisions, lock }: UnlockedRevisions,
 ): Promise<RevisionObjects> {
   let revision = revisions.get(end);
   if (!revision) {
     if (revisions.size >= MAX_UNLOCKED_REVISIONS) throw new Error("Too many revisions are encrypted");
-    const plain = await unlock(bytes.subarray(0, end));
+    const plain = decryptWithHandler(bytes.subarray(0, end), lock);
     if (!plain) throw new Error("A revision could not be decrypted");
     revision = openRevision(plain);
     revisions.set(end, revision);
-    await readAhead(revision.objects);
+    await readAllObjects(revision.objects);
   }
   return revision;
 }

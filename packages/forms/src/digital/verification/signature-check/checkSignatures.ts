@@ -1,4 +1,6 @@
+import { sameBytes } from "@quorvel/core/bytes";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import { readCertificates } from "../../certificates/readCertificates";
 import { readCrls } from "../../revocation/crl";
 import { readOcspResponses } from "../../revocation/ocspMessages";
@@ -6,6 +8,7 @@ import { type DssContents, readDss } from "../../validation-data/readDss";
 import { partOf } from "../revisions/revisionValues";
 import { validationFor } from "../signerAttributes";
 import { checkSignature, type SignatureData } from "./checkSignature";
+import { drawingCheck, type IsDrawnAsChecked } from "./drawingCheck";
 import type { ReadValidation } from "./pathRevocation";
 import { type ReadSignatures, readSignatures, readUnlockedSignatures } from "./readings";
 import type { SignatureCheck, SignatureCheckOptions, SignatureChecks } from "./signatureCheck";
@@ -31,21 +34,32 @@ export async function checkSignatures(bytes: Uint8Array, options: SignatureCheck
 interface OpenedFile {
   readonly read: ReadSignatures;
   readonly store: DssContents;
-  readonly context: Pick<SignatureData, "full" | "unlocked">;
+  readonly context: Pick<SignatureData, "full" | "unlocked" | "isDrawnAsChecked">;
 }
 
-async function openFile(bytes: Uint8Array, { unlock, plain, onProgress }: SignatureCheckOptions): Promise<OpenedFile> {
+async function openFile(bytes: Uint8Array, options: SignatureCheckOptions): Promise<OpenedFile> {
+  const { lock, plain, shown, onProgress, readDrawn } = options;
   const tell = partOf(onProgress, 0, READING);
-  const copy = await unlock?.(bytes);
-  if (unlock && copy) {
+  const copy = lock && decryptWithHandler(bytes, lock);
+  if (copy) {
     const objects = PdfObjects.open(copy);
     const read = await readUnlockedSignatures(copy, objects, bytes, tell);
-    const unlocked = { unlock, now: { objects, bytes: copy }, revisions: new Map() };
-    return { read, store: readDss(objects), context: { full: null, unlocked } };
+    const unlocked = { lock, now: { objects, bytes: copy }, revisions: new Map() };
+    const isDrawnAsChecked = drawingCheck(bytes, readDrawn, lock.parts.handler);
+    return { read, store: readDss(objects), context: { full: null, unlocked, isDrawnAsChecked } };
   }
   const objects = PdfObjects.open(bytes);
   const read = await readSignatures(bytes, objects, plain, tell);
-  return { read, store: readDss(objects), context: { full: { objects, bytes } } };
+  const checks = [bytes, ...(shown ? [shown] : [])].map((state) => ({ state, check: drawingCheck(state, readDrawn) }));
+  const isDrawnAsChecked: IsDrawnAsChecked = async (end) => {
+    for (const { state, check } of checks) {
+      const isContinued = state === bytes || sameBytes(state.subarray(0, end), bytes.subarray(0, end));
+      if (isContinued && !(await check(end))) return false;
+    }
+    return true;
+  };
+  const context = { full: { objects, bytes }, isDrawnAsChecked };
+  return { read, store: readDss(objects), context };
 }
 
 async function readValidation(store: DssContents, contents: Uint8Array | null): Promise<ReadValidation> {

@@ -1,3 +1,4 @@
+import { equalBytes } from "@quorvel/core/bytes";
 import { isContext, isUniversal, parseDer, stringBytes, TAG } from "../../asn1/derReader";
 import type { ParsedCertificate } from "../../certificates/certificate";
 import { readableCertificates } from "../../certificates/parseCertificate";
@@ -7,7 +8,6 @@ import { parseSignedData } from "../../cms/signedData";
 import type { SignerInfo } from "../../cms/signerInfo";
 import { type DigestName, RSA_ENCRYPTION } from "../../keys/provider/algorithms";
 import { digest } from "../../keys/provider/digests";
-import { equalBytes } from "../../keys/provider/providerBytes";
 import { digestOfSignature, verifySignature } from "../../keys/provider/verifySignature";
 import { readCrls } from "../../revocation/crl";
 import { readOcspResponses } from "../../revocation/ocspMessages";

@@ -1,7 +1,7 @@
 import { sameBytes } from "@quorvel/core/bytes";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isDictValue, isStringValue, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { partOf, readAhead, type TellShare } from "../revisions/revisionValues";
+import { partOf, readAllObjects, type TellShare } from "../revisions/revisionValues";
 import { scanSignatureObjects, signedEnd } from "../revisions/scanSignatures";
 import type { SignatureEntry, SignatureScan, SignedRanges } from "../revisions/signaturesAndChanges";
 
@@ -86,10 +86,10 @@ async function readTwoWays(
   objects: PdfObjects,
   { compareTexts, signedFile, tell }: ReadingOptions,
 ): Promise<ReadSignatures> {
-  await readAhead(objects, partOf(tell, 0, 0.5));
+  await readAllObjects(objects, partOf(tell, 0, 0.5));
   const first = scanSignatureObjects(objects, bytes, signedFile);
   const repaired = PdfObjects.open(bytes, { repair: true });
-  await readAhead(repaired, partOf(tell, 0.5, 1));
+  await readAllObjects(repaired, partOf(tell, 0.5, 1));
   const second = scanSignatureObjects(repaired, bytes, signedFile);
   return { signatures: agreeReadings(first.signatures, second.signatures, compareTexts), unsigned: first.unsigned };
 }

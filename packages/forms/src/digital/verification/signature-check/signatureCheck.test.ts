@@ -7,11 +7,11 @@ import { TrustStore } from "../../certificates/trustStore";
 import { digest } from "../../keys/provider/digests";
 import { importSigningKey, keySigner } from "../../keys/provider/signingKeys";
 import { authorityFile, certificateOf } from "../../test-files/authority";
+import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
 import { requestTimestamp } from "../../time-stamps/requestTimestamp";
 import { writeDss } from "../../validation-data/writeDss";
-import { checkSignatures } from "./checkSignatures";
 import { readSigningDate } from "./readPdfDate";
 import type { SignatureCheckOptions } from "./signatureCheck";
 
@@ -20,7 +20,7 @@ trust.add(certificateOf("root"));
 
 async function checkOf(file: TestFile | Uint8Array, options: Partial<SignatureCheckOptions> = {}) {
   const bytes = file instanceof TestFile ? file.bytes() : file;
-  return (await checkSignatures(bytes, { trust, ...options })).signatures;
+  return (await checkAsDrawn(bytes, { trust, ...options })).signatures;
 }
 
 const signed = (changes: Objects = {}) => signFile(contract(changes), (bytes) => signAs("rsa", bytes));

@@ -1,3 +1,5 @@
+import type { ReadDrawn } from "@quorvel/pdf/objects/drawnObjects";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import type { ChainResult, ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
 import type { TrustStore } from "../../certificates/trustStore";
 import type { RevocationSource } from "../../revocation/checkRevocation";
@@ -80,13 +82,15 @@ export interface SignatureCheck {
   readonly ltv: boolean;
 }
 
-/** Decrypts an encrypted file, or its beginning up to where a signed revision ends. */
-export type Unlock = (bytes: Uint8Array) => Uint8Array | null | Promise<Uint8Array | null>;
-
 export interface SignatureCheckOptions {
   readonly trust: TrustStore;
-  readonly unlock?: Unlock;
-  /** A plain copy of an encrypted file, where there is no `unlock`. */
+  /** Reads the file as the program does that draws its sheets. */
+  readonly readDrawn: ReadDrawn;
+  /** What the sheets on the screen are drawn from, where it is another state of the file, and plain. */
+  readonly shown?: Uint8Array;
+  /** Of an encrypted file. */
+  readonly lock?: DocumentSecurity;
+  /** A plain copy of an encrypted file, where there is no `lock`. */
   readonly plain?: Uint8Array;
   /** Present only when the person allows that servers are asked. */
   readonly fetchRevocation?: RevocationFetch;

@@ -1,0 +1,312 @@
+// node bench/keptWork.mjs [minutes] [seed]
+// Works in the real window at random: types into every field that takes text, saves, quits, and ends the application, its
+// browser or its page without a word, while other programs write the same files. After each end it looks whether what the
+// header promised is there. Prints what was lost, with the steps that led to it.
+import { spawnSync } from "node:child_process";
+import { copyFileSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { openApp } from "../scripts/appDriver.mjs";
+import { buildIfChanged } from "../scripts/build.mjs";
+import { encodePng } from "../scripts/screenPicture.mjs";
+
+const ROOT = join(import.meta.dirname, "..");
+/** What was typed so long ago is in the drafts, whatever the header says. */
+const IN_DRAFT_MS = 1000;
+const PAGE = { left: 260, top: 140, width: 620, height: 380 };
+
+const [minutes = "60", seedText = String(Date.now() % 100_000)] = process.argv.slice(2);
+let seed = Number(seedText);
+/** The same numbers for the same seed. */
+function pick(below) {
+  seed = (seed + 0x6d2b79f5) >>> 0;
+  let mixed = Math.imul(seed ^ (seed >>> 15), seed | 1);
+  mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
+  return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
+}
+const oneOf = (list) => list[pick(list.length)];
+
+const folder = mkdtempSync(join(tmpdir(), "quorvel-kept-"));
+const userData = join(folder, "data");
+const drawings = ["plan-a.pdf", "plan-b.pdf", "plan-c.pdf"].map((name) => {
+  const path = join(folder, name);
+  copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
+  /** `words` are by now in the file, or wait to be: with the time when they were typed. */
+  return { name, path, words: new Map(), reply: null };
+});
+const faults = [];
+let log = [];
+let typed = 0;
+let app = null;
+
+const header = () => app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
+const pressButton = (name) =>
+  app.evaluate(`(() => {
+    const button = [...document.querySelectorAll("button")].findLast((one) => (one.ariaLabel ?? one.textContent).trim() === ${JSON.stringify(name)});
+    button?.click();
+    return button !== undefined;
+  })()`);
+const focus = (selector) =>
+  app.evaluate(`(() => {
+    const field = document.querySelector(${JSON.stringify(selector)});
+    field?.focus();
+    return field !== null;
+  })()`);
+
+async function start() {
+  app = await openApp({ files: drawings.map(({ path }) => path), userData });
+  for (const { name } of drawings)
+    await app.waitFor(`document.querySelector('[role=tab][title="${name}"]') !== null`, 60_000);
+  await app.waitFor('document.querySelector(".page-nav") !== null', 60_000);
+  await wait(1500);
+}
+
+async function show({ name }) {
+  await app.evaluate(`document.querySelector('[role=tab][title="${name}"]').click()`);
+  await app.waitFor(`document.querySelector('[role=tab][title="${name}"][aria-selected=true]') !== null`);
+  await app.waitFor(`document.querySelector(".page-nav") !== null`);
+  await wait(700);
+}
+
+const newWord = () => `word${++typed}x${pick(1000)}`;
+
+async function type(drawing, word) {
+  await app.type(`${word} `);
+  drawing.words.set(word, { at: performance.now(), isSaved: false });
+}
+
+/** A press on the sheet at random, and a drag from there. */
+async function drawWith(tool) {
+  for (const _ of [1, 2]) await app.key("Escape");
+  await app.key(tool);
+  const [x, y] = [PAGE.left + pick(PAGE.width), PAGE.top + pick(PAGE.height)];
+  await app.drag([x, y], [x + 30, y + 15], [x + 60, y + 30]);
+}
+
+/** Opens the thread of the markup that was drawn last. */
+async function openLastComment() {
+  if (!(await app.evaluate(`document.querySelector(".comment") !== null`))) await pressButton("Comments");
+  await app.waitFor(`document.querySelector(".comment") !== null`);
+  await app.evaluate(`(() => {
+    const last = [...document.querySelectorAll(".comment")].at(-1);
+    if (!last.ariaCurrent) last.querySelector(".comment-main").click();
+  })()`);
+  await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
+}
+
+const STEPS = {
+  async "text box"(drawing) {
+    await drawWith("t");
+    await wait(300);
+    for (let count = 1 + pick(3); count > 0; count--) {
+      await type(drawing, newWord());
+      await wait(pick(2000));
+    }
+  },
+  async comment(drawing) {
+    await drawWith("r");
+    await openLastComment();
+    if (!(await pressButton("Add comment"))) return;
+    await wait(200);
+    if (!(await focus('[contenteditable][aria-label="Comment"]'))) return;
+    await type(drawing, newWord());
+    if (pick(2) === 0) await type(drawing, newWord());
+  },
+  async name(drawing) {
+    await drawWith("r");
+    await openLastComment();
+    await app.evaluate(`document.querySelector(".comment[aria-current] .comment-main")?.focus()`);
+    await app.key("F2");
+    if (await app.waitFor(`document.activeElement?.ariaLabel === "Markup name"`, 1000).catch(() => false))
+      await type(drawing, newWord());
+  },
+  async reply(drawing) {
+    await drawWith("r");
+    await openLastComment();
+    if (!(await focus('[contenteditable][aria-label="Reply"]'))) return;
+    const word = newWord();
+    await app.type(word);
+    drawing.reply = { word, at: performance.now() };
+  },
+  async save(drawing) {
+    await save(drawing);
+  },
+  async "another program writes"({ path }) {
+    const other = `${path}.other`;
+    spawnSync("qpdf", [path, other]); // its warnings tell of nothing that matters here
+    renameSync(other, path);
+  },
+  async "another tab"() {},
+};
+
+async function save(drawing) {
+  await app.key("ctrl+s");
+  const end = Date.now() + 15_000;
+  for (let text = ""; !/^Saved/.test(text); text = await header()) {
+    if (Date.now() > end) return note(drawing, `can't be saved: ${text}`);
+    for (const answer of ["Replace", "Save as", "OK"]) if (answer === "Replace") await pressButton(answer);
+    await wait(200);
+  }
+  const there = wordsIn(drawing);
+  for (const [word, kept] of drawing.words) {
+    if (there(word)) kept.isSaved = true;
+    else note(drawing, `${word} isn't in the file, and the header says it is saved`);
+  }
+}
+
+/** Whether the file holds a word, however it writes texts. */
+function wordsIn({ path }) {
+  const { stdout } = spawnSync("qpdf", ["--qdf", "--object-streams=disable", path, "-"], { maxBuffer: 2 ** 30 });
+  const text = stdout.toString("latin1");
+  const hex = text.match(/<[\da-f]{8,}>/gi) ?? [];
+  const all = `${text} ${hex.map((one) => Buffer.from(one.slice(1, -1), "hex").toString("latin1")).join(" ")}`;
+  const plain = all.replaceAll("\0", "").replaceAll("\\000", "");
+  return (word) => plain.includes(word);
+}
+
+function note(drawing, what) {
+  faults.push(`${drawing.name}: ${what}\n    ${log.slice(-14).join("; ")}`);
+  console.log(faults.at(-1));
+}
+
+const processesOf = (id) =>
+  readFileSync(`/proc/${id}/task/${id}/children`, "latin1")
+    .split(" ")
+    .filter(Boolean)
+    .map(Number)
+    .flatMap((child) => [child, ...processesOf(child)]);
+const isNamed = (id, pattern) => pattern.test(readFileSync(`/proc/${id}/cmdline`, "latin1"));
+const kill = (ids) => {
+  for (const id of ids) process.kill(id, "SIGKILL");
+};
+
+/** Each tells whether the person gave up what wasn't saved. */
+const ENDS = {
+  async "everything is killed"() {
+    await app.crash();
+  },
+  async "the browser is killed"() {
+    kill(
+      processesOf(app.hostId)
+        .filter((id) => isNamed(id, /remote-debugging-pipe/))
+        .slice(0, 1),
+    );
+    await wait(500);
+    await app.close();
+  },
+  async "the page crashes"() {
+    kill(processesOf(app.hostId).filter((id) => isNamed(id, /--type=renderer/)));
+    await wait(500);
+    await app.crash();
+  },
+  async "the shell is killed"() {
+    kill([app.hostId]);
+    await app.ended;
+    await app.close();
+  },
+  async "the system ends it"() {
+    process.kill(app.hostId, "SIGTERM");
+    await Promise.race([app.ended, wait(20_000)]);
+    await app.close();
+  },
+  async "quits and saves"() {
+    await app.key("ctrl+q");
+    await wait(1500);
+    await app.key("Return").catch(() => {}); // the question's own button
+    let isOver = false;
+    void app.ended.then(() => {
+      isOver = true;
+    });
+    for (const end = Date.now() + 20_000; !isOver && Date.now() < end; await wait(300)) {
+      await pressButton("Replace").catch(() => {}); // another program has written the file
+    }
+    await app.close();
+  },
+};
+
+async function endWith(how, front) {
+  const told = await header();
+  const now = performance.now();
+  log.push(`${how} (${told})`);
+  await ENDS[how]();
+  if (/^Saved/.test(told) || how === "quits and saves") {
+    const there = wordsIn(front);
+    for (const word of front.words.keys()) if (!there(word)) note(front, `${word} isn't in the file after "${told}"`);
+  }
+  await start();
+  for (const drawing of drawings) {
+    await show(drawing);
+    await wait(800);
+    if (await pressButton("Draft")) {
+      await wait(300);
+      await pressButton("Restore");
+      await wait(800);
+    }
+    await findReply(drawing, now);
+    const before = new Map(drawing.words);
+    for (const [word, { at, isSaved }] of before) if (!isSaved && now - at < IN_DRAFT_MS) drawing.words.delete(word);
+    await save(drawing);
+    const there = wordsIn(drawing);
+    // What came a moment too late may be there all the same.
+    for (const [word, kept] of before) if (there(word)) drawing.words.set(word, { ...kept, isSaved: true });
+    for (const [word] of drawing.words) if (!there(word)) drawing.words.delete(word); // told once
+  }
+}
+
+async function findReply(drawing, now) {
+  const { reply } = drawing;
+  drawing.reply = null;
+  if (!reply || now - reply.at < IN_DRAFT_MS) return;
+  if (!(await app.evaluate(`document.querySelector(".comment") !== null`))) await pressButton("Comments");
+  await wait(600);
+  const isThere = await app.evaluate(`(async () => {
+    for (const row of document.querySelectorAll(".comment .comment-main")) {
+      if (!row.querySelector('[title="Reply not sent"]')) continue;
+      row.click();
+      await new Promise((done) => setTimeout(done, 300));
+      const field = document.querySelector('[contenteditable][aria-label="Reply"]');
+      if (field?.textContent.includes(${JSON.stringify(reply.word)})) return true;
+    }
+    return false;
+  })()`);
+  if (!isThere) note(drawing, `the half reply ${reply.word} is gone`);
+}
+
+await buildIfChanged();
+console.log(`Seed ${seedText}, ${minutes} minutes, in ${folder}`);
+const end = Date.now() + Number(minutes) * 60_000;
+const counts = new Map();
+await start();
+try {
+  while (Date.now() < end) {
+    log = [];
+    let front = drawings[0];
+    for (let steps = 2 + pick(5); steps > 0; steps--) {
+      if (pick(3) === 0 || log.length === 0) {
+        front = oneOf(drawings);
+        await show(front);
+      }
+      const step = oneOf(Object.keys(STEPS));
+      log.push(`${front.name} ${step}`);
+      if (process.env.VERBOSE) console.log(log.at(-1));
+      await STEPS[step](front);
+      await wait(pick(2500));
+    }
+    const how = oneOf(Object.keys(ENDS));
+    counts.set(how, (counts.get(how) ?? 0) + 1);
+    await endWith(how, front);
+  }
+} catch (error) {
+  const picture = join(folder, "end.png");
+  writeFileSync(picture, encodePng(await app.picture()));
+  faults.push(`The run broke off: ${error.message}`);
+  console.log(faults.at(-1), log.join("; "), `See ${picture}.`);
+} finally {
+  await app.crash().catch(() => {});
+}
+console.log(
+  `${typed} words, ${[...counts].map(([how, count]) => `${how}: ${count}`).join(", ")}; ${faults.length} faults.`,
+);
+if (faults.length === 0) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+process.exitCode = faults.length > 0 ? 1 : 0;

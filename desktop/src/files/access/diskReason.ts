@@ -1,0 +1,16 @@
+import { messageOf } from "@quorvel/core/messageOf";
+
+export const DISK_IS_GONE = "its disk or network drive isn't connected.";
+
+/** The system's codes for a share that broke off, and for a disk that was taken away. */
+const GONE: readonly (string | undefined)[] = [
+  ...["ENOTCONN", "ECONNRESET", "ECONNABORTED", "ECONNREFUSED", "ESHUTDOWN", "ETIMEDOUT", "ESTALE"],
+  ...["EHOSTDOWN", "EHOSTUNREACH", "ENETDOWN", "ENETUNREACH", "ENODEV", "ENXIO", "EREMOTEIO"],
+];
+
+/** The end of a sentence about a file that could not be read or written. */
+export function diskReason(error: unknown): string {
+  const { code } = (error ?? {}) as NodeJS.ErrnoException;
+  if (GONE.includes(code)) return DISK_IS_GONE;
+  return code === "EIO" ? "its disk or network drive doesn't work as it should." : messageOf(error);
+}

@@ -1,0 +1,96 @@
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, matrixScale, transformPoint } from "@quorvel/core/geometry/matrix";
+import { normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { withUserUnit } from "@quorvel/measure/scales/scale";
+import { countStyleOf, isCountMarker } from "../../model/data-records/countStyle";
+import { hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
+import { legendTableOf, storedLegendTable } from "../../model/data-records/legendTable";
+import { LEGEND_TABLE_KEY, TAKEOFF_KEYS } from "../../model/dataKeys";
+import type { Annotation } from "../../model/markupRecord";
+import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { transformMarkup } from "./moveAndReshape";
+
+const SAME = 1e-9;
+
+/**
+ * A markup as its sheet stores it, so that the reader sees it there as it was laid out: upright, with places from the
+ * sheet's lower left corner, and pen, letters and all other sizes in points of paper.
+ */
+export function markupOnSheet(markup: Annotation, { toPage, userUnit }: ReaderSpace): Annotation {
+  return measuredInUnit(carryMarkup(markup, toPage), userUnit);
+}
+
+/** The other way round: a markup of a sheet as the reader sees it. What is read off it needs no turn and no user unit. */
+export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Annotation {
+  return measuredInUnit(carryMarkup(markup, fromPage), 1);
+}
+
+function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
+  if (matrix.every((value, index) => value === IDENTITY_MATRIX[index])) return markup;
+  const shape = transformMarkup(markup, matrix);
+  const carried = updateAnnotation(shape, { ...scaledLook(shape, matrixScale(matrix)), ...turnedHatch(shape, matrix) });
+  // The icon of a note and the label of a measured ellipse stand upright by themselves.
+  if (carried.type === "text" && markup.type === "text") {
+    return updateAnnotation(carried, { position: transformPoint(matrix, markup.position) });
+  }
+  if (carried.type === "circle" && markup.type === "circle" && markup.measure && markup.rotation === 0) {
+    return updateAnnotation(carried, { box: transformRect(matrix, markup.box), rotation: 0 });
+  }
+  return carried;
+}
+
+function measuredInUnit(markup: Annotation, userUnit: number): Annotation {
+  const { measure } = markup;
+  const settings = measure && withUserUnit(measure.settings, userUnit);
+  return settings && settings !== measure.settings
+    ? updateAnnotation(markup, { measure: { ...measure, settings } })
+    : markup;
+}
+
+/** All that a markup's record tells in units of its page, beside its shape. */
+function scaledLook(markup: Annotation, factor: number): MarkupPatch {
+  if (Math.abs(factor - 1) < SAME) return {};
+  const { strokeWidth, border, richContents } = markup;
+  return {
+    strokeWidth: strokeWidth * factor,
+    ...(border.dashes && { border: { ...border, dashes: border.dashes.map((dash) => dash * factor) } }),
+    ...(richContents && { richContents: scaledLetters(richContents, factor) }),
+    ...(markup.type === "freetext" && { font: { ...markup.font, size: markup.font.size * factor } }),
+    ...(markup.type === "line" && markup.leader && { leader: scaledLeader(markup.leader, factor) }),
+    ...scaledData(markup, factor),
+  };
+}
+
+function scaledLetters(richContents: string, factor: number): string {
+  const scaled = (_: string, name: string, size: string) => `${name}${roundTo(Number(size) * factor, 2)}`;
+  return richContents.replace(/(font-size:\s*)(\d+(?:\.\d+)?)/gi, scaled);
+}
+
+function scaledLeader<Leader extends { readonly [side: string]: number }>(leader: Leader, factor: number): Leader {
+  return Object.fromEntries(Object.entries(leader).map(([side, length]) => [side, length * factor])) as Leader;
+}
+
+/** Most count markers are as large as the screen says; those of saved symbols have a size on the page, as legends do. */
+function scaledData(markup: Annotation, factor: number): MarkupPatch {
+  const legend = markup.type === "stamp" ? legendTableOf(markup.data) : null;
+  if (legend) {
+    const table = storedLegendTable({ ...legend, scale: (legend.scale ?? 1) * factor });
+    return { data: { ...markup.data, [LEGEND_TABLE_KEY]: table } };
+  }
+  const style = isCountMarker(markup) ? countStyleOf(markup) : null;
+  if (!style?.pageSize) return {};
+  return {
+    data: { ...markup.data, [TAKEOFF_KEYS.countStyle]: { ...style, pageSize: style.pageSize * factor } },
+  };
+}
+
+/** A hatch is told by its angle on the page, and by the distance of its lines there. */
+function turnedHatch(markup: Annotation, matrix: Matrix): MarkupPatch {
+  const { pattern, spacing, width, angle } = hatchSettingsOf(markup);
+  const factor = matrixScale(matrix);
+  const turn = normaliseDegrees(radToDeg(Math.atan2(matrix[1], matrix[0])));
+  if (!pattern || (Math.abs(factor - 1) < SAME && turn < SAME)) return {};
+  return { extras: setHatch(markup, { spacing: spacing * factor, width: width * factor, angle: angle + turn }) };
+}

@@ -1,2 +1,0 @@
-export { createKind } from "./pictureFiles";
-export { CreateError } from "./sourceFileLimits";

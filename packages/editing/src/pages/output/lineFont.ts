@@ -1,0 +1,75 @@
+import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { type FormLine, TextForms } from "@quorvel/annotations/pdf/textForms";
+import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
+import { contentNumbers, type ShownText, StandardFont, textOperators, turn } from "./pageDrawing";
+
+export interface ShownLine extends Omit<ShownText, "font"> {
+  /** Gives what the page calls a form. */
+  readonly form: (ref: PDFRef) => string;
+}
+
+const BLACK = [0, 0, 0] as const;
+
+/** A standard font that draws single lines in any language: our own fonts stand in for the letters that it lacks. */
+export class LineFont {
+  readonly #font: StandardFont;
+
+  private constructor(
+    document: PDFDocument,
+    private readonly name: `${StandardFonts}`,
+    private readonly forms: TextForms | null,
+  ) {
+    this.#font = new StandardFont(document, name);
+  }
+
+  /** `texts` are all that may be drawn, in whole or in parts. */
+  static async for(
+    document: PDFDocument,
+    name: `${StandardFonts}`,
+    texts: readonly string[],
+    loadFont: FontFileLoader | null = pdfFontFetcher(),
+  ): Promise<LineFont> {
+    const lines = texts.map((text) => lineOf(name, { text, size: 10, colour: BLACK }));
+    return new LineFont(document, name, await TextForms.for(document, lines, loadFont));
+  }
+
+  get ref(): PDFRef {
+    return this.#font.ref;
+  }
+
+  /** With a question mark for what no font has. */
+  drawable(text: string): string {
+    const { forms } = this;
+    if (!forms?.isFor(text)) return this.#font.drawable(text);
+    const { font } = lineOf(this.name, { text, size: 10, colour: BLACK });
+    return Array.from(text, (letter) => (forms.has(letter, font) ? letter : "?")).join("");
+  }
+
+  width(text: string, size: number): number {
+    if (!this.forms?.isFor(text)) return this.#font.width(text, size);
+    return this.forms.width(lineOf(this.name, { text, size, colour: BLACK }));
+  }
+
+  ascent(size: number): number {
+    return this.#font.ascent(size);
+  }
+
+  /** The operators that show a line that is `drawable`. */
+  shown({ form, ...line }: ShownLine): string {
+    if (!this.forms?.isFor(line.text)) return textOperators({ ...line, font: this.#font });
+    const { x, y, angle = 0 } = line;
+    const place = `${contentNumbers([...turn(angle)], 6)} ${contentNumbers([x, y])}`;
+    return `q ${place} cm /${form(this.forms.form(lineOf(this.name, line)))} Do Q`;
+  }
+
+  /** To be called once all lines are drawn. */
+  async finish(): Promise<void> {
+    await this.forms?.write();
+  }
+}
+
+function lineOf(name: string, { text, size, colour }: Pick<ShownLine, "text" | "size" | "colour">): FormLine {
+  const bold = name.includes("-Bold");
+  return { text, font: { family: name.replace(/-.*/, ""), size, bold, colour: colourFromPdf(colour) } };
+}

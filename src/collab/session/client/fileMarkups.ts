@@ -1,0 +1,71 @@
+import { wait } from "@quorvel/core/events/wait";
+import type { SessionServerApi } from "../protocol/SessionServerApi";
+import { LiveSessionState } from "../shared-markups/LiveSessionState";
+import { collectLocalMarkups } from "../shared-markups/localMarkups";
+import type { LocalMarkup } from "../shared-markups/SharedDocument";
+import { SessionConnection } from "./SessionConnection";
+
+/** A server that doesn't answer keeps nobody from starting a session: the drawing offers its markups again once it is open. */
+const PATIENCE_MS = 10_000;
+
+/** The markups that a drawing's file brings along, as a session sends them. */
+export async function markupsOfFile(bytes: Uint8Array): Promise<LocalMarkup[]> {
+  const [{ readPdfAnnotations }, { readXfdf }] = await Promise.all([
+    import("@quorvel/annotations/pdf/reading/readPdfAnnotations"),
+    import("@quorvel/annotations/xfdf/documents"),
+  ]);
+  const { xfdf } = await readPdfAnnotations(bytes);
+  const markups = xfdf ? readXfdf(xfdf).annotations : [];
+  return collectLocalMarkups(markups, { sharedIds: new Set(), hidesAll: false });
+}
+
+/**
+ * Gives the server the markups of a new session's drawings while these are still being added. Whoever else sent one of them
+ * first would be taken for its owner.
+ */
+export class FirstOffers {
+  readonly #state: LiveSessionState;
+  readonly #connection: SessionConnection;
+  #goOn = () => {};
+
+  constructor(api: SessionServerApi, session: string) {
+    const nothing = () => {};
+    this.#state = new LiveSessionState({
+      ...{ keep: nothing, settled: nothing, confirmed: nothing, apply: nothing, notice: nothing, ended: nothing },
+      send: (message) => void this.#connection.send(message),
+      changed: () => this.#goOn(),
+    });
+    this.#connection = new SessionConnection(api.server, {
+      opened: () =>
+        this.#connection.send({ t: "hello", v: 1, session, email: api.person.email, name: api.person.name }),
+      heard: (messages) => this.#state.receive(messages),
+      lost: nothing,
+    });
+    this.#connection.start();
+  }
+
+  /** Never fails: the session starts all the same. */
+  async offer(docId: string, bytes: Uint8Array): Promise<void> {
+    const markups = await markupsOfFile(bytes).catch((error) => {
+      console.warn("The markups of a drawing could not be read for its session:", error);
+      return [];
+    });
+    if (markups.length === 0) return;
+    await this.#until(() => this.#state.takesChanges);
+    this.#state.offer(docId, markups);
+    await this.#until(() => this.#state.isAnswered);
+  }
+
+  end(): void {
+    this.#connection.stop();
+  }
+
+  /** Or until nobody waits any longer. */
+  async #until(isSo: () => boolean): Promise<void> {
+    const change = new Promise<void>((resolve) => {
+      this.#goOn = () => isSo() && resolve();
+      this.#goOn();
+    });
+    await Promise.race([change, wait(PATIENCE_MS)]);
+  }
+}

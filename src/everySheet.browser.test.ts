@@ -1,0 +1,415 @@
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
+import { matchlineMarkers } from "@app/adapter/measuring/matchlines/markers";
+import { textsInBox } from "@app/commands/pages/cropLabelsSelection";
+import { usualBox } from "@app/forms/design/DesignLayer";
+import { placeMark, placeSignature } from "@app/forms/filling/fillMarkups";
+import { placeLegend } from "@app/markuplist/legend/legendMarkups";
+import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
+import { checkCalibration } from "@app/measure/calibration/checkReadings";
+import { marginsOfPart } from "@app/ui/page-dialogs/crop-and-long-page/cropMargins";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { withOpenFile } from "@quorvel/convert/pictures/openFile";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, matrixScale, transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
+import { normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
+import { makePageView, pageToView } from "@quorvel/core/geometry/page";
+import { ORIGIN, pointDistance } from "@quorvel/core/geometry/point";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
+import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/redactPages";
+import { addPageAttachments } from "@quorvel/editing/pages/files/attachments/pageAttachments";
+import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { buildPrintPdf } from "@quorvel/editing/pages/output/print-pdf/printPdf";
+import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
+import { cropFilePages, readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
+import { designForm } from "@quorvel/forms/fields/writing/designFields";
+import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { beginMove } from "@quorvel/tools/editing/gestures/moveGesture";
+import { SHEET_SIZE, STORED_SHEETS, sheetsFile } from "@quorvel/viewer/document/testSheets";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { detailFieldsFor } from "./commands/measuring/detailFields";
+import { measureDetailsOf } from "./measure/details/edits/measureDetailsOf";
+import { setLineAngle } from "./measure/details/edits/shapeEdits";
+import type { ToolKind } from "./model/tool-registry/toolRegistry";
+import { appStore } from "./state/app-store/appStore";
+import { setCurrentAdapter } from "./state/engine-access/adapterAccess";
+
+/**
+ * The same drawing on sheets that are stored in every way. Whatever the application puts there, reads, measures or cuts off
+ * comes out the same for the reader. A new way of doing so gets a row in `WAYS`.
+ */
+const CONTENT = "2 w 20 20 560 360 re S BT /F1 18 Tf 480 40 Td (A-101) Tj ET BT /F1 18 Tf 40 350 Td (TOP LEFT) Tj ET";
+
+let screen: TestScreen;
+let file: Uint8Array;
+beforeAll(async () => {
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  file = sheetsFile(CONTENT);
+  await screen.open(file);
+});
+afterAll(() => screen.end());
+
+const store = () => screen.adapter.annotationStore()!;
+const onPage = (page: number, x: number, y: number) => transformPoint(STORED_SHEETS[page].toPage, { x, y });
+/** Halves are rounded alike, whatever a turn has added to them. */
+const number = (value: number) => roundTo(value + 1e-6, 1) + 0;
+
+function seenBox(page: number, box: Rect): number[] {
+  const { x1, y1, x2, y2 } = transformRect(invertMatrix(STORED_SHEETS[page].toPage), box);
+  return [x1, y1, x2, y2].map(number);
+}
+
+/** What the reader sees of a markup: places from the sheet's lower left corner, all sizes in points of paper. */
+function seen(markup: Annotation) {
+  const { toPage, geometry } = STORED_SHEETS[markup.page];
+  const [fromPage, unit] = [invertMatrix(toPage), 1 / matrixScale(toPage)];
+  const point = (at: Point) => Object.values(transformPoint(fromPage, at)).map(number).join();
+  const { x1, y1, x2, y2 } = transformRect(fromPage, markup.rect);
+  return {
+    type: markup.type,
+    // The icon of a note stands upright at its position by itself.
+    place: markup.type === "text" ? point(markup.position) : [x1, y1, x2, y2].map(number).join(),
+    pen: number(markup.strokeWidth * unit),
+    // A rectangle looks the same when it is turned by 180 degrees, a text doesn't.
+    ...(isText(markup) && { turn: number(normaliseDegrees(markup.rotation - geometry.rotation)) }),
+    ...("font" in markup && { letters: number(markup.font.size * unit) }),
+    ...("start" in markup && { line: `${point(markup.start)} ${point(markup.end)}` }),
+  };
+}
+
+function isText(markup: Annotation) {
+  return markup.type === "freetext" || markup.type === "stamp";
+}
+
+/** What a deed adds to the page. */
+async function added(deed: () => unknown) {
+  const before = new Set(
+    store()
+      .all()
+      .map(({ id }) => id),
+  );
+  await deed();
+  const markups = store()
+    .all()
+    .filter(({ id }) => !before.has(id));
+  return markups.map(seen);
+}
+
+const SAVED_TOOL = writeXfdf([
+  createAnnotation("square", { id: "shape", page: 0, box: { x1: 0, y1: 0, x2: 80, y2: 30 }, rotation: 0 }),
+  createAnnotation("freetext", {
+    ...{ id: "text", page: 0, box: { x1: 10, y1: 5, x2: 70, y2: 25 }, rotation: 0, contents: "VAV-1", kind: "plain" },
+    ...{ callout: null, align: "centre", verticalAlign: "middle", autoSize: "none", strokeWidth: 0 },
+    font: { family: "Helvetica", size: 12, colour: BLACK },
+  }),
+]);
+
+function square(page: number, width = 80, height = 30): string {
+  const { toPage } = STORED_SHEETS[page];
+  const box = transformRect(toPage, { x1: 200, y1: 200, x2: 200 + width, y2: 200 + height });
+  const [{ id }] = store().add(createAnnotation("square", { page, box, rotation: 0, strokeWidth: 0 }));
+  return id;
+}
+
+function onSquare(page: number, deed: (id: string) => unknown) {
+  const id = square(page);
+  return added(() => deed(id));
+}
+
+/** 200 points to the right and 100 upwards, at 1:100. */
+function measuredLine(page: number, end: Point = { x: 300, y: 200 }): string {
+  const scale = { page: { value: 1, unit: "mm" }, world: { value: 0.1, unit: "m" } } as const;
+  const settings = {
+    scale,
+    precision: { display: "decimal", places: 2 } as const,
+    userUnit: STORED_SHEETS[page].geometry.userUnit,
+  };
+  const ends = { start: onPage(page, 100, 100), end: onPage(page, end.x, end.y) };
+  const [{ id }] = store().add(
+    createAnnotation("line", {
+      ...{ ...ends, page, leader: null, caption: null, toolName: "length", intent: "LineDimension" },
+      ...({ startEnding: "None", endEnding: "None" } as const),
+      measure: { kind: "distance", settings, label: "" },
+    }),
+  );
+  return id;
+}
+
+const select = (id: string) => screen.adapter.requireMarkupEngine().selection.set([id]);
+/** What a tool leaves on the sheet when the mouse goes there. */
+async function drawn(page: number, tool: ToolKind, ...points: readonly (readonly [number, number])[]) {
+  const { adapter } = screen;
+  adapter.goTo(page + 1);
+  await vi.waitFor(() => expect(adapter.pdfToClient(page, 0, 0)).not.toBeNull());
+  screen.choose(tool);
+  return added(async () => {
+    const path = points.map(([x, y]) => onPage(page, x, y)).map(({ x, y }) => adapter.pdfToClient(page, x, y)!);
+    const fire = (name: string, { x, y }: Point, buttons: number) =>
+      adapter.state.viewer?.element.dispatchEvent(
+        new PointerEvent(name, {
+          ...{ clientX: x, clientY: y, buttons, pointerId: 1, pointerType: "mouse", button: 0 },
+          ...{ bubbles: true, cancelable: true },
+        }),
+      );
+    fire("pointerdown", path[0], 1);
+    for (const point of path) fire("pointermove", point, 1);
+    fire("pointerup", path[path.length - 1], 0);
+  });
+}
+
+const line = (id: string) => store().get(id) as Extract<Annotation, { type: "line" }>;
+const names = { title: "Length", icon: "length", valueLabel: "Length" };
+
+const written = new Map<string, Promise<readonly (readonly number[] | null)[]>>();
+
+/** Where a text begins on a sheet of the written file, and how its letters run. The file is written once for all sheets. */
+async function writtenText(page: number, start: string, write: () => Promise<Uint8Array>) {
+  let places = written.get(start);
+  if (!places) {
+    places = write().then((bytes) => textPlaces(bytes, start));
+    written.set(start, places);
+  }
+  return (await places)[page];
+}
+
+function textPlaces(bytes: Uint8Array, start: string): Promise<(number[] | null)[]> {
+  return withOpenFile(bytes, undefined, (document) =>
+    Promise.all(
+      STORED_SHEETS.map(async ({ toPage }, page) => {
+        const { items } = await (await document.readPage(page))!.getTextContent();
+        const found = items.find((item) => "str" in item && item.str.startsWith(start));
+        if (!found || !("transform" in found)) return null;
+        const [a, b, , , x, y] = found.transform;
+        const fromPage = invertMatrix(toPage);
+        const places = [transformPoint(fromPage, { x, y }), transformVector(fromPage, { x: a, y: b })];
+        return places.flatMap((at) => Object.values(at).map(number));
+      }),
+    ),
+  );
+}
+
+const MARGINS = { top: 30, bottom: 30, left: 40, right: 40 };
+const ALL = STORED_SHEETS.map((_, index) => index);
+
+const WAYS: { readonly [what: string]: (page: number) => unknown } = {
+  "a saved tool is placed": (page) =>
+    added(() => screen.adapter.pasteMarkupsFromPdf(SAVED_TOOL, page, onPage(page, 300, 200))),
+  "a tag is written on a markup": (page) => onSquare(page, (id) => screen.adapter.addChestTag(id, "A-12")),
+  "a tag is written below a markup": (page) => onSquare(page, (id) => screen.adapter.addChestTag(id, "A-12", "below")),
+  "a symbol is drawn on a markup": (page) => onSquare(page, (id) => screen.adapter.addChestSymbol(id, "valve")),
+  "a length is told in the details": (page) => {
+    const details = measureDetailsOf(line(measuredLine(page)), names);
+    return details && detailFieldsFor(details).map(({ label, text }) => `${label} ${text}`);
+  },
+  "an angle is typed in the details": (page) => {
+    const id = measuredLine(page);
+    setLineAngle(id, 90);
+    return seen(line(id)).line;
+  },
+  "labels are read from a box": (page) => {
+    const box = transformRect(STORED_SHEETS[0].toPage, { x1: 470, y1: 30, x2: 560, y2: 70 });
+    return textsInBox([page + 1], { page: 1, rect: box });
+  },
+  "a text is pasted": (page) =>
+    added(() => screen.adapter.pasteText("Hello", { page, point: onPage(page, 300, 200), atPointer: false })),
+  "a long text is pasted at the pointer": (page) =>
+    added(() =>
+      screen.adapter.pasteText("Hello there ".repeat(40), { page, point: onPage(page, 300, 200), atPointer: true }),
+    ),
+  "markups of the first sheet are pasted": (page) => {
+    const id = square(0);
+    select(id);
+    screen.adapter.copySelected();
+    appStore.set({ page: page + 1 });
+    return added(() => screen.adapter.paste());
+  },
+  "a markup is duplicated": (page) => {
+    select(square(page));
+    return added(() => screen.adapter.duplicateSelected());
+  },
+  "notes of a table come onto the sheet": (page) =>
+    added(() =>
+      screen.adapter.addCsvNotes58([
+        { id: null, page: page + 1, slot: 1, subject: "Note", contents: "Check", status: "open" },
+      ]),
+    ),
+  "a check mark is filled in": (page) => {
+    return added(() => placeMark("check", { page, at: onPage(page, 300, 200) }));
+  },
+  "a date is filled in": (page) => {
+    return added(() => placeMark("date", { page, at: onPage(page, 300, 200) }));
+  },
+  "a signature is filled in": (page) => {
+    const picture = {
+      kind: "ink",
+      strokes: [
+        [
+          { x: 0, y: 0 },
+          { x: 90, y: 20 },
+        ],
+      ],
+      colour: "#000000",
+      width: 2,
+    } as const;
+    return added(() => placeSignature("signature", picture, { page, at: onPage(page, 300, 200) }));
+  },
+  "a markup is saved as a tool, and placed on the first sheet": (page) => {
+    const xfdf = screen.adapter.withoutDataKeys(square(page), []) ?? "";
+    return added(() => screen.adapter.pasteMarkupsFromPdf(xfdf, 0, onPage(0, 300, 200)));
+  },
+  "a legend is placed": (page) => {
+    square(page);
+    return added(() => placeLegend({ ...DEFAULT_LEGEND_SETTINGS, page: page + 1 }));
+  },
+  "a rectangle is drawn": (page) => drawn(page, "rectangle", [100, 300], [200, 350]),
+  "a stamp is placed": (page) => drawn(page, "stamp", [300, 250]),
+  "a marker is counted": (page) => drawn(page, "count", [300, 250]),
+  "a note is placed": (page) => drawn(page, "note", [300, 250]),
+  "a header is printed on the sheet": (page) =>
+    writtenText(page, "HEADER", () =>
+      addStamps(file, { kind: "Header", margins: MARGINS, texts: { "top-left": "HEADER" }, look: { size: 10 } }),
+    ),
+  "the sheets are numbered": (page) =>
+    writtenText(page, "No. ", () =>
+      addStamps(file, {
+        kind: "Bates",
+        margins: MARGINS,
+        position: "bottom-right",
+        prefix: "No. ",
+        digits: 3,
+        start: 1,
+      }),
+    ),
+  "a watermark is written on the sheet": (page) =>
+    writtenText(page, "DRAFT", () => addStamps(file, { kind: "Watermark", text: "DRAFT", rotation: 45 })),
+  "the sheet is printed with a watermark": (page) =>
+    writtenText(page, "COPY", () =>
+      buildPrintPdf(file, { pages: ALL, annotations: "all", watermark: { text: "COPY" } }),
+    ),
+  "a text stands over what was redacted": (page) =>
+    writtenText(page, "SECRET", async () => {
+      const document = await loadPdf(file);
+      const areas = STORED_SHEETS.map(({ toPage, geometry }, index): [number, RedactionArea[]] => {
+        const rects = [transformRect(toPage, { x1: 100, y1: 100, x2: 300, y2: 130 })];
+        return [index, [{ rects, fill: BLACK, overlayText: "SECRET", fontSize: 12 / geometry.userUnit }]];
+      });
+      await redactPages(document, new Map(areas));
+      return savePdf(document);
+    }),
+  "two files are pinned to the sheet": async (page) => {
+    const files = ["a.txt", "b.txt"].map((name) => ({ name, data: new Uint8Array([65]), mime: "text/plain" }));
+    const { bytes } = await addPageAttachments(file, page, onPage(page, 300, 200), files);
+    const { node } = (await loadPdf(bytes)).getPages()[page];
+    const pins = node
+      .Annots()!
+      .asArray()
+      .map((ref) => node.context.lookup(ref, PDFDict).lookup(PDFName.of("Rect"), PDFArray));
+    return pins.map((rect) => {
+      const { x, y, width, height } = rect.asRectangle();
+      return seenBox(page, { x1: x, y1: y, x2: x + width, y2: y + height });
+    });
+  },
+  "a text field is drawn by a click": async (page) => {
+    const rect = usualBox("text", readerSpace(STORED_SHEETS[page].geometry), onPage(page, 300, 200));
+    const bytes = await designForm(file, (designer) => designer.add({ kind: "text", page, rect }));
+    const { node } = (await loadPdf(bytes)).getPages()[page];
+    const field = node.context.lookup(node.Annots()!.get(0), PDFDict);
+    const { x, y, width, height } = field.lookup(PDFName.of("Rect"), PDFArray).asRectangle();
+    const turn = field.lookup(PDFName.of("MK"), PDFDict).lookup(PDFName.of("R")) ?? 0;
+    return [
+      seenBox(page, { x1: x, y1: y, x2: x + width, y2: y + height }),
+      normaliseDegrees(Number(String(turn)) - STORED_SHEETS[page].geometry.rotation),
+    ];
+  },
+  "a matchline is drawn on both sheets": (page) => {
+    const line = [onPage(page, 300, 100), onPage(page, 300, 300)] as const;
+    const join = { id: "join", from: page + 1, to: page + 2, fromLine: line, toLine: line };
+    const sheetOf = (number: number) => readerSpace(STORED_SHEETS[number - 1].geometry);
+    const place = { page: page + 1, sheetOf, author: "", sheetName: () => "A-102", parts: ["line", "text"] } as const;
+    return matchlineMarkers(join, place).map(seen);
+  },
+  "a line is taken for across or up": (page) => {
+    const [start, end] = [onPage(page, 100, 100), onPage(page, 300, 100)];
+    return Object.keys(checkCalibration({}, { page: page + 1, start, end, lengthPdf: 200 }, 1).readings);
+  },
+  "a picture is pasted": async (page) => {
+    const canvas = new OffscreenCanvas(100, 50);
+    canvas.getContext("2d")!.fillRect(0, 0, 100, 50);
+    const picture = await canvas.convertToBlob();
+    const position = { page, point: onPage(page, 300, 200), atPointer: false };
+    return added(() => screen.adapter.placeImageAsStamp(picture, position));
+  },
+  "a markup is dragged to another sheet": (page) => {
+    const from = (page + 1) % STORED_SHEETS.length;
+    const id = square(from);
+    const options = { pages: (index: number) => ({ ...STORED_SHEETS[index].geometry, index }) };
+    const gesture = beginMove(store(), [id], onPage(from, 200, 200), options);
+    gesture.update(ORIGIN, { shift: false }, { page, point: onPage(page, 300, 100) });
+    return gesture.preview.map(seen);
+  },
+  "a pen and a hatch are chosen, and told": (page) => {
+    const id = square(page);
+    const fill = { fillColor: "#ff0000", hatch: "diagonal", hatchSpacing: 12, hatchWidth: 1, hatchAngle: 0 } as const;
+    screen.adapter.editMarkupStyles([id], { lineWidth: 3, ...fill });
+    const markup = store().get(id)!;
+    const row = styleOfMarkup(markup, null, STORED_SHEETS[page].geometry);
+    return [seen(markup), row];
+  },
+  "a sheet is shown at 100 %": (page) => {
+    screen.adapter.setZoom(1);
+    screen.adapter.goTo(page + 1);
+    const [from, to] = [onPage(page, 100, 100), onPage(page, 300, 100)];
+    return number(
+      pointDistance(...([from, to].map(({ x, y }) => screen.adapter.pdfToClient(page, x, y)!) as [Point, Point])),
+    );
+  },
+  "somebody goes to a place without a left edge": (page) => {
+    const { adapter } = screen;
+    const { x, y } = onPage(page, 0, 300);
+    adapter.setZoom(3); // then there is enough below on the last sheet, too
+    const isAcross = STORED_SHEETS[page].geometry.rotation % 180 !== 0;
+    adapter.goToPoint(page + 1, isAcross ? x : null, isAcross ? null : y);
+    const at = adapter.pdfToClient(page, x, y)!;
+    const box = adapter.state.viewer!.element.getBoundingClientRect();
+    return [at.x - box.x, at.y - box.y].map(Math.round);
+  },
+  "a part is drawn to crop to": (page) => {
+    const { toPage, geometry } = STORED_SHEETS[page];
+    const part = transformRect(toPage, { x1: 10, y1: 20, x2: 500, y2: 360 });
+    return Object.values(marginsOfPart(readerSpace(geometry), part)).map(number);
+  },
+  "the sheet's size is listed": (page) => {
+    const { width, height } = appStore.get().doc.pages[page];
+    return [width, height].map(number);
+  },
+  "100 points are cropped at the top": async (page) => {
+    const margins = { top: 100, right: 0, bottom: 0, left: 0 };
+    const info = (await readPageInfo(await cropFilePages(file, [page], { kind: "margins", margins })))[page];
+    return seenBox(page, info.cropBox);
+  },
+};
+
+test("the sheets of this test lie as the viewer shows them", () => {
+  for (const { toPage, geometry } of STORED_SHEETS) {
+    const view = makePageView(geometry, { zoom: geometry.userUnit });
+    const { x, y } = pageToView(view, transformPoint(toPage, { x: 30, y: 70 }));
+    expect([x, y]).toEqual([expect.closeTo(30), expect.closeTo(SHEET_SIZE.height - 70)]);
+  }
+});
+
+for (const [what, way] of Object.entries(WAYS)) test(what, () => compare(way));
+
+async function compare(way: (page: number) => unknown): Promise<void> {
+  const results: [string, string][] = [];
+  for (const [page, { name }] of STORED_SHEETS.entries()) results.push([name, JSON.stringify(await way(page))]);
+  const [[, first]] = results;
+  expect(first).not.toMatch(/^(?:null|\[\]|\[""\])$/);
+  const others = results.filter(([, result]) => result !== first);
+  expect({ first, others: Object.fromEntries(others) }).toEqual({ first, others: {} });
+}

@@ -1,0 +1,78 @@
+import { parseJson } from "@quorvel/core/parseJson";
+import { isPlainObject } from "@quorvel/core/plainObject";
+
+/**
+ * What a person chose once and finds again at the next start. The browser keeps each choice under a key of its own. For
+ * choices, not for work: a full or blocked storage costs the choice at the next start, and nothing now.
+ */
+export interface KeptSetting<Value> {
+  /** As it was set last, in any window. */
+  readonly get: () => Value;
+  /** False when the browser doesn't keep it. */
+  readonly set: (value: Value) => boolean;
+}
+
+/**
+ * A setting that is stored as JSON. `read` makes a sound value of whatever stands there, which may be by another version;
+ * it is given null where nothing does, or nothing that can be read.
+ */
+export function keptSetting<Value>(key: string, read: (stored: unknown) => Value): KeptSetting<Value> {
+  return keptText(key, (text) => read(parseJson(text)), JSON.stringify);
+}
+
+/** A setting that has a text of its own. */
+export function keptText<Value>(
+  key: string,
+  read: (text: string | null) => Value,
+  write: (value: Value) => string = String,
+): KeptSetting<Value> {
+  return { get: () => read(storedText(key)), set: (value) => storeText(key, write(value)) };
+}
+
+/** A yes or no; `usual` holds until the person has chosen. */
+export function keptFlag(key: string, usual = false): KeptSetting<boolean> {
+  return keptText(
+    key,
+    (text) => (text === null ? usual : text === "1"),
+    (isOn) => (isOn ? "1" : "0"),
+  );
+}
+
+/** For `keptSetting`: stored members over the defaults. Those of another type, or that nobody knows, are left out. */
+export function overDefaults<Record extends object>(defaults: Record): (stored: unknown) => Record {
+  return (stored) => {
+    if (!isPlainObject(stored)) return defaults;
+    const members = Object.entries(defaults).map(([name, value]) => {
+      const found = Object.hasOwn(stored, name) ? stored[name] : undefined;
+      return [name, typeof found === typeof value ? found : value];
+    });
+    return Object.fromEntries(members);
+  };
+}
+
+/** The page's local storage; null where there is none, or where the browser refuses it. */
+export function browserStorage(): Storage | null {
+  try {
+    return globalThis.localStorage ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function storedText(key: string): string | null {
+  try {
+    return browserStorage()?.getItem(key) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function storeText(key: string, text: string): boolean {
+  try {
+    const storage = browserStorage();
+    storage?.setItem(key, text);
+    return storage !== null;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,166 @@
+import { applyRedactionMarks } from "@app/commands/content/redaction-marks/applying";
+import { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
+import { saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
+import { extractPages } from "@app/commands/pages/insert-replace-extract/extracting";
+import { print } from "@app/commands/pages/print/print";
+import { downloadWithMarkups } from "@app/drawings/exporting/pdfCopies";
+import { saveMarkupsAsXfdf } from "@app/drawings/exporting/saveMarkups";
+import { downloadMarkupsCsv, downloadMarkupsSummary } from "@app/drawings/exporting/summaries";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { tabsInstalled } from "@app/drawings/tabs/drawingTabs";
+import { exportMarkupsXml } from "@app/markuplist/outputs/markupsXml";
+import { appStore } from "@app/state/app-store/appStore";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { startApp } from "@app/ui/shell/start/startPage";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
+import { saveSplitCopy } from "../document-tools/split/splitCopies";
+import { type ExportFormat, exportDrawing } from "./exportDrawing";
+import { makeLightCopy } from "./light-copy-and-web-page/lightCopy";
+import { saveAsImages } from "./saveImages";
+import { saveAsPostScript } from "./savePostScript";
+
+/** A file that left the application. */
+export interface SentFile {
+  readonly way: string;
+  readonly name: string;
+  /** In Base64. */
+  readonly bytes: string;
+  readonly told: string;
+}
+
+const run = { signal: new AbortController().signal, onProgress: () => {} };
+const images = { dpi: 72, range: "", quality: 90, oneTiff: true, tiffCompression: "none" } as const;
+const printed = { markups: true, watermark: "", grayscale: false, quality: "normal", layout: null } as const;
+const passwords = { openPassword: "key", permissionsPassword: "owner", permissions: DEFAULT_PERMISSIONS };
+const formats: readonly ExportFormat[] = ["docx", "xlsx", "pptx", "txt", "rtf", "html", "png", "jpeg"];
+
+const WAYS: Readonly<Record<string, () => Promise<unknown>>> = {
+  "PDF with markups": downloadWithMarkups,
+  ...Object.fromEntries(formats.map((format) => [format, () => exportDrawing(format, run)])),
+  picture: () => saveAsImages({ ...images, format: "png", markups: true }, run),
+  "picture without markups": () => saveAsImages({ ...images, format: "png", markups: false }, run),
+  "PostScript of lines": () => saveAsPostScript({ level: 3, dpi: 72, range: "", vector: true }, run),
+  "PostScript of pixels": () => saveAsPostScript({ level: 3, dpi: 72, range: "", vector: false }, run),
+  "light copy": async () => {
+    const copy = await makeLightCopy({ outside: false, flatten: null });
+    return copy && sent.push([copy.name, copy.bytes]);
+  },
+  "protected copy": () => saveProtectedCopy(passwords),
+  "unprotected copy": () => saveUnprotectedCopy("owner"),
+  "split copy": () => saveSplitCopy({ kind: "pages", every: 1 }),
+  "extracted page": () => extractPages([1], true, false),
+  "printed PDF": () => print({ ...printed, range: "all", comments: true, download: true }),
+  "markups summary": downloadMarkupsSummary,
+  "markups CSV": downloadMarkupsCsv,
+  "markups XML": exportMarkupsXml,
+  "markups XFDF": () => saveMarkupsAsXfdf(false),
+};
+
+const sent: [name: string, data: Uint8Array][] = [];
+
+/** Starts the application in this page, opens a drawing, hides and redacts things in it, and sends it out in every way. */
+export async function sendEveryWay(file: string): Promise<SentFile[]> {
+  const downloads: Promise<void>[] = [];
+  HTMLAnchorElement.prototype.click = function (this: HTMLAnchorElement) {
+    const read = async (address: string, name: string) => {
+      sent.push([name, new Uint8Array(await (await fetch(address)).arrayBuffer())]);
+    };
+    downloads.push(read(this.href, this.download));
+  };
+  document.body.append(Object.assign(document.createElement("div"), { id: "root" }));
+  startApp();
+  await tabsInstalled;
+  const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0));
+  await openBytes(bytes, "Łódź.pdf");
+  await currentAdapter().settleBackgroundWork();
+  await hideAndRedact();
+
+  const files: SentFile[] = [];
+  for (const [way, send] of Object.entries(WAYS)) {
+    appStore.set({ toast: null });
+    await send();
+    await Promise.all(downloads);
+    const told = appStore.get().toast?.text ?? "";
+    for (const [name, data] of sent.splice(0)) files.push({ way, name, bytes: base64Of(data), told });
+  }
+  return files;
+}
+
+const FONT = { family: "Helvetica", size: 12, colour: BLACK };
+
+function textBox(id: string, contents: string, y1: number, fillColour: Colour, fields: Partial<Annotation> = {}) {
+  const box: Rect = { x1: 50, y1, x2: 350, y2: y1 + 24 };
+  const look = { align: "left", verticalAlign: "top", autoSize: "none", kind: "plain", callout: null } as const;
+  const markup = createAnnotation("freetext", {
+    id,
+    page: 0,
+    box,
+    rotation: 0,
+    font: FONT,
+    contents,
+    fillColour,
+    ...look,
+  });
+  return { ...markup, author: "Łukasz", ...fields } as Annotation;
+}
+
+const NAME: Rect = { x1: 85, y1: 100, x2: 150, y2: 124 };
+
+/** Markups of every kind that says something, with a word that is to be redacted. */
+function secretsOver(area: Rect): Annotation[] {
+  const orange: Colour = { r: 255, g: 128, b: 0, a: 1 };
+  const contents = "Client SECRET9 pays";
+  const common = { page: 0, contents };
+  const points = [
+    { x: 20, y: 60 },
+    { x: 50, y: 112 },
+  ];
+  const note = { icon: "Comment", open: false, state: null, stateModel: null, count: null } as const;
+  return [
+    textBox("text box", contents, 100, orange),
+    textBox("callout", contents, 100, orange, { kind: "callout", callout: { points, ending: "OpenArrow" } }),
+    createAnnotation("stamp", { ...common, box: area, rotation: 0, name: "SECRET9", image: null }),
+    createAnnotation("text", { ...common, ...note, position: { x: area.x1, y: area.y2 } }),
+    createAnnotation("highlight", { ...common, quads: [quadFromRect(area)] }),
+    createAnnotation("ink", {
+      ...common,
+      strokes: [
+        [
+          { x: 60, y: 110 },
+          { x: 300, y: 112 },
+        ],
+      ],
+      highlighter: false,
+    }),
+  ];
+}
+
+async function hideAndRedact(): Promise<void> {
+  const adapter = currentAdapter();
+  const shown = textBox("shown", "Łódź Привет 平面図", 250, { r: 255, g: 255, b: 0, a: 1 });
+  const { flags } = shown;
+  adapter
+    .annotationStore()!
+    .add([
+      shown,
+      textBox("internal", "INTERNAL7", 200, { r: 255, g: 0, b: 255, a: 1 }, { data: { layer: "Internal" } }),
+      textBox("screen", "SCREENONLY8", 150, { r: 0, g: 255, b: 255, a: 1 }, { flags: { ...flags, print: false } }),
+      ...secretsOver(NAME),
+    ]);
+  markTextForRedaction(0, [quadFromRect(NAME)], "");
+  await applyRedactionMarks(null);
+  const layers = [...appStore.get().layers, { name: "Internal", visible: false, locked: false }];
+  appStore.set({ layers });
+  adapter.setLayers(layers);
+  const prices = appStore.get().pdfLayers.find(({ name }) => name === "Prices");
+  if (prices) await adapter.setPdfLayerVisible(prices.id, false);
+}
+
+function base64Of(bytes: Uint8Array): string {
+  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
+}

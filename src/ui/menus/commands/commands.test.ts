@@ -1,0 +1,30 @@
+import { shortcutKeyMap, shortcutRefusal } from "@app/model/shortcuts/overrides";
+import { normaliseShortcut } from "@app/model/shortcuts/shortcutKeys";
+import { expect, test } from "vitest";
+import { commandLabel, commands } from "./commands";
+import { shortcutCommands } from "./shortcuts";
+
+const desktop = { platform: "linux", dev: true };
+
+test("no two commands share a key from the start, and none has a refused one", () => {
+  const keys = [...shortcutKeyMap(shortcutCommands(desktop), {})].flatMap(([id, own]) =>
+    own.map((key) => ({ id, key })),
+  );
+  expect(new Set(keys.map(({ key }) => key)).size).toBe(keys.length);
+  expect(keys.filter(({ id, key }) => shortcutRefusal(key, id) !== null)).toEqual([]);
+  expect(keys.filter(({ key }) => normaliseShortcut(key) !== key)).toEqual([]);
+});
+
+test("each command is offered somewhere, and has a name", () => {
+  for (const command of Object.values(commands)) expect(commandLabel(command)).not.toBe("");
+});
+
+test("whatever has a key stands in the lists of shortcuts, but for the window's own commands where it has none", () => {
+  const listed = (shell: typeof desktop | null) => shortcutCommands(shell).map(({ id }) => id);
+  const withKeys = Object.entries(commands).flatMap(([id, { shortcut }]) => (shortcut ? [id] : []));
+  expect(withKeys.filter((id) => !listed(desktop).includes(id))).toEqual([]);
+  expect(withKeys.filter((id) => !listed({ ...desktop, dev: false }).includes(id))).toEqual(["reload", "devTools"]);
+  expect(withKeys.filter((id) => !listed({ ...desktop, platform: "darwin" }).includes(id))).toHaveLength(4);
+  expect(withKeys.filter((id) => !listed(null).includes(id))).toEqual(["exit", "reload", "devTools"]);
+  expect(shortcutCommands(null).find(({ id }) => id === "closeDoc")?.keys).toEqual([]);
+});

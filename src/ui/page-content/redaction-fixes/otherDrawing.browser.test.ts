@@ -1,0 +1,60 @@
+import {
+  bytesToCheck,
+  redactionCheckStore,
+  runRedactionCheck,
+} from "@app/commands/content/redaction-check/runRedactionCheck";
+import { openForCommands } from "@app/commands/pages/testCommands";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { tabOf } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { insertTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { addAttachmentsToFile } from "@quorvel/editing/pages/files/attachments/documentAttachments";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { expect, test, vi } from "vitest";
+import { fixFindings } from "./fixFindings";
+
+const SECRET = "Sommerfeld";
+const addTab = (added: Drawing) => viewerStore.set({ tabs: insertTab(viewerStore.get().tabs, tabOf(added)) });
+const note = (id: string) =>
+  createAnnotation("square", {
+    ...{ page: 0, box: { x1: 20, y1: 20, x2: 60, y2: 60 }, rotation: 0, contents: `For ${SECRET}` },
+    id,
+  });
+
+test.each([
+  ["before", true],
+  ["while", false],
+])("fixes all in the drawing that was checked, though another came to the front %s it began", async (_, isBefore) => {
+  const form = testForm({ client: { entries: `/FT /Tx /V (${SECRET} Works)` } });
+  const data = new TextEncoder().encode(`Paid by ${SECRET}`);
+  const { bytes } = await addAttachmentsToFile(form, [{ name: "a.txt", data }]);
+  const { adapter, drawing: checked, end } = await openForCommands(bytes);
+  checked.store.add([note("a")]);
+  addTab(checked);
+  const other = await inTurn((turn) => adapter.open(bytes.slice(), "other.pdf", turn));
+  await vi.waitFor(() => expect(other.ownMarkups).toBe("read"));
+  other.store.add([note("b")]);
+  addTab(other);
+  await activate(checked.id);
+  const before = { bytes: other.bytes, changes: other.changes, markups: other.store.all() };
+
+  const inputs = { drawing: checked, areas: [], areaTexts: [SECRET] };
+  await runRedactionCheck(bytesToCheck, inputs, "plan.pdf");
+  const { findings } = redactionCheckStore.get().result!;
+  if (isBefore) await activate(other.id);
+  const fixing = fixFindings(findings);
+  if (!isBefore) await activate(other.id); // Ctrl+Alt+Right
+  await fixing;
+
+  expect(other.changes).toBe(before.changes);
+  expect(other.bytes).toBe(before.bytes);
+  expect(other.store.all()).toEqual(before.markups);
+  expect(checked.store.get("a")?.contents).not.toContain(SECRET);
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  expect(frontDrawing()).toBe(other);
+  await end();
+});

@@ -1,0 +1,98 @@
+import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate, cycle } from "@app/drawings/tabs/drawingTabs";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { allCommands } from "@app/ui/menus/testCommands";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { wait } from "@quorvel/core/events/wait";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { closeSaved, showFrame, soon } from "./testFrame";
+
+/** They are about files, or the application. */
+const OUTLIVING = [
+  ...["Start a session", "Join a session", "Digital IDs", "Keyboard shortcuts", "Settings", "Search commands"],
+  ...["Combine files", "Create PDF portfolio", "Batch actions", "Custom tools", "Record steps", "Web page"],
+];
+/** Tools and settings wait for nothing. */
+const WITHOUT_WAIT = /^(Settings|Tools|Toolbar tabs) >/;
+
+beforeEach(() => {
+  // Downloads, file pickers, other windows and the printer.
+  for (const { prototype } of [HTMLAnchorElement, HTMLInputElement])
+    vi.spyOn(prototype, "click").mockImplementation(() => {});
+  vi.spyOn(window, "open").mockReturnValue(null);
+  vi.spyOn(window, "print").mockImplementation(() => {});
+  return showFrame();
+});
+afterEach(() => void vi.restoreAllMocks());
+
+const FORM = testForm({ price: { entries: "/FT /Tx /V (100)" } });
+
+/** All have the same name, content and markup ids, as copies in two folders do. */
+async function openCopy(): Promise<Drawing> {
+  const drawing = (await openBytes(FORM.slice(), "plan.pdf"))!;
+  await soon(() => expect(drawing.ownMarkups).toBe("read"));
+  const place = { page: 0, box: { x1: 10, y1: 10, x2: 90, y2: 40 }, rotation: 0 } as const;
+  drawing.store.add([createAnnotation("square", { ...place, id: "same", contents: "Check" })]);
+  return drawing;
+}
+
+const factsOf = ({ bytes, changes, pageIds, store }: Drawing) => [bytes, changes, pageIds, ...store.all()];
+const isSame = (before: readonly unknown[], now: readonly unknown[]) =>
+  before.length === now.length && before.every((fact, index) => fact === now[index]);
+
+function openDialogs(): string[] {
+  return [...document.querySelectorAll("dialog[open]")].map((dialog) => dialog.querySelector("h2")?.textContent ?? "");
+}
+
+async function closeAll(): Promise<void> {
+  for (let tries = 0; tries < 5 && openDialogs().length > 0; tries++) {
+    for (const dialog of document.querySelectorAll("dialog[open]")) {
+      dialog.dispatchEvent(new Event("cancel", { cancelable: true }));
+    }
+    await wait(10);
+  }
+  if (hubStore.get().route.view !== "viewer") navigateHub({ view: "viewer" });
+}
+
+const WAYS: readonly ((other: Drawing) => unknown)[] = [({ id }) => activate(id), () => cycle(1), () => openCopy()];
+
+test("what is started on one drawing is done to no other, and its dialogs close with it", {
+  timeout: 900_000,
+}, async () => {
+  const labels = new Set<string>();
+  const keys = allCommands().flatMap(({ path, label }) => {
+    if (WITHOUT_WAIT.test(`${path} >`) || labels.has(label)) return []; // some stand in several menus
+    labels.add(label);
+    return [`${path} > ${label}`];
+  });
+  const faults: string[] = [];
+  let started = 0;
+  for (const [index, key] of keys.entries()) {
+    const tabs = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+    const plan = tabs[0] ?? (await openCopy());
+    const other = tabs[1] ?? (await openCopy());
+    for (const { id } of tabs.slice(2)) await closeSaved(id);
+    await activate(plan.id);
+    const command = allCommands().find(({ path, label }) => `${path} > ${label}` === key);
+    if (!command || command.disabled) continue;
+    started++;
+    const before = factsOf(other);
+    const running = Promise.resolve(command.run()).catch(() => {}); // the person was told
+    await Promise.race([running, wait(index % 2 === 0 ? 0 : 100)]);
+    await WAYS[index % WAYS.length]!(other);
+    await inTurn(() => {});
+    await wait(50);
+    if (!isSame(before, factsOf(other))) faults.push(`${key} changed another drawing`);
+    if (frontDrawing() === plan) faults.push(`${key} came back to the front`);
+    const left = openDialogs().filter((title) => !OUTLIVING.includes(title));
+    if (left.length > 0) faults.push(`${key} left "${left}" open`);
+    await closeAll();
+  }
+  expect(faults).toEqual([]);
+  expect(started).toBeGreaterThan(150);
+});

@@ -1,0 +1,34 @@
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { createRoot } from "react-dom/client";
+import { expect, test, vi } from "vitest";
+import { DialogShell } from "./DialogShell";
+
+const drawing = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+const show = (next: ReturnType<typeof drawing> | null) => inTurn((turn) => setFrontDrawing(next, turn));
+
+test("a dialog closes with its drawing, unless it asks something or is about files", async () => {
+  const [plan, other] = [drawing("plan.pdf"), drawing("other.pdf")];
+  await show(plan);
+  const closed: string[] = [];
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const kinds = { plain: {}, question: { isQuestion: true }, files: { outlivesDrawing: true } };
+  root.render(
+    Object.entries(kinds).map(([kind, options]) => (
+      <DialogShell key={kind} title={kind} onClose={() => closed.push(kind)} {...options}>
+        {kind}
+      </DialogShell>
+    )),
+  );
+  await vi.waitFor(() => expect(document.querySelectorAll("dialog")).toHaveLength(3));
+  await show(null);
+  await show(plan); // a page edit
+  expect(closed).toEqual([]);
+  await show(other);
+  expect(closed).toEqual(["plain"]);
+  root.unmount();
+  host.remove();
+  await show(null);
+});
