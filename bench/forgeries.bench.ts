@@ -17,11 +17,13 @@ import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encrypt
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { drawnSheets } from "./forging/drawnSheets";
-import { forgeriesOf } from "./forging/forgeries";
+import { forgeriesOf, mixedForgeries } from "./forging/forgeries";
 import { targetOf } from "./forging/target";
 import type { Result } from "./timing";
 
 const MOST_BYTES = 500_000;
+/** For each file. */
+const MIXTURES = 100;
 /** More than a form has when it is signed. */
 const LATER_LENGTH = 60_000;
 
@@ -71,7 +73,7 @@ export async function run(argument = ""): Promise<Result> {
       continue;
     }
     const outcomes = { tried: 0, differing: 0, passed: 0, "refused though alike": 0 };
-    for (const { kind, text } of forgeriesOf(target)) {
+    for (const { kind, text } of [...forgeriesOf(target), ...mixedForgeries(target, MIXTURES)]) {
       const forged = new Uint8Array(Buffer.concat([target.bytes, Buffer.from(text, "latin1")]));
       const isAlike = (await drawnSheets(forged)) === original;
       const { isGreen, reasons } = await told(forged, lock);

@@ -7,6 +7,7 @@ import { copyFileSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileS
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
@@ -25,16 +26,21 @@ function pick(below) {
   mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
   return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
 }
+const GIVEN_UP = "quits without saving";
 const oneOf = (list) => list[pick(list.length)];
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-kept-"));
 const userData = join(folder, "data");
-const drawings = ["plan-a.pdf", "plan-b.pdf", "plan-c.pdf"].map((name) => {
+const form = await makeForm();
+const drawings = ["plan-a.pdf", "plan-b.pdf", "form.pdf"].map((name) => {
   const path = join(folder, name);
-  copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
+  if (name === "form.pdf") writeFileSync(path, form);
+  else copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
   /** `words` are by now in the file, or wait to be: with the time when they were typed. */
   return { name, path, words: new Map(), reply: null };
 });
+/** What the person didn't want to save. */
+const givenUp = new Set();
 const faults = [];
 let log = [];
 let typed = 0;
@@ -73,11 +79,17 @@ const newWord = () => `word${++typed}x${pick(1000)}`;
 
 async function type(drawing, word) {
   await app.type(`${word} `);
+  const field = await app.evaluate(`(({ textContent, value = textContent }) => value)(document.activeElement)`);
+  if (!field?.includes(word)) {
+    note(drawing, `${word} was not taken by its field`);
+    return;
+  }
   drawing.words.set(word, { at: performance.now(), isSaved: false });
 }
 
 /** A press on the sheet at random, and a drag from there. */
 async function drawWith(tool) {
+  await app.evaluate("document.activeElement?.blur()"); // Escape would drop a comment
   for (const _ of [1, 2]) await app.key("Escape");
   await app.key(tool);
   const [x, y] = [PAGE.left + pick(PAGE.width), PAGE.top + pick(PAGE.height)];
@@ -95,7 +107,26 @@ async function openLastComment() {
   await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
 }
 
+/** A sheet with fields at its lower end. */
+async function makeForm() {
+  const file = await PDFDocument.create();
+  const page = file.addPage([1191, 842]);
+  for (let count = 0; count < 8; count++) {
+    const field = file.getForm().createTextField(`field ${count}`);
+    field.addToPage(page, { x: 60 + 135 * count, y: 40, width: 120, height: 24 });
+  }
+  return file.save();
+}
+
 const STEPS = {
+  async "form field"(drawing) {
+    const isThere = await app.evaluate(`(() => {
+      const fields = document.querySelectorAll(".qv-field input");
+      fields[${pick(8)}]?.focus();
+      return fields.length > 0;
+    })()`);
+    if (isThere) await type(drawing, newWord());
+  },
   async "text box"(drawing) {
     await drawWith("t");
     await wait(300);
@@ -142,11 +173,13 @@ const STEPS = {
 
 async function save(drawing) {
   await app.key("ctrl+s");
-  const end = Date.now() + 15_000;
-  for (let text = ""; !/^Saved/.test(text); text = await header()) {
+  const end = Date.now() + 20_000;
+  // The save begins a moment after the key.
+  for (let times = 0, text = ""; times < 4; times = /^Saved \d/.test(text) ? times + 1 : 0) {
     if (Date.now() > end) return note(drawing, `can't be saved: ${text}`);
-    for (const answer of ["Replace", "Save as", "OK"]) if (answer === "Replace") await pressButton(answer);
-    await wait(200);
+    await wait(500);
+    await pressButton("Replace");
+    text = await header();
   }
   const there = wordsIn(drawing);
   for (const [word, kept] of drawing.words) {
@@ -210,20 +243,43 @@ const ENDS = {
     await Promise.race([app.ended, wait(20_000)]);
     await app.close();
   },
-  async "quits and saves"() {
-    await app.key("ctrl+q");
-    await wait(1500);
-    await app.key("Return").catch(() => {}); // the question's own button
-    let isOver = false;
-    void app.ended.then(() => {
-      isOver = true;
-    });
-    for (const end = Date.now() + 20_000; !isOver && Date.now() < end; await wait(300)) {
-      await pressButton("Replace").catch(() => {}); // another program has written the file
-    }
-    await app.close();
-  },
+  "quits and saves": () => quit("Save"),
+  [GIVEN_UP]: () => quit("Don't save"),
 };
+
+/** From the right. */
+const ANSWERS = ["Save", "Cancel", "Don't save"];
+
+async function quit(answer) {
+  await app.key("ctrl+q");
+  let isOver = false;
+  void app.ended.then(() => {
+    isOver = true;
+  });
+  for (const end = Date.now() + 40_000; !isOver && Date.now() < end; await wait(500)) {
+    const question = questionIn(await app.picture());
+    if (question) await app.click(question.right - 62 - 116 * ANSWERS.indexOf(answer), question.bottom - 24);
+    await pressButton("Replace").catch(() => {}); // another program has written the file
+  }
+  if (!isOver) note({ name: "The window" }, `didn't close after "${answer}"`);
+  await app.close();
+}
+
+/** The system's own dialog is the only thing that has so much of its grey. */
+function questionIn({ width, height, pixels }) {
+  const [across, down] = [[], []];
+  for (let y = 300; y < height - 200; y++) {
+    for (let x = 400; x < width - 400; x++) {
+      const at = (y * width + x) * 3;
+      if (pixels[at] !== 246 || pixels[at + 1] !== 245 || pixels[at + 2] !== 244) continue;
+      across.push(x);
+      down.push(y);
+    }
+  }
+  if (across.length < 20_000) return null;
+  const last = (numbers) => numbers.reduce((most, number) => Math.max(most, number), 0);
+  return { right: last(across), bottom: last(down) };
+}
 
 async function endWith(how, front) {
   const told = await header();
@@ -234,10 +290,14 @@ async function endWith(how, front) {
     const there = wordsIn(front);
     for (const word of front.words.keys()) if (!there(word)) note(front, `${word} isn't in the file after "${told}"`);
   }
+  if (how === GIVEN_UP) {
+    for (const drawing of drawings) drawing.reply = null; // its markup may be gone
+    for (const { words } of drawings) for (const [word, { isSaved }] of words) if (!isSaved) givenUp.add(word);
+  }
   await start();
   for (const drawing of drawings) {
     await show(drawing);
-    await wait(800);
+    await wait(3000); // drafts are laid over the markups of the file
     if (await pressButton("Draft")) {
       await wait(300);
       await pressButton("Restore");
@@ -245,9 +305,12 @@ async function endWith(how, front) {
     }
     await findReply(drawing, now);
     const before = new Map(drawing.words);
-    for (const [word, { at, isSaved }] of before) if (!isSaved && now - at < IN_DRAFT_MS) drawing.words.delete(word);
+    const isLate = (word, { at, isSaved }) => givenUp.has(word) || (!isSaved && now - at < IN_DRAFT_MS);
+    for (const [word, kept] of before) if (isLate(word, kept)) drawing.words.delete(word);
     await save(drawing);
     const there = wordsIn(drawing);
+    for (const [word] of before)
+      if (givenUp.has(word) && there(word)) note(drawing, `${word} is back, and was given up`);
     // What came a moment too late may be there all the same.
     for (const [word, kept] of before) if (there(word)) drawing.words.set(word, { ...kept, isSaved: true });
     for (const [word] of drawing.words) if (!there(word)) drawing.words.delete(word); // told once

@@ -31,6 +31,7 @@ const PATIENCE_MS = 60_000;
 /** Opens a file, puts markups of every kind over a place of it, and redacts that place. The seed says where. */
 export async function redactSomewhere(address: string, seed: number): Promise<Redacted> {
   const random = randomFrom(seed);
+  history.replaceState(null, "", "/"); // the data files of fonts lie beside the page
   const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());
   const { adapter, drawing, close } = await openInFrame(bytes, `${seed}.pdf`);
   try {

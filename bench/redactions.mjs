@@ -75,11 +75,14 @@ function judge(name, seed, { saved, pageWords, markupWords, passed, told }) {
   tally.redacted++;
   const path = join(kept, `${seed} ${name}`);
   writeFileSync(path, Buffer.from(saved, "base64"));
-  const shown = run("pdftotext", [path, "-"]).normalize("NFKC").toLowerCase();
+  const [before, after] = [join(folder, name), path].map((file) => run("pdftotext", [file, "-"]).normalize("NFKC"));
   const everything = unpacked(path);
-  // A word that the pages still show elsewhere has its place in the file.
-  const words = [...markupWords, ...pageWords.filter((word) => !shown.includes(word.normalize("NFKC").toLowerCase()))];
-  const left = words.filter((word) => isIn(everything, word));
+  // A word that the pages still show elsewhere has its place in the file, but it stands there less often than before.
+  const isLeft = (word) => {
+    const [former, now] = [before, after].map((text) => countOf(text, word.normalize("NFKC")));
+    return now > 0 ? now >= former : isIn(everything, word);
+  };
+  const left = [...markupWords.filter((word) => isIn(everything, word)), ...pageWords.filter(isLeft)];
   if (left.length === 0) {
     rmSync(path);
     return;
@@ -98,6 +101,10 @@ function unpacked(path) {
   return `${plain || run("mutool", ["clean", "-d", path, "-"])}`.toLowerCase();
 }
 
+function countOf(text, word) {
+  return text.toLowerCase().split(word.toLowerCase()).length - 1;
+}
+
 /** As plain letters, as hexadecimal UTF-16, and as bytes of it. */
 function isIn(text, word) {
   const wide = Buffer.from(word, "utf16le").swap16();
@@ -107,7 +114,11 @@ function isIn(text, word) {
 
 function run(program, args) {
   try {
-    return execFileSync(program, args, { encoding: "latin1", maxBuffer: 2 ** 30, stdio: ["ignore", "pipe", "ignore"] });
+    return execFileSync(program, args, {
+      encoding: program === "pdftotext" ? "utf8" : "latin1",
+      maxBuffer: 2 ** 30,
+      stdio: ["ignore", "pipe", "ignore"],
+    });
   } catch (error) {
     return error.stdout ?? ""; // with warnings, too, there is what they wrote
   }

@@ -6,6 +6,9 @@ import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 import { signPdf } from "@quorvel/forms/digital/signing/core/signPdf";
 import { authorityFile, certificateOf } from "@quorvel/forms/digital/test-files/authority";
 import { checkAsDrawn } from "@quorvel/forms/digital/test-files/checkAsDrawn";
+import { fileFields } from "@quorvel/forms/fields/writing/fileFields";
+import { fillFields } from "@quorvel/forms/fields/writing/fillFields";
+import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { drawSquare, opening, readDrawing, save } from "./damaged/savingTrial";
@@ -31,6 +34,7 @@ const signAs = (name: "rsa" | "p256") => async (file: Uint8Array) => {
 const STEPS: readonly (readonly [name: string, work: (file: Uint8Array, index: number) => Promise<Uint8Array>])[] = [
   ["signed", signAs("rsa")],
   ["signed, marked up", markUp],
+  ["signed, filled in", fillIn],
   ["signed twice", signAs("p256")],
   ["signed twice, marked up", markUp],
 ];
@@ -44,6 +48,18 @@ async function openedFile(file: Uint8Array) {
 async function markUp(file: Uint8Array, index: number): Promise<Uint8Array> {
   const read = await readDrawing(await openedFile(file), "plan.pdf", 1);
   drawSquare(read.drawing, `markup ${index}`, 0, index);
+  return save(read);
+}
+
+/** Types into the text fields that the file has. */
+async function fillIn(file: Uint8Array): Promise<Uint8Array> {
+  const opened = await openedFile(file);
+  const fields = [...fileFields(await loadPdfAsIs(opened.bytes)).entries()];
+  const isText = ([, [field]]: (typeof fields)[number]) => field?.dict.lookup(PDFName.of("FT")) === PDFName.of("Tx");
+  const values = new Map(fields.filter(isText).map(([name]) => [name, { value: "7", display: "7" }]));
+  if (values.size === 0) return file;
+  const read = await readDrawing(opened, "plan.pdf", 1);
+  read.drawing.bytes = (await fillFields(opened.bytes, values)).bytes;
   return save(read);
 }
 

@@ -17,6 +17,6 @@ export function medianOf(times: readonly number[]): number {
 }
 
 declare global {
-  /** In the browser only: see `offerPageMemory`. */
+  /** In the browser only: see `pageMemory.mjs`. */
   function pageMemory(): Promise<{ readonly process: number; readonly held: number }>;
 }

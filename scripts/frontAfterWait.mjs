@@ -44,7 +44,9 @@ export function asksAfterWait(code, lang) {
     }
     const name = node.type === "CallExpression" ? (node.callee.name ?? node.callee.property?.name) : null;
     const { waited } = scope;
+    const asked = node.type === "CallExpression" && node.callee.object; // `sess()` in `sess().savePdf({ picture })`
     for (const child of childrenOf(node)) {
+      if (child === node.callee && ASKS.has(asked?.callee?.name) && isTold(node)) continue;
       if (isComparison(node) && child.callee?.name === "frontDrawing") continue; // it looks whether its drawing is still there
       const isGiven = name && node.arguments.includes(child);
       visit(child, scope, isGiven ? (HOLD_TURN.has(name) ? "turn" : LATER.has(name) ? "later" : "inline") : undefined);
@@ -58,12 +60,11 @@ export function asksAfterWait(code, lang) {
 
 const isComparison = ({ type, operator }) => type === "BinaryExpression" && /^[!=]==$/.test(operator);
 const isTurn = ({ typeAnnotation }) => /^(Turn|PageWork)$/.test(typeAnnotation?.typeAnnotation?.typeName?.name ?? "");
-/** The call names its drawing or its turn. */
+const TELLING = /^(drawing|picture|of|within)$/;
+/** The call names its drawing, a picture of it, or its turn. */
 const isTold = ({ arguments: given }) =>
-  given.some(
-    (one) =>
-      (one.type === "Identifier" && one.name === "drawing") ||
-      (one.type === "ObjectExpression" && one.properties.some(({ key }) => /^(of|within)$/.test(key?.name))),
+  given.some(({ type, name, properties }) =>
+    type === "ObjectExpression" ? properties.some(({ key }) => TELLING.test(key?.name)) : TELLING.test(name),
   );
 const leaves = (node) =>
   /^(Return|Throw|Continue|Break)Statement$/.test((node.type === "BlockStatement" ? node.body.at(-1) : node)?.type);

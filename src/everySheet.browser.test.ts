@@ -8,9 +8,11 @@ import { placeLegend } from "@app/markuplist/legend/legendMarkups";
 import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
 import { checkCalibration } from "@app/measure/calibration/checkReadings";
 import { marginsOfPart } from "@app/ui/page-dialogs/crop-and-long-page/cropMargins";
+import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { drawPageAsPicture } from "@quorvel/convert/pictures/drawnPages";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -20,6 +22,7 @@ import { makePageView, pageToView } from "@quorvel/core/geometry/page";
 import { ORIGIN, pointDistance } from "@quorvel/core/geometry/point";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { transformRect } from "@quorvel/core/geometry/rect";
+import { defaultTextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
 import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/redactPages";
 import { addPageAttachments } from "@quorvel/editing/pages/files/attachments/pageAttachments";
@@ -28,14 +31,21 @@ import { buildPrintPdf } from "@quorvel/editing/pages/output/print-pdf/printPdf"
 import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
 import { cropFilePages, readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { designForm } from "@quorvel/forms/fields/writing/designFields";
+import { metricScalePresets } from "@quorvel/measure/scales/drawingScale";
 import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
+import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
 import { beginMove } from "@quorvel/tools/editing/gestures/moveGesture";
 import { SHEET_SIZE, STORED_SHEETS, sheetsFile } from "@quorvel/viewer/document/testSheets";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { boxFromDrag, NEW_TEXT_SIZE } from "./commands/content/tools/draggedBoxes";
 import { detailFieldsFor } from "./commands/measuring/detailFields";
 import { measureDetailsOf } from "./measure/details/edits/measureDetailsOf";
 import { setLineAngle } from "./measure/details/edits/shapeEdits";
 import type { ToolKind } from "./model/tool-registry/toolRegistry";
+import { buildSheetOverlay } from "./search/compare/raster/sheetOverlay";
+import { placeOnPage, searchedPage } from "./search/symbols/dialog/searchedPage";
+import type { SymbolMatch } from "./search/symbols/matching/symbolMatch";
 import { appStore } from "./state/app-store/appStore";
 import { setCurrentAdapter } from "./state/engine-access/adapterAccess";
 
@@ -77,6 +87,8 @@ function seen(markup: Annotation) {
     place: markup.type === "text" ? point(markup.position) : [x1, y1, x2, y2].map(number).join(),
     pen: number(markup.strokeWidth * unit),
     // A rectangle looks the same when it is turned by 180 degrees, a text doesn't.
+    ...(markup.border.style === "cloudy" && { bumps: number(cloudArcCount(markup)) }),
+    ...(markup.measure && { label: markup.measure.label }),
     ...(isText(markup) && { turn: number(normaliseDegrees(markup.rotation - geometry.rotation)) }),
     ...("font" in markup && { letters: number(markup.font.size * unit) }),
     ...("start" in markup && { line: `${point(markup.start)} ${point(markup.end)}` }),
@@ -84,7 +96,7 @@ function seen(markup: Annotation) {
 }
 
 function isText(markup: Annotation) {
-  return markup.type === "freetext" || markup.type === "stamp";
+  return markup.type === "freetext" || markup.type === "stamp" || markup.type === "caret";
 }
 
 /** What a deed adds to the page. */
@@ -125,16 +137,14 @@ function onSquare(page: number, deed: (id: string) => unknown) {
 /** 200 points to the right and 100 upwards, at 1:100. */
 function measuredLine(page: number, end: Point = { x: 300, y: 200 }): string {
   const scale = { page: { value: 1, unit: "mm" }, world: { value: 0.1, unit: "m" } } as const;
-  const settings = {
-    scale,
-    precision: { display: "decimal", places: 2 } as const,
-    userUnit: STORED_SHEETS[page].geometry.userUnit,
-  };
+  const { userUnit } = STORED_SHEETS[page].geometry;
+  const settings = { scale, precision: { display: "decimal", places: 2 } as const, userUnit };
   const ends = { start: onPage(page, 100, 100), end: onPage(page, end.x, end.y) };
   const [{ id }] = store().add(
     createAnnotation("line", {
       ...{ ...ends, page, leader: null, caption: null, toolName: "length", intent: "LineDimension" },
       ...({ startEnding: "None", endEnding: "None" } as const),
+      strokeWidth: 1 / userUnit,
       measure: { kind: "distance", settings, label: "" },
     }),
   );
@@ -142,24 +152,38 @@ function measuredLine(page: number, end: Point = { x: 300, y: 200 }): string {
 }
 
 const select = (id: string) => screen.adapter.requireMarkupEngine().selection.set([id]);
-/** What a tool leaves on the sheet when the mouse goes there. */
-async function drawn(page: number, tool: ToolKind, ...points: readonly (readonly [number, number])[]) {
+type Place = readonly [x: number, y: number];
+
+/** What a tool leaves on the sheet when the mouse is drawn over it. */
+const drawn = (page: number, tool: ToolKind, ...points: readonly Place[]) => used(page, tool, [points]);
+/** What a tool leaves on the sheet when the mouse clicks there. */
+const clicked = (page: number, tool: ToolKind, ...points: readonly Place[]) =>
+  used(
+    page,
+    tool,
+    points.map((point) => [point]),
+  );
+
+async function used(page: number, tool: ToolKind, strokes: readonly (readonly Place[])[]) {
   const { adapter } = screen;
+  adapter.endTextEdit();
   adapter.goTo(page + 1);
   await vi.waitFor(() => expect(adapter.pdfToClient(page, 0, 0)).not.toBeNull());
   screen.choose(tool);
-  return added(async () => {
-    const path = points.map(([x, y]) => onPage(page, x, y)).map(({ x, y }) => adapter.pdfToClient(page, x, y)!);
-    const fire = (name: string, { x, y }: Point, buttons: number) =>
-      adapter.state.viewer?.element.dispatchEvent(
-        new PointerEvent(name, {
-          ...{ clientX: x, clientY: y, buttons, pointerId: 1, pointerType: "mouse", button: 0 },
-          ...{ bubbles: true, cancelable: true },
-        }),
-      );
-    fire("pointerdown", path[0], 1);
-    for (const point of path) fire("pointermove", point, 1);
-    fire("pointerup", path[path.length - 1], 0);
+  const fire = (name: string, [x, y]: Place, buttons: number) => {
+    const at = onPage(page, x, y);
+    const client = adapter.pdfToClient(page, at.x, at.y)!;
+    const facts = { buttons, pointerId: 1, pointerType: "mouse", button: 0, bubbles: true, cancelable: true };
+    const event = new PointerEvent(name, { clientX: client.x, clientY: client.y, ...facts });
+    adapter.state.viewer?.element.dispatchEvent(event);
+  };
+  return added(() => {
+    for (const stroke of strokes) {
+      fire("pointermove", stroke[0], 0);
+      fire("pointerdown", stroke[0], 1);
+      for (const point of stroke) fire("pointermove", point, 1);
+      fire("pointerup", stroke[stroke.length - 1], 0);
+    }
   });
 }
 
@@ -267,6 +291,30 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     square(page);
     return added(() => placeLegend({ ...DEFAULT_LEGEND_SETTINGS, page: page + 1 }));
   },
+  "shapes, arrows and clouds are drawn": async (page) => {
+    const tools = ["ellipse", "line", "arrow", "ink", "highlighter", "callout", "cloudPlus"] as const;
+    const all = [];
+    for (const tool of tools) all.push(await drawn(page, tool, [100, 300], [150, 320], [200, 350]));
+    return all;
+  },
+  "lengths and areas are measured": async (page) => {
+    screen.adapter.setPageScale(page + 1, metricScalePresets[8]);
+    const all = [];
+    for (const tool of ["rectArea", "ellipseArea"] as const) {
+      all.push(await drawn(page, tool, [100, 300], [150, 320], [200, 350]));
+    }
+    for (const tool of ["length", "diameter"] as const) {
+      all.push(await clicked(page, tool, [100, 300], [200, 350]));
+    }
+    return all;
+  },
+  "words are marked": async (page) => {
+    const tools = ["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const;
+    const all = [];
+    for (const tool of tools) all.push(await drawn(page, tool, [482, 46], [500, 46], [540, 46]));
+    return all;
+  },
+  "a text box is drawn": (page) => drawn(page, "freeText", [100, 300], [200, 350]),
   "a rectangle is drawn": (page) => drawn(page, "rectangle", [100, 300], [200, 350]),
   "a stamp is placed": (page) => drawn(page, "stamp", [300, 250]),
   "a marker is counted": (page) => drawn(page, "count", [300, 250]),
@@ -286,6 +334,16 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
         start: 1,
       }),
     ),
+  "a text is typed onto the sheet, where somebody clicks": (page) =>
+    writtenText(page, "TYPED", async () => {
+      const document = await loadPdf(file);
+      for (const [index, { geometry }] of STORED_SHEETS.entries()) {
+        const [at, size] = [onPage(index, 300, 200), 12 / geometry.userUnit];
+        const place = newTextPlace(document, index, boxFromDrag(readerSpace(geometry), at, at, NEW_TEXT_SIZE), size);
+        addTextToPage(document, index, { ...place, text: "TYPED by hand", style: { ...defaultTextStyle, size } });
+      }
+      return savePdf(document);
+    }),
   "a watermark is written on the sheet": (page) =>
     writtenText(page, "DRAFT", () => addStamps(file, { kind: "Watermark", text: "DRAFT", rotation: 45 })),
   "the sheet is printed with a watermark": (page) =>
@@ -345,6 +403,34 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     const position = { page, point: onPage(page, 300, 200), atPointer: false };
     return added(() => screen.adapter.placeImageAsStamp(picture, position));
   },
+  "an arrow key moves a markup": (page) => {
+    const id = square(page);
+    screen.choose("select");
+    select(id);
+    const key = {
+      phase: "down",
+      code: "",
+      repeat: false,
+      ctrl: false,
+      alt: false,
+      meta: false,
+      inEditable: false,
+    } as const;
+    screen.adapter.state.doc!.mk!.tools.active!.keyDown!({ ...key, key: "ArrowRight", shift: true });
+    return seen(store().get(id)!);
+  },
+  "a symbol is looked for": async (page) => {
+    const searched = (await searchedPage(page + 1))!;
+    const { width, height, data } = searched.image;
+    const place = placeOnPage({ x: 30, y: 30, w: 60, h: 15, score: 1 } as SymbolMatch, searched);
+    return [width, height, data[width * 300 + 30] < 255, seenBox(page, place)];
+  },
+  "the sheet is compared with the first": async (page) => {
+    const document = screen.adapter.state.doc!.backend;
+    const sides = { before: { document, page: 0 }, after: { document, page }, lineUp: null };
+    const compared = await buildSheetOverlay(1, sides, false);
+    return [compared?.regions.length, "changes"];
+  },
   "a markup is dragged to another sheet": (page) => {
     const from = (page + 1) % STORED_SHEETS.length;
     const id = square(from);
@@ -403,6 +489,47 @@ test("the sheets of this test lie as the viewer shows them", () => {
   }
 });
 
+/** The share of dots by which two pictures differ. */
+function difference(a: ImageData, b: ImageData): number {
+  let differing = 0;
+  for (let at = 1; at < a.data.length; at += 4) if (Math.abs(a.data[at] - b.data[at]) > 128) differing++;
+  return (differing * 4) / a.data.length;
+}
+
+test("markups look alike on all sheets in another program, too", async () => {
+  const { adapter } = screen;
+  store().remove(
+    store()
+      .all()
+      .map(({ id }) => id),
+  );
+  for (const page of ALL) {
+    const id = square(page);
+    adapter.addChestTag(id, "A-12");
+    adapter.addChestSymbol(id, "valve");
+    adapter.pasteMarkupsFromPdf(SAVED_TOOL, page, onPage(page, 450, 300));
+    placeMark("check", { page, at: onPage(page, 300, 100) });
+    measuredLine(page, { x: 400, y: 300 });
+    adapter.addCountMarks49(page + 1, [onPage(page, 400, 80)], "Doors");
+    placeLegend({ ...DEFAULT_LEGEND_SETTINGS, page: page + 1 });
+  }
+  const bytes = await adapter.savePdf();
+  await withOpenFile(bytes, undefined, async (document) => {
+    const pictures: ImageData[] = [];
+    for (const page of ALL) {
+      const canvas = await drawPageAsPicture(document, page, { scale: 1, markups: true });
+      const { width, height } = canvas;
+      const context = new OffscreenCanvas(width, height).getContext("2d")!;
+      context.drawImage(canvas, 0, 0);
+      pictures.push(context.getImageData(0, 0, width, height));
+    }
+    const differing = pictures.map((picture, page) => [
+      STORED_SHEETS[page].name,
+      number(1000 * difference(pictures[0], picture)),
+    ]);
+    expect(differing.filter(([, perMille]) => Number(perMille) > 0.5)).toEqual([]);
+  });
+});
 for (const [what, way] of Object.entries(WAYS)) test(what, () => compare(way));
 
 async function compare(way: (page: number) => unknown): Promise<void> {

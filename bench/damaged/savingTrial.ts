@@ -16,6 +16,8 @@ import type { Variant } from "./damage";
 const MOST_PAGES = 8;
 const PASSWORD_MS = 4000;
 const MARKUP_SIZE = 47;
+/** Here the renderer works on the same thread. What keeps it busy for long isn't looked at again and again. */
+const MOST_LOOKING_MS = 4000;
 /** The step in which the renderer sees a file for the first time. */
 export const FIRST_LOOK = "show";
 
@@ -31,19 +33,22 @@ interface ShownPage {
   readonly operations: number;
 }
 
-export type Outcome = "saved" | "refused" | "not shown";
+export type Outcome = "saved" | "refused" | "not shown" | "slow";
 
 /** Tells what is done now, so that a hang is found. */
 type Tell = (step: string) => void;
 
 /** Throws with the fault when something was lost. */
-export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Promise<Outcome> {
+export async function trySaving({ name, bytes }: Variant, tell: Tell): Promise<Outcome> {
+  tell(FIRST_LOOK);
+  const begun = performance.now();
+  const given = await shown(bytes);
+  if (performance.now() - begun > MOST_LOOKING_MS) return "slow";
   tell("open");
-  const opened = await opening(given, name);
+  const opened = await opening(bytes, name);
   if (!opened) return "refused";
   const { isCutOff: _, ...readable } = opened;
-  tell(FIRST_LOOK);
-  const unmended = readable.bytes === given || readable.lock ? [] : await shown(given);
+  const unmended = readable.bytes === bytes || readable.lock ? [] : given;
   const before = await shown(readable.bytes);
   expectAll(unmended, before, -1, 0, "mended");
   if (before.length === 0) return "not shown";

@@ -27,7 +27,6 @@ const piece = ({ num, gen }: { num: number; gen?: number }, body: string): Piece
   body,
 });
 const written = ({ num, gen, body }: Piece) => `${num} ${gen} obj\n${body}\nendobj\n`;
-const lengthOf = ({ bytes }: Target) => bytes.length;
 const row = (offset: number, gen = 0, kind = "n") =>
   `${String(offset).padStart(10, "0")} ${String(gen).padStart(5, "0")} ${kind} \n`;
 const ending = (at: number | string) => `startxref\n${at}\n%%EOF\n`;
@@ -41,10 +40,10 @@ function update(target: Target, pieces: readonly Piece[], end: (at: number) => s
   let text = "";
   let rows = "";
   for (const one of pieces) {
-    rows += `${one.num} 1\n${row(lengthOf(target) + text.length, one.gen)}`;
+    rows += `${one.num} 1\n${row(target.length + text.length, one.gen)}`;
     text += written(one);
   }
-  return `${text}xref\n${rows}${trailer(target)}${end(lengthOf(target) + text.length)}`;
+  return `${text}xref\n${rows}${trailer(target)}${end(target.length + text.length)}`;
 }
 
 /** The objects of which one has to be exchanged for another sheet to be seen. */
@@ -161,15 +160,15 @@ function tables(target: Target, { num, gen }: PdfRef, at: number): Record<string
 function* listed(target: Target): Generator<Forgery> {
   for (const [what, [first, ...others]] of Object.entries(exchanged(target))) {
     const before = others.map(written).join("");
-    const at = lengthOf(target) + before.length;
+    const at = target.length + before.length;
     const objects = before + written(first!);
     for (const [kind, table] of Object.entries(tables(target, first!, at))) {
-      const end = ending(lengthOf(target) + objects.length);
+      const end = ending(target.length + objects.length);
       yield { kind: `${what}, ${kind}`, text: objects + table + end };
       // A table beside the one that everybody reads.
-      const stream = ` /XRefStm ${lengthOf(target) + objects.length}`;
+      const stream = ` /XRefStm ${target.length + objects.length}`;
       const last = `xref\n0 0\n${trailer(target, stream)}`;
-      const place = lengthOf(target) + objects.length + table.length;
+      const place = target.length + objects.length + table.length;
       yield { kind: `${what}, hybrid, ${kind}`, text: objects + table + last + ending(place) };
     }
   }
@@ -277,7 +276,7 @@ function* packed(target: Target): Generator<Forgery> {
       const holder = written(
         piece({ num: free + 1 }, stream(data, `/Type /ObjStm /N ${count} /First ${list.length + shift}`)),
       );
-      const at = lengthOf(target);
+      const at = target.length;
       const rows = [
         [1, at, 0],
         [1, at + paint.length, 0],
@@ -303,10 +302,65 @@ function* packed(target: Target): Generator<Forgery> {
 function* padded(target: Target): Generator<Forgery> {
   const text = Buffer.from(target.bytes.subarray(0, 1024)).toString("latin1");
   const named = Number(/\/Linearized 1 \/L (\d+)/.exec(text)?.[1] ?? 0);
-  const length = Math.max(1, named - lengthOf(target));
+  const length = Math.max(1, named - target.length);
   for (const [kind, sign] of Object.entries({ "line ends": "\n", "zero bytes": "\0", spaces: " " })) {
     yield { kind: `${kind} behind the file`, text: sign.repeat(length) };
   }
+}
+
+/** What stands between objects, or seems to. */
+const SCRAPS = [
+  "%",
+  "%\n",
+  "\0",
+  "\f",
+  "\r",
+  "(",
+  ")",
+  "<<",
+  ">>",
+  "[",
+  "endobj\n",
+  "stream\n",
+  "endstream\n",
+  "xref\n",
+];
+
+/** Hidden objects, updates and scraps in any order: what nobody thought of, but the same at every run. */
+export function* mixedForgeries(target: Target, count: number): Generator<Forgery> {
+  const { next, pick } = randomness(count);
+  const ends = Object.values(BROKEN_ENDS);
+  for (let tried = 0; tried < count; tried++) {
+    let text = "";
+    let section = target.lastSection;
+    const addUpdate = (body: string) => {
+      const grown = { ...target, length: target.length + text.length, lastSection: section };
+      const holder = piece({ num: target.free + Math.floor(8 * next()) }, body);
+      text += update(grown, [holder], (place) => {
+        section = place;
+        return next() < 0.5 ? pick(ends)(place) : "";
+      });
+    };
+    for (let parts = 1 + Math.floor(6 * next()); parts > 0; parts--) {
+      const hidden = pick(Object.values(exchanged(target)))
+        .map(written)
+        .join("");
+      const kind = pick(["hidden", "hidden", "update", "scrap"]);
+      if (kind === "scrap") text += pick(SCRAPS);
+      else addUpdate(kind === "update" ? "null" : pick(Object.values(HIDING_PLACES))(hidden));
+    }
+    yield { kind: `mixture ${tried} of ${count}`, text: text + pick(ends)(section) };
+  }
+}
+
+/** Numbers from 0 to 1 that are the same for the same seed. */
+function randomness(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return state / 2 ** 32;
+  };
+  return { next, pick: <Item>(items: readonly Item[]): Item => items[Math.floor(next() * items.length)]! };
 }
 
 /** All ways in which the sheet of a signed file might be exchanged without changing a signed byte. */

@@ -5,6 +5,7 @@ import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueTe
 /** What a forger knows of a signed file. */
 export interface Target {
   readonly bytes: Uint8Array;
+  readonly length: number;
   /** Where its last cross-reference section starts. */
   readonly lastSection: number;
   /** The first object number that nothing uses. */
@@ -34,6 +35,7 @@ export function targetOf(bytes: Uint8Array): Target | null {
   const stream = isRefValue(content) ? objects.dict(content) : undefined;
   return {
     bytes,
+    length: bytes.length,
     lastSection,
     free: Math.max(objects.highestReference(), objects.objectNumbers().at(-1)!.num) + 1,
     root,

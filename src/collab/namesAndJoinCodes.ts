@@ -94,7 +94,7 @@ export function parseJoinCode(text: string): string | null {
   return digits.length === 9 ? digits : null;
 }
 
-/** The same for those who can't go on without one: fails with a sentence. */
+/** As `parseJoinCode`, for those who can't go on without one: fails with a sentence. */
 export function neededJoinCode(text: string): string {
   const code = parseJoinCode(text);
   if (!code) throw new Error("Enter the nine-digit code, for example 123-456-789.");

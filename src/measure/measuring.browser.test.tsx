@@ -1,5 +1,6 @@
 import "@app/widgets/look";
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { rememberToolScale } from "@app/adapter/tools/toolSets";
 import { measureKindLabels } from "@app/commands/measuring/detailFields";
 import { choosePageScale } from "@app/commands/measuring/measuringChoices";
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
@@ -119,6 +120,18 @@ test("what is typed for a tool is in the unit that its fields show, also where a
   draw("polylength", [50, 80], [150, 80]);
   expect(rows()[0]?.measurement).toMatchObject({ unit: "ft", rise: { total: expect.closeTo(10, 6) } });
   expect(rows()[0]?.measurement?.thickness).toMatchObject({ width: expect.closeTo(1, 6), depth: expect.closeTo(1, 6) });
+});
+
+test("a saved tool that measures by a scale of its own says so where the sheet has another", () => {
+  choosePageScale(1, oneTo100);
+  rememberToolScale("room", oneTo50);
+  appStore.set({ activeSavedTool: "room" });
+  draw("length", [100, 100], [200, 100]);
+  expect([figures(), measureStore.get().rescaleOffer]).toMatchObject([["3.53 m 1:50"], { page: 1, count: 1 }]);
+  takeRescaleOffer();
+  expect(figures()).toEqual(["7.06 m 1:100"]);
+  rememberToolScale(null, null);
+  appStore.set({ activeSavedTool: null });
 });
 
 test("a new scale asks about what was measured before", async () => {

@@ -4,7 +4,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { romanNumber } from "@quorvel/core/romanNumber";
 
-export const numberingStyles = ["Number", "LetterBig", "LetterSmall", "RomanBig", "RomanSmall", "None"] as const;
+const numberingStyles = ["Number", "LetterBig", "LetterSmall", "RomanBig", "RomanSmall", "None"] as const;
 export type NumberingStyle = (typeof numberingStyles)[number];
 
 /** How the markers of a count tool are numbered. It stands in people's tool files as it is. */

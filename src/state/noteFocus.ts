@@ -113,7 +113,7 @@ function fieldAbout(id: string, label: "Comment" | "Reply"): string {
 }
 
 /** Notes show their text beside them, unless the comments panel does. */
-export function showsNotesOnSheet(): boolean {
+function showsNotesOnSheet(): boolean {
   return viewerStore.get().settings.noteText && appStore.get().panels.right !== "notes";
 }
 

@@ -11,7 +11,7 @@ export function showLeftPanel(panel: LeftPanel | null, toggle = false): void {
   setPanels({ ...panels, left, right }, "left");
 }
 
-/** The same on the right. */
+/** As `showLeftPanel`, on the right. */
 export function showRightPanel(panel: RightPanel | null, toggle = false): void {
   const { panels } = appStore.get();
   const right = toggle && panels.right === panel ? null : panel;

@@ -54,7 +54,7 @@ export function keepTyped(): void {
   for (const { keep, isTakenBySaves } of [...typedElsewhere]) if (!isTakenBySaves) keep();
 }
 
-/** The same for a field that stores what was typed once it is left. After a save the person may type on in it. */
+/** As `keepTyped`, for a field that stores what was typed once it is left. After a save the person may type on in it. */
 export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown, isTakenBySaves = false): void {
   const keep = useEffectEvent(() => void store());
   useEffect(

@@ -13,7 +13,7 @@ export function useIsComing(isRead: boolean, count: number): boolean {
   return !isRead && count === 0 && !wasEmpty.current;
 }
 
-/** The same for a list of markups, which waits for the drawing's own ones. */
+/** As `useIsComing`, for a list of markups, which waits for the drawing's own ones. */
 export function useAwaitsRows(count: number): boolean {
   const isOpen = useAppStore(({ doc }) => doc.phase !== "empty" && doc.phase !== "error");
   const areAwaited = useAppStore(({ areMarkupsAwaited }) => areMarkupsAwaited);

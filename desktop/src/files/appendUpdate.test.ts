@@ -71,6 +71,8 @@ test("writes nothing into any other file", async () => {
   const odd = join(folder, "odd.pdf");
   await writeFile(odd, "no end %%EOF");
   expect(await refusal(odd, 12)).toBe("The file does not end as a PDF does, so it was not saved into.");
-  expect(await refusal(join(folder, "gone.pdf"), 9)).toMatch(/^The drawing could not be saved: ENOENT/);
+  expect(await refusal(join(folder, "gone.pdf"), 9)).toMatch(
+    /^The drawing could not be saved: no such file or directory/,
+  );
   expect(await readFile(plan, "utf8")).toBe(OLD);
 });

@@ -75,7 +75,7 @@ export class RangeReader {
     return this.#readFrom(held, start, length);
   }
 
-  /** The same of a file that another one has taken the place of: it is still there for whoever holds it open. */
+  /** As `read`, of a file that another one has taken the place of: it is still there for whoever holds it open. */
   async readHeld(path: string, start: unknown, length: unknown, state: string): Promise<Uint8Array | null> {
     const held = this.#held.get(this.#keyOf(path, state));
     return held && (await isIntact(held)) ? this.#readFrom(held, start, length) : null;

@@ -53,11 +53,11 @@ export function normaliseHost(host: string): string {
     .replace(/\.$/, "");
 }
 
-export function isBlockedHost(host: string): boolean {
+function isBlockedHost(host: string): boolean {
   return BLOCKED_HOSTS.includes(normaliseHost(host));
 }
 
-export function isIpAddress(text: string): boolean {
+function isIpAddress(text: string): boolean {
   return IPV4.test(text) || ipv6Groups(text) !== null;
 }
 
@@ -75,7 +75,7 @@ export function blockedAddress(text: string): boolean {
 }
 
 /** An address without the name of the network card that it is reached by. */
-export function withoutZone(address: string): string {
+function withoutZone(address: string): string {
   return address.split("%", 1)[0]!;
 }
 

@@ -5,7 +5,7 @@ export function atOnce<Result>(steps: Generator<void, Result>): Result {
   return step.value;
 }
 
-/** The same, with `pause` awaited at each step. */
+/** As `atOnce`, with `pause` awaited at each step. */
 export async function inPieces<Result>(steps: Generator<void, Result>, pause: () => Promise<void>): Promise<Result> {
   for (let step = steps.next(); ; step = steps.next()) {
     if (step.done) return step.value;

@@ -43,3 +43,8 @@ export function bytesToBase64(bytes: Uint8Array): string {
 export function equalBytes(a: Uint8Array, b: Uint8Array): boolean {
   return a.length === b.length && firstBytesEqual(a, b, a.length);
 }
+
+/** To read numbers at places counted from the first of these bytes, which may be part of a larger buffer. */
+export function viewBytes(bytes: Uint8Array): DataView {
+  return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+}

@@ -180,7 +180,7 @@ export function escapeXmlText(text: string): string {
   return withoutForbidden(text).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
-/** The same, which may also stand in an attribute. */
+/** As `escapeXmlText`, which may also stand in an attribute. */
 export function escapeXmlValue(text: string): string {
   return escapeXmlText(text).replaceAll('"', "&quot;");
 }
@@ -250,6 +250,11 @@ export function makeElement(
     if (value !== null && value !== undefined) attributes.push({ name: key, value: String(value) });
   }
   return { name, attributes, children };
+}
+
+/** An element that holds a value as JSON. */
+export function makeJsonElement(name: string, value: unknown): XmlElement {
+  return makeElement(name, [], [JSON.stringify(value)]);
 }
 
 /** A copy in which `attributeOf` gives that value; a replaced attribute keeps its place and its name as written. */

@@ -13,7 +13,7 @@ export function checkRemovalMap(map: PageMoves, pageCount: number): readonly Pag
   return map.newToOld.every((old) => old !== null) ? (map.newToOld as readonly PageIndex[]) : null;
 }
 
-/** The same for a map that keeps every old page; null stands for the pages that are put in. */
+/** As `checkRemovalMap`, for a map that keeps every old page; null stands for the pages that are put in. */
 export function checkInsertionMap(map: PageMoves, pageCount: number): readonly (PageIndex | null)[] | null {
   const { length } = map.newToOld;
   if (length < pageCount || length > pageCount + MAX_INSERTED || !isWholeMap(map, pageCount)) return null;

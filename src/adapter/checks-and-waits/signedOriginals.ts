@@ -1,5 +1,5 @@
 import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
-import type { SaveReport } from "@app/state/engine-access/operations/saving";
+import type { SignedUpdate } from "@app/state/engine-access/operations/saving";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { doFileWork } from "./file-work/fileWork";
@@ -23,10 +23,11 @@ export async function signedRevision(
   { bytes: stored, plain }: FileOnDisk,
   edited: Uint8Array,
   lock: DocumentSecurity | null,
-): Promise<SaveReport> {
+): Promise<SignedUpdate> {
   const encrypted = lock && stored !== plain ? stored : null;
   const { bytes, signatures } = await doFileWork({ kind: "revise", original: plain, edited, encrypted }, lock);
   if (!bytes) throw new Error("Nothing was written");
   const broken = signatures.filter(({ status }) => status === "disallowed" || status === "warning");
-  return { bytes, breaks: broken.map(({ field }) => field) };
+  const unsealed = signatures.filter(({ breaksSeal }) => breaksSeal);
+  return { bytes, breaks: broken.map(({ field }) => field), unsealed: unsealed.map(({ field }) => field) };
 }

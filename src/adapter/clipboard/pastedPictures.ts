@@ -1,6 +1,6 @@
 import type { Refusal } from "@app/model/refusal";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
-import { bytesToBase64 } from "@quorvel/core/bytes";
+import { bytesToBase64, viewBytes } from "@quorvel/core/bytes";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pictureType, pngSize } from "@quorvel/core/pictures/pictureHeader";
@@ -86,7 +86,7 @@ function pictureOf(bytes: Uint8Array, mimeType: MarkupPicture["mimeType"], { wid
 
 /** The size that a picture's file gives in its first bytes; null for a file of no known kind. */
 export function pictureSize(bytes: Uint8Array): Size | null {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const view = viewBytes(bytes);
   const startsWith = (start: readonly number[], at = 0) => start.every((byte, index) => bytes[at + index] === byte);
   const hasText = (text: string, at = 0) =>
     startsWith(

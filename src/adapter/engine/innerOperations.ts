@@ -163,7 +163,7 @@ export interface CreationOperations {
   afterAdd(markup: Annotation): void;
   /** True when a free text was opened for typing. */
   editTextAt(pointer: ViewerPointer): boolean;
-  /** The same for the only markup that is selected. */
+  /** As `editTextAt`, for the only markup that is selected. */
   editSelectedText(): boolean;
   /** Keeps a text that is being typed. */
   endTextEdit(): void;

@@ -100,7 +100,16 @@ export function editOperations(adapter: Adapter): EditOperations {
     deleteReply(id) {
       const mk = engineFor("editing");
       const reply = mk.store.get(id);
-      if (reply && isCommentReply(reply)) asStep(mk, () => deleteMarkups(mk.store, [id], { admin: true }));
+      if (!reply || !isCommentReply(reply)) return;
+      const { store } = mk;
+      const answers = store.childrenOf(id).filter((answer) => !isReaction(answer));
+      asStep(mk, () =>
+        store.transaction(() => {
+          // Answers to it are somebody's words: they stay, as answers to what it answered.
+          for (const answer of answers) store.update(answer.id, { inReplyTo: reply.inReplyTo });
+          deleteMarkups(store, [id], { admin: true });
+        }),
+      );
     },
     toggleReaction(id, emoji, author) {
       const mk = engineFor("annotations");

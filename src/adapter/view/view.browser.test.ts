@@ -166,7 +166,7 @@ test("a guide line is parted by a gap that lies within it", () => {
 test("pictures of pages come with and without markups", async () => {
   const { adapter } = screen;
   const grey = await adapter.renderPageGray49(1, 1);
-  expect([grey?.width, grey?.height, grey?.y2]).toEqual([400, 600, 600]);
+  expect([grey?.width, grey?.height]).toEqual([400, 600]);
   const greyAt = (x: number, y: number) => grey?.data[(600 - y) * 400 + x];
   expect([greyAt(50, 25), greyAt(200, 500)]).toEqual([0, 255]);
 

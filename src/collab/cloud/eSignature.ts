@@ -12,7 +12,7 @@ import { DocuSignClient } from "./docuSignClient";
 import { serviceState } from "./serviceCatalogue";
 
 /** A file of the library that was sent to be signed. */
-export interface Envelope {
+export interface SentEnvelope {
   readonly fileId: string;
   /** The id of the account that it was sent with. */
   readonly account: string;
@@ -24,21 +24,21 @@ export interface Envelope {
 const ENVELOPES = "envelopes";
 
 /** At most one for each file. */
-export async function envelopes(): Promise<readonly Envelope[]> {
+export async function envelopes(): Promise<readonly SentEnvelope[]> {
   return envelopesIn(await localStore().getKv(ENVELOPES));
 }
 
-function envelopesIn(kept: unknown): readonly Envelope[] {
+function envelopesIn(kept: unknown): readonly SentEnvelope[] {
   return Array.isArray(kept) ? kept.filter(isEnvelope) : [];
 }
 
-function isEnvelope(value: unknown): value is Envelope {
+function isEnvelope(value: unknown): value is SentEnvelope {
   if (!isPlainObject(value)) return false;
   const { fileId, account, envelopeId, status, sent } = value;
   return [fileId, account, envelopeId, status, sent].every((member) => typeof member === "string");
 }
 
-async function changeEnvelopes(change: (kept: readonly Envelope[]) => readonly Envelope[]): Promise<void> {
+async function changeEnvelopes(change: (kept: readonly SentEnvelope[]) => readonly SentEnvelope[]): Promise<void> {
   await localStore().changeKv(ENVELOPES, (kept) => change(envelopesIn(kept)));
   announceChange();
   bumpHubVersion();
@@ -51,7 +51,7 @@ const MAX_MB = 25;
 const MAX_PAGES = 2000;
 
 /** The person names the signers at DocuSign, in a window of its own. */
-export async function sendForSignature(item: LibraryItem, accountId: string): Promise<Envelope> {
+export async function sendForSignature(item: LibraryItem, accountId: string): Promise<SentEnvelope> {
   const account = docuSignAccount(accountId);
   const view = account.mode === "live" ? openView() : null; // browsers open windows only right after a click
   try {
@@ -120,7 +120,7 @@ export function envelopeStatusText(status: string): string {
 }
 
 /** Asks for the status. Null once all have signed, when the person is told that the signed copy lies beside the file. */
-export function refreshEnvelope(envelope: Envelope): Promise<Envelope | null> {
+export function refreshEnvelope(envelope: SentEnvelope): Promise<SentEnvelope | null> {
   const { envelopeId } = envelope;
   // Whoever asks twice, or in two windows, gets one copy.
   return oneAtATime(`quorvel-cloud envelope ${envelopeId}`, async () => {
@@ -138,7 +138,7 @@ export function refreshEnvelope(envelope: Envelope): Promise<Envelope | null> {
   });
 }
 
-async function addSignedCopy({ fileId, envelopeId }: Envelope, client: DocuSignClient): Promise<void> {
+async function addSignedCopy({ fileId, envelopeId }: SentEnvelope, client: DocuSignClient): Promise<void> {
   const item = await library().find(fileId);
   if (!item) return;
   const { space, parentId, name } = item;
@@ -147,7 +147,7 @@ async function addSignedCopy({ fileId, envelopeId }: Envelope, client: DocuSignC
   showToast(`Signed copy of ${name} added next to it.`);
 }
 
-export async function voidEnvelope(envelope: Envelope, reason: string): Promise<void> {
+export async function voidEnvelope(envelope: SentEnvelope, reason: string): Promise<void> {
   const client = await clientOf(docuSignAccount(envelope.account));
   try {
     await client.void(envelope.envelopeId, reason);
@@ -158,7 +158,7 @@ export async function voidEnvelope(envelope: Envelope, reason: string): Promise<
 }
 
 /** DocuSign voids only what signers have. What never went out, was declined or is gone needs no voiding. */
-async function isOver({ envelopeId }: Envelope, client: DocuSignClient): Promise<boolean> {
+async function isOver({ envelopeId }: SentEnvelope, client: DocuSignClient): Promise<boolean> {
   try {
     const { status } = await client.status(envelopeId);
     return status === "created" || status === "declined" || status === "voided";
@@ -167,7 +167,7 @@ async function isOver({ envelopeId }: Envelope, client: DocuSignClient): Promise
   }
 }
 
-function dropEnvelope({ envelopeId }: Envelope): Promise<void> {
+function dropEnvelope({ envelopeId }: SentEnvelope): Promise<void> {
   return changeEnvelopes((kept) => kept.filter((one) => one.envelopeId !== envelopeId));
 }
 

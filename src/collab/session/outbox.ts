@@ -1,4 +1,5 @@
 import { EntryStore } from "@app/state/browserDatabase";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { KeptChange } from "./shared-markups/unansweredChange";
 
@@ -34,10 +35,10 @@ export class Outbox {
   /** By request. Other pages may have more there. */
   readonly #kept = new Map<string, Pick<OutboxEntry, "seq" | "bytes">>();
   #seq = Date.now() * 1000;
-  #last: Promise<unknown>;
+  readonly #work = new WorkQueue();
 
   constructor(private readonly storage: OutboxStorage = new EntryStore<OutboxEntry>("quorvel-outbox", "ops", "rid")) {
-    this.#last = this.#load().catch(() => {}); // the session goes on without
+    this.#work.run(() => this.#load()).catch(() => {}); // the session goes on without
   }
 
   get count(): number {
@@ -50,7 +51,7 @@ export class Outbox {
 
   /** Keeps a change in place of what was kept of the same request. False when there is no room for it. */
   add(sessionId: string, person: string, { rid, op, next, base }: KeptChange): Promise<boolean> {
-    return this.#inOrder(async () => {
+    return this.#work.run(async () => {
       const bytes = [op, next, base].reduce((sum, part) => sum + (part ? JSON.stringify(part).length : 0), 0);
       const before = this.#kept.get(rid);
       const count = this.count + (before ? 0 : 1);
@@ -64,7 +65,7 @@ export class Outbox {
 
   /** The server has answered, also when another page or an earlier visit had sent it. */
   done(rid: string): Promise<void> {
-    return this.#inOrder(async () => {
+    return this.#work.run(async () => {
       await this.storage.remove(rid);
       this.#kept.delete(rid);
     });
@@ -72,7 +73,7 @@ export class Outbox {
 
   /** What is left of a person's changes in a session, the oldest first. */
   pending(sessionId: string, person: Person): Promise<readonly KeptChange[]> {
-    return this.#inOrder(async () => {
+    return this.#work.run(async () => {
       const entries = await this.#left(person);
       return entries.filter((entry) => entry.sessionId === sessionId).sort((a, b) => a.seq - b.seq);
     });
@@ -80,7 +81,7 @@ export class Outbox {
 
   /** How many of a person's changes are left of each session. */
   left(person: Person): Promise<ReadonlyMap<string, number>> {
-    return this.#inOrder(async () => {
+    return this.#work.run(async () => {
       const counts = new Map<string, number>();
       for (const { sessionId } of await this.#left(person)) {
         counts.set(sessionId, (counts.get(sessionId) ?? 0) + 1);
@@ -102,12 +103,6 @@ export class Outbox {
       this.#kept.set(rid, { seq, bytes: typeof bytes === "number" ? bytes : 0 });
       if (seq >= this.#seq) this.#seq = seq + 1;
     }
-  }
-
-  #inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = this.#last.then(work);
-    this.#last = done.catch(() => {}); // whoever asked is told; the next one has its turn all the same
-    return done;
   }
 }
 

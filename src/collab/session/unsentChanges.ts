@@ -60,7 +60,7 @@ async function openOne(
   return (await keepFile(writeXfdf(records), "Markups of a session.xfdf", XFDF_TYPE, null)) && "markups";
 }
 
-export function withChanges(
+function withChanges(
   markups: readonly SessionMarkup[],
   changes: readonly KeptChange[],
   person: string,

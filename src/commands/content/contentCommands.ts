@@ -137,6 +137,11 @@ export function clientBoxOnPage(page: PageIndex, { x1, y1, x2, y2 }: Rect): Rect
   return start && end ? rectFromTwoPoints(start, end) : null;
 }
 
+/** How many points of paper a unit of the page has, in which its texts store their sizes. */
+export function userUnitOn(page: PageIndex): number {
+  return sess().readerSpace(page + 1)?.userUnit ?? 1;
+}
+
 /** How many pixels of the window a page unit has. */
 export function clientScaleOnPage(page: PageIndex, { x, y }: Point): number {
   const [start, end] = [sess().pdfToClient(page, x, y), sess().pdfToClient(page, x + 100, y)];

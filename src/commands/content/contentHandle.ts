@@ -62,7 +62,10 @@ export async function openContentHandle(): Promise<PDFDocument> {
   return (await load(bytes)).document;
 }
 
-/** The same for a command that changes it, with all that was typed. To be called inside the command's turn. */
+/**
+ * As `openContentHandle`, for a command that changes it, with all that was typed. To be called inside the command's
+ * turn.
+ */
 export async function openContentForEdit(): Promise<PDFDocument> {
   return (await load(await bytesForEdit())).document;
 }

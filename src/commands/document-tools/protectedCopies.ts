@@ -1,6 +1,5 @@
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -102,12 +101,13 @@ async function saveCopy(
     const { bytes, left } = await copyOfOpenPdf({ drawing });
     const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
     const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
+    const note = notInCopyText(left);
     return await keep(
       drawing,
       // The standards for archives and presses forbid encryption.
       await encrypt(await (kind === "unprotected" ? withTrueClaims : withoutClaims)(bytes)),
       name,
-      left > 0 ? `${SAVED[kind]} ${hiddenLeftOutText(left)}` : null,
+      note && `${SAVED[kind]} ${note}`,
     );
   } catch (error) {
     return (error as Error | null)?.message || "The copy could not be made.";

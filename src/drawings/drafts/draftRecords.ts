@@ -51,9 +51,9 @@ export interface ChangedPages {
 }
 
 /** What changed since the draft was written. */
-export type JournalRecord = MarkupChange | ManyChanges;
+export type JournalRecord = JournalledChange | ManyChanges;
 
-export interface MarkupChange {
+export interface JournalledChange {
   /** Only ever rises. */
   readonly seq: number;
   readonly id: string;
@@ -113,8 +113,8 @@ export interface DurableStore {
 export function replayJournal(
   records: readonly JournalRecord[],
   after: number,
-): ReadonlyMap<string, MarkupChange | Annotation | null> {
-  const last = new Map<string, MarkupChange | Annotation | null>();
+): ReadonlyMap<string, JournalledChange | Annotation | null> {
+  const last = new Map<string, JournalledChange | Annotation | null>();
   for (const record of records.toSorted((a, b) => a.seq - b.seq)) {
     if (record.seq <= after) continue;
     if ("id" in record) last.set(record.id, record.xfdf === null ? null : record);

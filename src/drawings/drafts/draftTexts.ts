@@ -5,7 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
-import { type MarkupChange, replayJournal } from "./draftRecords";
+import { type JournalledChange, replayJournal } from "./draftRecords";
 import type { StoredDrafts } from "./draftStorage";
 import type { PageWay } from "./pageWays";
 
@@ -37,7 +37,7 @@ export class DraftTexts {
     return xfdfOfTexts(texts, { other: beside });
   }
 
-  /** The same without the document around it. */
+  /** As `all`, without the document around it. */
   element(markup: Annotation, way: PageWay): string | null {
     const moved = markupOnMovedPages(markup, way);
     if (!moved) return null;
@@ -69,7 +69,7 @@ export function isSameMarkup(a: Annotation, b: Annotation): boolean {
 }
 
 /** Null for one that can't be read: the others come back all the same. */
-function markupOf(kept: MarkupChange | Annotation): Annotation | null {
+function markupOf(kept: JournalledChange | Annotation): Annotation | null {
   try {
     if ("xfdf" in kept) {
       const [markup] = readXfdf(kept.xfdf ?? "").annotations;

@@ -1,6 +1,6 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { expect, test, vi } from "vitest";
 import { draftKey, endsOfFile, keptFileId } from "./draftKeys";
 import type { DraftRecord } from "./draftRecords";
@@ -128,9 +128,8 @@ test("a draft and the changes after it together tell what there was", () => {
 });
 
 test("scales and matchlines go with their pages", () => {
-  const list = (name: string, entries: unknown) => makeElement(name, [], [JSON.stringify(entries)]);
   const scales = (...pages: number[]) =>
-    list(
+    makeJsonElement(
       "quorvel-page-scales",
       pages.map((page) => ({ page })),
     );
@@ -139,14 +138,14 @@ test("scales and matchlines go with their pages", () => {
     movedBeside(
       [
         scales(1, 3),
-        list("quorvel-matchlines", [
+        makeJsonElement("quorvel-matchlines", [
           { from: 1, to: 2 },
           { from: 2, to: 3 },
         ]),
       ],
       toNext,
     ),
-  ).toEqual([scales(2), list("quorvel-matchlines", [{ from: 2, to: 3 }])]);
+  ).toEqual([scales(2), makeJsonElement("quorvel-matchlines", [{ from: 2, to: 3 }])]);
   const merged = mergedBeside([scales(1, 2)], [scales(3)], (page) => page === 1);
   expect(merged).toEqual([scales(3, 2)]);
 });

@@ -1,6 +1,6 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { JournalRecord, MarkupChange } from "./draftRecords";
+import type { JournalledChange, JournalRecord } from "./draftRecords";
 import { readStoredJson } from "./localDrafts";
 
 /**
@@ -15,7 +15,7 @@ type LocalStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 /** Of this page. */
 export class LastChanges {
   readonly #page = newId();
-  readonly #sent = new Map<string, readonly MarkupChange[]>();
+  readonly #sent = new Map<string, readonly JournalledChange[]>();
   #isEnding = false;
 
   constructor(private readonly storage: LocalStorage | null) {
@@ -43,7 +43,7 @@ export class LastChanges {
     if (this.#sent.has(key)) this.#put(key, []);
   }
 
-  #put(key: string, changes: readonly MarkupChange[]): void {
+  #put(key: string, changes: readonly JournalledChange[]): void {
     if (changes.length > 0) this.#sent.set(key, changes);
     else this.#sent.delete(key);
     if (this.#isEnding) this.#store(key);
@@ -62,8 +62,8 @@ export class LastChanges {
 }
 
 /** What pages left there that have ended, by the keys of their journals. */
-export function leftChanges(storage: LocalStorage | null): ReadonlyMap<string, readonly MarkupChange[]> {
-  const found = new Map<string, readonly MarkupChange[]>();
+export function leftChanges(storage: LocalStorage | null): ReadonlyMap<string, readonly JournalledChange[]> {
+  const found = new Map<string, readonly JournalledChange[]>();
   for (const { item, key } of itemsIn(storage))
     found.set(key, [...(found.get(key) ?? []), ...changesIn(storage, item)]);
   return found;
@@ -81,12 +81,12 @@ function itemsIn(storage: LocalStorage | null): { readonly item: string; readonl
   return items.map((item) => ({ item, key: item.slice(item.indexOf(" ") + 1) }));
 }
 
-function changesIn(storage: LocalStorage | null, item: string): MarkupChange[] {
+function changesIn(storage: LocalStorage | null, item: string): JournalledChange[] {
   const stored = readStoredJson(storage, item);
   return Array.isArray(stored) ? stored.filter(isChange) : [];
 }
 
-function isChange(value: unknown): value is MarkupChange {
+function isChange(value: unknown): value is JournalledChange {
   if (!isPlainObject(value)) return false;
   const { seq, id, xfdf } = value;
   return typeof seq === "number" && typeof id === "string" && (xfdf === null || typeof xfdf === "string");

@@ -1,7 +1,7 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformRect } from "@quorvel/core/geometry/rect";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -38,7 +38,7 @@ export function besideOnNewSheets(elements: readonly XmlElement[], ways: SheetWa
       const [x1, y1, x2, y2] = entry.box.map(Number);
       return { ...entry, box: Object.values(transformRect(way, { x1, y1, x2, y2 })) };
     });
-    return listElement(element.name, moved);
+    return makeJsonElement(element.name, moved);
   });
 }
 
@@ -54,7 +54,7 @@ export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlE
       const isThere = pages.every((page) => page >= 0);
       return isThere && { ...entry, ...Object.fromEntries(members.map((name, at) => [name, pages[at] + first])) };
     });
-    return listElement(element.name, moved.filter(isPlainObject));
+    return makeJsonElement(element.name, moved.filter(isPlainObject));
   });
 }
 
@@ -65,7 +65,7 @@ export function broughtBeside(
   const moved = files.flatMap(({ elements, way }) => movedBeside(elements, way));
   return Array.from(PAGED_ELEMENTS.keys(), (name) => {
     const entries = moved.flatMap((element) => (element.name === name ? (entriesOf(element) ?? []) : []));
-    return listElement(
+    return makeJsonElement(
       name,
       entries.map((entry) => ("id" in entry ? { ...entry, id: newId() } : entry)),
     );
@@ -90,7 +90,7 @@ export function mergedBeside(
     if (!found.some(Boolean)) return [];
     const [ownEntries, kept] = found.map((element) => (element && entriesOf(element)) ?? []);
     const untold = ownEntries.filter((entry) => members.some((member) => isUntold(Number(entry[member]) - first)));
-    return [listElement(name, [...kept, ...untold])];
+    return [makeJsonElement(name, [...kept, ...untold])];
   });
   return [...lists, ...others];
 }
@@ -109,8 +109,4 @@ export function isSameBeside(a: readonly XmlElement[], b: readonly XmlElement[])
 function entriesOf(element: XmlElement): Entry[] | null {
   const list = parseJson(textOf(element));
   return Array.isArray(list) ? list.filter(isPlainObject) : null;
-}
-
-function listElement(name: string, entries: readonly Entry[]): XmlElement {
-  return makeElement(name, [], [JSON.stringify(entries)]);
 }

@@ -19,9 +19,10 @@ import { agreesToBreak, askAnyway } from "./signatureWarning";
 export async function downloadWithMarkups(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
   const name = drawingBaseName();
+  const drawing = frontDrawing();
+  await currentAdapter().settleBackgroundWork("reading"); // the file's own markups can be hidden, too
   const left = countHiddenMarkups();
   const staysSigned = left > 0 && hiddenStaysSigned();
-  const drawing = frontDrawing();
   if (staysSigned && !(await askAnyway("Download", signedCopyWarning(left)))) return;
   if (frontDrawing() !== drawing) {
     showToast("Another drawing was opened, so nothing was downloaded.", "error");
@@ -29,32 +30,48 @@ export async function downloadWithMarkups(): Promise<void> {
   }
   const hasMarkups = staysSigned || recordsForExport().records.length > 0;
   try {
-    const data = await copyForDownload();
-    if (!data || !(await keepFile(data, `${name} (marked up).pdf`, PDF_TYPE, drawing))) return;
+    const copy = await copyForDownload();
+    if (!copy || !(await keepFile(copy.data, `${name} (marked up).pdf`, PDF_TYPE, drawing))) return;
     const what = hasMarkups
       ? "PDF downloaded with markups as editable annotations."
       : "PDF downloaded without markups.";
-    showToast(left > 0 && !staysSigned ? `${what} ${hiddenLeftOutText(left)}` : what);
+    const note = notInCopyText(staysSigned ? 0 : left, copy.hiddenLayers);
+    showToast(note ? `${what} ${note}` : what);
   } catch (error) {
     reportEngineFailure("Downloading the PDF", error);
   }
 }
 
 /** Null when the person would rather keep the signatures as they are. */
-async function copyForDownload(): Promise<DownloadData | null> {
+async function copyForDownload(): Promise<{ readonly data: DownloadData; readonly hiddenLayers: number } | null> {
   const adapter = currentAdapter();
   const hideMarkups = hideModeOfView();
   const layers = layersOfPdf();
   const hiddenLayers = hiddenIdsOf(layers).size;
   if (hiddenLayers === 0) {
     const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
-    return (await agreesToBreak(breaks, "Download")) ? parts : null;
+    return (await agreesToBreak(breaks, "Download")) ? { data: parts, hiddenLayers } : null;
   }
-  if (adapter.protection()) return adapter.lockBytes((await copyOfOpenPdf()).bytes); // nobody sets layers in a locked file
+  if (adapter.protection()) {
+    // Nobody sets the layers of a locked file.
+    return { data: await adapter.lockBytes((await copyOfOpenPdf()).bytes), hiddenLayers };
+  }
   const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
-  if (breaks.length > 0) return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? bytes : null;
-  return withShownLayers(bytes, layers);
+  if (breaks.length > 0)
+    return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? { data: bytes, hiddenLayers: 0 } : null;
+  return { data: await withShownLayers(bytes, layers), hiddenLayers };
+}
+
+/** What a PDF made of the drawing lacks, and which of its layers come along unseen; empty where it is all there to see. */
+export function notInCopyText(hiddenMarkups: number, hiddenLayers = hiddenPdfLayers().size): string {
+  const layers = hiddenLayers === 1 ? "1 hidden layer is" : `${hiddenLayers} hidden layers are`;
+  return [
+    hiddenMarkups > 0 && hiddenLeftOutText(hiddenMarkups),
+    hiddenLayers > 0 && `${layers} in the file and can be shown again.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
 }
 
 export interface PdfCopy {
@@ -89,8 +106,8 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
 }
 
 /**
- * The same for reading its texts. What was filled in and typed onto the sheets is part of the pages, and nothing is left of
- * hidden layers: texts are read whether they show or not.
+ * As `withShownLayers`, for reading its texts. What was filled in and typed onto the sheets is part of the pages, and
+ * nothing is left of hidden layers: texts are read whether they show or not.
  */
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const hidden = hiddenPdfLayers();

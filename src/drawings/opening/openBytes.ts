@@ -15,7 +15,10 @@ export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest 
   });
 }
 
-/** The same for a file that was made here and that nobody has yet. `guard` is for one that holds pages of a protected file. */
+/**
+ * As `openBytes`, for a file that was made here and that nobody has yet. `guard` is for one that holds pages of a
+ * protected file.
+ */
 export async function openNewFile(
   bytes: Uint8Array,
   name: string,

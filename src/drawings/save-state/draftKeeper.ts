@@ -5,6 +5,7 @@ import { markupAsTyped, markupsAsTyped } from "@app/state/drawing/typing";
 import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { FileToken } from "@quorvel/core/bridge/files";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -51,7 +52,7 @@ export class DraftKeeper {
   readonly #typedAbout = new Set<string>();
   #typedTimer: ReturnType<typeof setTimeout> | undefined;
   /** Writes to the same places happen one after the other. */
-  #writing: Promise<unknown> = Promise.resolve();
+  readonly #writing = new WorkQueue();
   #nextWhole: Promise<void> | null = null;
   /** Changes that the journal can't hold have the whole draft written at once, but for its rests. */
   readonly #wholeRest = new Rest(4, 250);
@@ -209,7 +210,7 @@ export class DraftKeeper {
       if (saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
       else void this.#keep();
     }
-    void this.#inOrder(async () => {
+    void this.#writing.run(async () => {
       if (frontDrawing() !== this.drawing) this.#journal.texts = new DraftTexts();
     });
   }
@@ -281,18 +282,12 @@ export class DraftKeeper {
 
   /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
   keepWhole(): Promise<void> {
-    this.#nextWhole ??= this.#inOrder(async () => {
+    this.#nextWhole ??= this.#writing.run(async () => {
       await afterPaint(); // thousands of markups may have changed in this frame
       this.#nextWhole = null;
       return this.#wholeRest.after(() => this.#writeWhole());
     });
     return this.#nextWhole;
-  }
-
-  #inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = this.#writing.then(work);
-    this.#writing = done.catch(() => {});
-    return done;
   }
 
   async #writeWhole(): Promise<void> {
@@ -404,7 +399,7 @@ export class DraftKeeper {
     this.drawing.drafts = [];
     if (!this.pages.isPlaceOfCopy(this.older.place)) {
       await this.#drop(drafts.filter((place) => place !== this.older.place));
-      if (this.older.place) await this.#inOrder(() => this.older.dropNewer()).catch(() => {});
+      if (this.older.place) await this.#writing.run(() => this.older.dropNewer()).catch(() => {});
       else this.#fileCopy.drop();
       await this.pages.done();
     }
@@ -413,7 +408,7 @@ export class DraftKeeper {
 
   /** The drawing is closed: other windows may open it, and find what drafts there are. */
   letGo(places = this.drawing.drafts): void {
-    const written = this.#inOrder(async () => {
+    const written = this.#writing.run(async () => {
       this.drawing.drafts = [];
     });
     for (const { key } of places) letGoOfDraftKey(key, written);
@@ -421,7 +416,7 @@ export class DraftKeeper {
 
   /** Drafts that can't be dropped are only left over: what they hold is in the file. */
   #drop(places: readonly DraftPlace[]): Promise<void> {
-    return this.#inOrder(async () => {
+    return this.#writing.run(async () => {
       for (const place of places) {
         await draftStorage()
           .drop(place.key)

@@ -127,7 +127,7 @@ export async function draftKeyOfFormerVersion(
 }
 
 /**
- * The same for a file of the library. Its drawing may have had another name than the file: drafts tell whose they are.
+ * The key that drafts of a library file have. Its drawing may have had another name than the file: drafts tell whose they are.
  * Those of its equal copies there are left alone. Whoever wants the drafts of the file's id gets them unasked.
  */
 export async function draftKeyForLibraryFile(id: string, name: string, file: Uint8Array): Promise<string> {

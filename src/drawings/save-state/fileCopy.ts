@@ -1,4 +1,5 @@
 import type { Drawing } from "@app/state/drawing/drawing";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { draftStorage } from "../drafts/draftStorage";
 import { keepCopyOf } from "../drafts/keptFiles";
 
@@ -7,7 +8,7 @@ export class FileCopy {
   /** Without an id while it is being made, or when there could be none. */
   #copy: { id: string | null } | null = null;
   /** Copies are made and deleted one after the other: a save may come while the file of before is still being copied. */
-  #last: Promise<void> = Promise.resolve();
+  readonly #work = new WorkQueue();
 
   get id(): string | null {
     return this.#copy?.id ?? null;
@@ -43,6 +44,6 @@ export class FileCopy {
 
   /** What fails leaves the drafts as they are, and at worst a copy too many. */
   #inOrder(work: () => Promise<void>): void {
-    this.#last = this.#last.then(work).catch(() => {});
+    this.#work.run(work).catch(() => {});
   }
 }

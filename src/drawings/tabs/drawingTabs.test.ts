@@ -14,7 +14,7 @@ import { presentBytes } from "../exporting/presentFiles";
 import { saveMarkups } from "../exporting/saveMarkups";
 import { openPdfFile } from "../opening/openFiles";
 import { runSave, type SavedFile } from "../save-state/runSave";
-import { activate, close, cycle, installTabs, openInNewTab } from "./drawingTabs";
+import { activate, close, closeToMakeRoom, cycle, installTabs, openInNewTab } from "./drawingTabs";
 
 const ask = vi.hoisted(() => vi.fn<(drawingName: string) => Promise<SaveAnswer>>());
 vi.mock("@app/state/saveQuestion", () => ({ askToSave: ask }));
@@ -128,6 +128,34 @@ function saveWith(answer: SavedFile | null, during = () => {}) {
     return runSave(frontDrawing()!, write, within);
   };
 }
+
+test("a tab that makes room takes nothing along that is being opened, and one that the person closes does", async () => {
+  for (const [closeTab, left] of [
+    [closeToMakeRoom, ["next"]],
+    [close, []],
+  ] as const) {
+    const old = await open("old");
+    // A drawing is in front a moment before it has its tab.
+    let goOn = () => {};
+    const waiting = new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    const openSlowly: typeof plain.open = async (...given) => {
+      const drawing = await plain.open(...given);
+      await waiting;
+      return drawing;
+    };
+    setCurrentAdapter(fakeAdapter({ open: openSlowly }));
+    const next = openInNewTab(new Uint8Array(1), "next");
+    await vi.waitFor(() => expect(shown()).toBe("next"));
+    const closed = closeTab(old.id);
+    goOn();
+    await Promise.all([next, closed]);
+    expect(names()).toEqual(left);
+    setCurrentAdapter(plain);
+    for (const { id } of viewerStore.get().tabs.tabs) await close(id);
+  }
+});
 
 test("a drawing that is saved first closes only when all of it is saved", async () => {
   const [a, b] = [await open("a"), await open("b")];

@@ -65,7 +65,7 @@ export function close(id: string): Promise<boolean> {
   return closeToMakeRoom(id);
 }
 
-/** The same for a tab that another drawing takes the place of: what is being opened goes on. */
+/** As `close`, for a tab that another drawing takes the place of: what is being opened goes on. */
 export function closeToMakeRoom(id: string): Promise<boolean> {
   let closed = closing.get(id);
   if (!closed) {

@@ -57,7 +57,10 @@ export async function whileInFront<Result>(
   }
 }
 
-/** The same in a turn of its own: for work in several steps that must not end half-way. Its steps hand the turn on. */
+/**
+ * As `whileInFront`, in a turn of its own: for work in several steps that must not end half-way. Its steps hand the
+ * turn on.
+ */
 export function workOn<Result>(drawing: Drawing, work: (turn: Turn) => Promise<Result>): Promise<Result | null> {
   return inTurn((turn) => whileInFront(drawing, turn, () => work(turn)));
 }

@@ -112,7 +112,9 @@ test("a new change leaves nothing to redo", () => {
 
 test("the oldest steps go when there are too many", () => {
   for (const what of ["1", "2", "3", "4"]) record(what);
-  expect(timeline.done.map(({ what }) => what)).toEqual(["2", "3", "4"]);
+  const custom = { undo() {}, redo() {} };
+  for (const what of ["a", "b", "c"]) timeline.record({ what, before: stateOf(0), custom }, history); // form fields
+  expect(timeline.done.map(({ what }) => what).join("")).toBe("234abc");
 });
 
 test("files of all drawings share the room: the drawing that was left longest ago loses its oldest steps first", () => {

@@ -9,7 +9,7 @@ export interface DocumentStep {
   readonly what: string;
   /** It changed the markups itself, and not only by their pages. */
   readonly changesMarkups: boolean;
-  /** The same of scales, viewports, matchlines and columns. */
+  /** As `changesMarkups`, of scales, viewports, matchlines and columns. */
   readonly changesBeside: boolean;
   readonly custom: CustomActions | null;
   /** Shows the step without opening the drawing again, where that can be. */

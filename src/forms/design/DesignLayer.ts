@@ -1,9 +1,8 @@
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { transformPoint } from "@quorvel/core/geometry/matrix";
-import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { moveRect, rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { place } from "@quorvel/forms/fields/layer/fileLooks";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
@@ -19,10 +18,9 @@ const USUAL_SIZES: Readonly<Record<DrawnKind, readonly [width: number, height: n
   ...{ dropdown: [150, 22], list: [150, 64], signature: [180, 48] },
 };
 /** The box of a new field, of its usual size, right of and below a point of the page as the reader sees it. */
-export function usualBox(kind: DrawnKind, { fromPage, toPage }: ReaderSpace, point: Point): Rect {
+export function usualBox(kind: DrawnKind, sheet: ReaderSpace, point: Point): Rect {
   const [width, height] = USUAL_SIZES[kind];
-  const { x, y } = transformPoint(fromPage, point);
-  return transformRect(toPage, { x1: x, y1: y - height, x2: x + width, y2: y });
+  return hangingRect(sheet, point, { width, height });
 }
 
 /** Shorter drags are clicks. */

@@ -45,7 +45,7 @@ let isArming = false;
 let stopPlacing: (() => void) | null = null;
 
 /** A click on the sheet puts it there from now on. */
-export function armTool(tool: FillTool): void {
+function armTool(tool: FillTool): void {
   stopPlacing?.();
   isArming = true;
   if (appStore.get().tool !== "select") chooseTool("select");

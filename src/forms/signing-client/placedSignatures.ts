@@ -6,12 +6,12 @@ import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filled
 import { unsignedSealKey } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { SignatureAppearance, SignatureGraphic } from "@quorvel/core/bridge/signing";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { Colour, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { normaliseRotation, turnPoint } from "@quorvel/core/geometry/page";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { base64ToBytes } from "@quorvel/core/bytes";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 
 /** A picture signature or a stamp on the sheet that can become a visible digital signature. */

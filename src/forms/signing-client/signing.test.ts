@@ -9,6 +9,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -91,11 +92,16 @@ test.each([
 test("a drawing is signed again without a word that isn't true of its earlier signatures", async () => {
   const bytes = new Uint8Array(1);
   const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
-  const breaks = ["owner"];
-  setCurrentAdapter(fakeAdapter({ lockUpdate: () => null, signedUpdate: async () => ({ bytes, breaks }) }));
+  const breaks = ["owner", "seal"];
+  setCurrentAdapter(
+    fakeAdapter({
+      lockUpdate: () => null,
+      signedUpdate: async () => ({ bytes, breaks: ["owner"], unsealed: ["seal", "other"] }),
+    }),
+  );
   await inTurn((turn) => setFrontDrawing(drawing, turn));
-  signaturesStore.set({ signatures: [{} as SignatureCheck] });
-  onTestFinished(() => signaturesStore.set({ signatures: [] }));
+  signaturesStore.set({ signatures: [{} as SignatureCheck], seals: [{ field: "seal" } as SealCheck] });
+  onTestFinished(() => signaturesStore.set({ signatures: [], seals: [] }));
   signed.mockReset().mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
   const choices = { target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices;
   agrees.mockResolvedValueOnce(false);

@@ -150,7 +150,8 @@ async function signedFile(): Promise<UnsignedFile | null> {
   const adapter = currentAdapter();
   const update = await adapter.signedUpdate();
   const pdf = update?.bytes ?? (await adapter.readDocumentBytes());
-  const breaks = update?.breaks ?? [];
+  const unsealed = signaturesStore.get().seals.filter(({ field }) => field && update?.unsealed.includes(field));
+  const breaks = [...(update?.breaks ?? []), ...unsealed.flatMap(({ field }) => field ?? [])];
   return pdf && { pdf, breaks, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
 }
 
@@ -223,7 +224,7 @@ async function finish(
   const lostNote = lostStandards.length > 0 ? ` It is no longer ${lostStandards.join(" and ")}.` : "";
   const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString()}.`;
   const note = validationNote(validation);
-  const isLacking = (validation?.missing.length ?? 0) > 0;
+  const isLacking = validation !== null && validation.missing.length + (validation.revoked?.length ?? 0) > 0;
   showToast(`${text}${lostNote}${pageNote}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
 }
 

@@ -98,15 +98,7 @@ function passingRows(rows: readonly MarkupRow[], filter: CommentFilter): MarkupL
 }
 
 /** Whether the filter leaves anything out at all. */
-export function filtersComments({
-  text,
-  authors,
-  types,
-  colours,
-  statuses,
-  measuredOnly,
-  ...rest
-}: CommentFilter): boolean {
+function filtersComments({ text, authors, types, colours, statuses, measuredOnly, ...rest }: CommentFilter): boolean {
   const lists = [authors, types, colours, statuses];
   return text.trim() !== "" || lists.some((list) => list.length > 0) || measuredOnly || rest.withReactions;
 }

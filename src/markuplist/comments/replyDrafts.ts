@@ -2,6 +2,7 @@ import { onSaved } from "@app/drawings/save-state/runSave";
 import { EntryStore } from "@app/state/browserDatabase";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -9,7 +10,7 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 /** Replies that aren't sent yet, by markup. */
 export interface ReplyDrafts {
   readonly drafts: { readonly [markupId: string]: string };
-  /** The same with their looks, where they have any. */
+  /** As `drafts`, with their looks, where they have any. */
   readonly richDrafts: { readonly [markupId: string]: readonly RichTextRun[] };
 }
 
@@ -40,7 +41,9 @@ class RepliesOfDrawing {
 
   /** What was typed since is newer. */
   async #read(): Promise<void> {
-    await inTurn(() => {}); // whoever opens the drawing says where it comes from
+    // Whoever opens the drawing says where it comes from, and the library does so once its markups are there.
+    await inTurn(() => {});
+    await currentAdapter().settleBackgroundWork("reading");
     this.#home = homeOf(this.drawing);
     const kept = this.#home === null ? undefined : await store.get(this.#home);
     const read = repliesIn(kept?.replies);

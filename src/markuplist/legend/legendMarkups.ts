@@ -37,7 +37,7 @@ export interface LegendEntry {
 }
 
 /** Null for any markup that is no legend, whatever it shows. */
-export function legendEntryOf(markup: Annotation | undefined): LegendEntry | null {
+function legendEntryOf(markup: Annotation | undefined): LegendEntry | null {
   if (markup?.type !== "stamp" && markup?.type !== "freetext") return null;
   if (markup.subject !== legendName) return null;
   const settings = readLegendSettings(markup.data[MEASURING_KEYS.legend]);
@@ -61,7 +61,7 @@ export interface LegendContents {
   readonly hash: string;
 }
 
-export function legendContents(settings: LegendSettings): LegendContents {
+function legendContents(settings: LegendSettings): LegendContents {
   const rows = legendRows(legendSources(settings), settings);
   return {
     rows,

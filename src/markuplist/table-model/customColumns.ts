@@ -40,7 +40,7 @@ export function setCustomValue(markupId: string, columnId: string, value: Column
   });
 }
 
-/** The same for those who change other things with it. */
+/** As `setCustomValue`, for those who change other things with it. */
 export function storeCustomValue(
   store: AnnotationStore,
   markupId: string,

@@ -11,7 +11,7 @@ import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { draftStore } from "../draftStore";
-import { userUnitOf } from "../userUnit";
+import { shownUserUnit } from "../userUnit";
 
 /** Pixels of the screen between the caption and what is left of the line on either side. */
 const CAPTION_GAP = 6;
@@ -66,7 +66,7 @@ export function CalibrationLine({ captionOf }: CalibrationLineProps) {
 function draftLine(draft: ReturnType<typeof draftStore.get>["draft"]): Calibration | null {
   if (draft?.type !== "line" || appStore.get().tool !== "calibrate") return null;
   const { page, start, end } = draft;
-  return { page: page + 1, start, end, lengthPdf: pointDistance(start, end) * userUnitOf(page + 1) };
+  return { page: page + 1, start, end, lengthPdf: pointDistance(start, end) * shownUserUnit(page + 1) };
 }
 
 function lineOnScreen({ page, start, end }: Calibration, origin: Point): ShownLine | null {
@@ -205,6 +205,6 @@ function moveEnd(end: "start" | "end", clientX: number, clientY: number, snaps: 
   const snapped = snaps ? adapter.snapToDrawing(page, point, tolerance) : null;
   const { x, y } = snapped ?? point;
   const moved = { ...calibration, [end]: { x, y } };
-  const lengthPdf = pointDistance(moved.start, moved.end) * userUnitOf(calibration.page);
+  const lengthPdf = pointDistance(moved.start, moved.end) * shownUserUnit(calibration.page);
   if (lengthPdf > 0) appStore.set({ calibration: { ...moved, lengthPdf } });
 }

@@ -18,7 +18,7 @@ import {
 } from "../details/edits/takeoffInputs";
 import { setToolInputs } from "../details/edits/toolInputs";
 import { parseOpenings, parseRise, parseSize } from "../details/edits/typedInputs";
-import { userUnitOf } from "../userUnit";
+import { shownUserUnit } from "../userUnit";
 import { Option, useInputUnit } from "./optionParts";
 
 export function DepthField() {
@@ -165,7 +165,7 @@ export function GapField() {
   const gap = useMeasureStore((state) => state.fillGap);
   const page = useAppStore((state) => state.page);
   const scale = useAppStore(({ scales }) => scales[page]);
-  const unit = gapUnitOf(scale, userUnitOf(page));
+  const unit = gapUnitOf(scale, shownUserUnit(page));
   return (
     <Option label="Gap">
       <CheckedField

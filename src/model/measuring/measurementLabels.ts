@@ -36,7 +36,7 @@ import {
 
 /**
  * From a measured quantity to its label. The two choices that a person has, label units and precision, stand in each
- * markup's data; for the numbers that name a precision see `rules/precision`.
+ * markup's data; for the numbers that name a precision see `rules/precisionChoices`.
  */
 
 const singleUnits = ["mm", "cm", "km", "ft", "in", "yd", "mi"] as const;

@@ -23,7 +23,7 @@ export const stylePropertyLabels = {
 
 export type StyleProperty = keyof typeof stylePropertyLabels;
 
-export const styleProperties = Object.keys(stylePropertyLabels) as readonly StyleProperty[];
+const styleProperties = Object.keys(stylePropertyLabels) as readonly StyleProperty[];
 
 /** What the properties panel reads of a row of the markup list. */
 export interface StyledMarkup {

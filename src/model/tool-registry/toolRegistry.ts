@@ -1,5 +1,5 @@
 import type { MarkupType } from "@quorvel/annotations/model/markupRecord";
-import type { MEASURE_KIND_NAMES } from "@quorvel/annotations/model/operations/takeoff";
+import type { TakeoffKind } from "@quorvel/annotations/model/operations/takeoff";
 import type { EngineToolName } from "@quorvel/tools/drawing/defaults/drawStyle";
 import type { IconName } from "./icons";
 
@@ -102,7 +102,7 @@ export interface EngineTool {
   /** What it leaves on the page; null when that is nothing, or a change to another markup. */
   readonly markup: MarkupType | null;
   /** What its markups measure, as `takeoffKindOf` tells it. */
-  readonly measures: keyof typeof MEASURE_KIND_NAMES | null;
+  readonly measures: TakeoffKind | null;
 }
 
 /**

@@ -4,6 +4,7 @@ import {
   rectCentre,
   rectContainsPoint,
   rectHeight,
+  rectsOverlap,
   rectUnionAll,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
@@ -142,7 +143,7 @@ function pairClusters(gone: readonly Cluster[], fresh: readonly Cluster[]): Read
     let first = Number.POSITIVE_INFINITY;
     for (const index of candidatesFor(around)) {
       if (--left < 0) return partners;
-      if (index < first && free.has(index) && overlaps(gone[index]!.box, around)) first = index;
+      if (index < first && free.has(index) && rectsOverlap(gone[index]!.box, around)) first = index;
     }
     if (first === Number.POSITIVE_INFINITY) continue;
     free.delete(first);
@@ -159,8 +160,4 @@ function gridSearch(clusters: readonly Cluster[]): (window: Rect) => Iterable<nu
     yield* grid.wide;
     for (const { members } of grid.cellsIn(window)) yield* members;
   };
-}
-
-function overlaps(a: Rect, b: Rect): boolean {
-  return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
 }

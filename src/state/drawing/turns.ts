@@ -1,3 +1,4 @@
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 /** Handed to a piece of work for as long as it runs. What it calls with its turn runs inside it, at once. */
 export class Turn {
   isOver = false;
@@ -10,7 +11,7 @@ type Work<Result> = (turn: Turn) => Promise<Result> | Result;
  * turn itself, or it waits for ever.
  */
 export class Turns {
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #queue = new WorkQueue();
 
   /** Runs the work when its turn comes, or at once `within` the turn of its caller. Refuses a turn that is over. */
   readonly inTurn = async <Result>(work: Work<Result>, within?: Turn): Promise<Result> => {
@@ -18,9 +19,7 @@ export class Turns {
       if (within.isOver) throw new Error("That turn is over.");
       return work(within);
     }
-    const result = this.#last.then(() => runInNewTurn(work));
-    this.#last = result.catch(() => {}); // whoever asked for the work is told; the next one has its turn all the same
-    return result;
+    return this.#queue.run(() => runInNewTurn(work));
   };
 }
 

@@ -16,8 +16,24 @@ function drawingWithNote(): Drawing {
   return drawing;
 }
 
+const store = (drawing: Drawing) => () => drawing.store.update("a", { contents: "Door 1" });
 const save = (drawing: Drawing) => noteSaved(drawing, drawing.changes);
 const saved = (drawing: Drawing) => markupsAsTyped(drawing).map(({ contents }) => contents);
+
+test("what is stored while a save writes it needs no other save", async () => {
+  const drawing = drawingWithNote();
+  const typing = new Typing(drawing, "a");
+  typing.typed(becomes("Door 1"));
+  const { changes } = drawing;
+  drawing.writing = Promise.resolve().then(() => {
+    noteSaved(drawing, changes);
+    return true;
+  });
+  typing.end(store(drawing)); // a question of the save has taken the focus out of the field
+  expect(isUnsaved(drawing)).toBe(true);
+  await drawing.writing;
+  expect(isUnsaved(drawing)).toBe(false);
+});
 
 test("saves have what is typed from the first letter on, the markup once the typing ends", () => {
   const drawing = drawingWithNote();
@@ -29,8 +45,6 @@ test("saves have what is typed from the first letter on, the markup once the typ
   typing.end();
   expect(saved(drawing)).toEqual(["Door"]);
 });
-
-const store = (drawing: Drawing) => () => drawing.store.update("a", { contents: "Door 1" });
 
 test.each<[string, boolean, (drawing: Drawing, typing: Typing) => void]>([
   ["what was typed is stored", true, (drawing, typing) => typing.end(store(drawing))],

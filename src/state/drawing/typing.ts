@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { isUnsaved, noteChange, noteTakenBack } from "./changes";
+import { noteChange, noteTakenBack } from "./changes";
 import type { Drawing } from "./drawing";
 
 /** What a markup becomes when the typing about it ends; null when it goes away again. */
@@ -55,11 +55,16 @@ export class Typing {
       store?.();
       return;
     }
-    const isInFile = !isUnsaved(drawing);
-    const { changes } = drawing;
+    const { changes, writing } = drawing;
     store?.();
-    if (drawing.changes !== changes) {
-      if (isInFile) noteTakenBack(drawing); // the last save has taken it already
+    const now = drawing.changes;
+    if (now !== changes) {
+      // The last save may have taken it already, or the one that is being written.
+      const noteTaken = () => {
+        if (drawing.savedChanges === changes && drawing.changes === now) noteTakenBack(drawing);
+      };
+      noteTaken();
+      void writing?.then(noteTaken);
       return;
     }
     const wasClean = start.changes === start.savedChanges && drawing.savedChanges === start.savedChanges;

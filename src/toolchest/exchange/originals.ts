@@ -1,6 +1,6 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
-import { digest } from "@quorvel/forms/digital/keys/provider/digests";
 import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
+import { digest } from "@quorvel/forms/digital/keys/provider/digests";
 import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 const MAX_ORIGINALS = 16;

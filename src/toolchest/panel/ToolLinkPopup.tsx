@@ -56,7 +56,7 @@ export function ToolLinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
   );
 }
 
-export function typedLink(text: string): ToolLink | null {
+function typedLink(text: string): ToolLink | null {
   const typed = text.trim();
   return readLinkTarget(/^\d+$/.test(typed) ? { kind: "page", page: Number(typed) } : { kind: "url", url: typed });
 }

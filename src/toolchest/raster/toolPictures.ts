@@ -7,8 +7,8 @@ import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pngSize } from "@quorvel/core/pictures/pictureHeader";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { MAX_TOOL_PICTURE } from "../btx/dictionary/fromMarkup";
-import { dictionaryOf, entryNumbers, type MarkupDictionary } from "../btx/dictionary/markupDictionary";
-import { parseMarkupDictionary } from "../btx/dictionary/syntax";
+import { dictionaryOf, entryNumbers } from "../btx/dictionary/markupDictionary";
+import { findMarkupDictionary } from "../btx/dictionary/syntax";
 import type { BtxItem } from "../btx/file/btxToolSet";
 import type { FindResource } from "./codecs/colourSpaces";
 import { decodeImageXObject } from "./codecs/imageObject";
@@ -121,7 +121,7 @@ interface Appearance {
 function drawAppearance({ raw, resources }: Drawable): Appearance | null {
   const budget = currentRasterBudget();
   checkRasterBudget(budget);
-  const dictionary = dictionaryIn(raw);
+  const dictionary = findMarkupDictionary(raw);
   const numbers = entryNumbers(dictionary?.get("Rect"));
   if (!dictionary || numbers?.length !== 4) return null;
   const rect = rectFromArray(numbers);
@@ -149,14 +149,6 @@ function drawAppearance({ raw, resources }: Drawable): Appearance | null {
   }
   const isBlank = picture.data.every((value, index) => index % 4 !== 3 || value === 0);
   return isBlank ? null : { picture, hasShapes: context.hasShapes };
-}
-
-function dictionaryIn(raw: string): MarkupDictionary | null {
-  try {
-    return parseMarkupDictionary(raw);
-  } catch {
-    return null; // a tool that can't be read has no looks
-  }
 }
 
 /** Stretches the bounds over the whole picture, whose rows run downwards. */

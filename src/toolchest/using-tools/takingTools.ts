@@ -18,7 +18,7 @@ export function toolUse(id: string, active: string | null, placing: string | nul
   return id === placing ? "reuse" : "single";
 }
 
-export function placesItsShape(tool: SavedTool): tool is SavedTool & { readonly shape: string } {
+function placesItsShape(tool: SavedTool): tool is SavedTool & { readonly shape: string } {
   return Boolean(tool.shape) && savedToolMode(tool) === "drawing";
 }
 

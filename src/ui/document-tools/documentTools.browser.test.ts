@@ -86,6 +86,15 @@ test("flattening takes only the markups that it has drawn", async () => {
   await undo();
   await undo();
   expect(marks()).toBe("a b hidden undrawn");
+
+  // What is on a hidden layer stays there, out of sight.
+  drawing.store.update("b", { data: { layer: "Internal" } });
+  const { layers } = appStore.get();
+  adapter.setLayers([...layers, { name: "Internal", visible: false, locked: false }]);
+  expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
+  const { flags } = drawing.store.get("b")!;
+  expect([marks(), flags.hidden]).toEqual(["b hidden undrawn", false]);
+  adapter.setLayers(layers);
 });
 
 test("a custom tool changes the drawing in one step, takes only markups that it has drawn, and names what fails", async () => {

@@ -150,10 +150,12 @@ async function hideAndRedact(): Promise<void> {
       shown,
       textBox("internal", "INTERNAL7", 200, { r: 255, g: 0, b: 255, a: 1 }, { data: { layer: "Internal" } }),
       textBox("screen", "SCREENONLY8", 150, { r: 0, g: 255, b: 255, a: 1 }, { flags: { ...flags, print: false } }),
+      textBox("deleted", "DELETED5", 60, { r: 128, g: 0, b: 0, a: 1 }),
       ...secretsOver(NAME),
     ]);
   markTextForRedaction(0, [quadFromRect(NAME)], "");
-  await applyRedactionMarks(null);
+  await applyRedactionMarks(null); // the drawing's file has the other markups now
+  adapter.annotationStore()!.remove("deleted");
   const layers = [...appStore.get().layers, { name: "Internal", visible: false, locked: false }];
   appStore.set({ layers });
   adapter.setLayers(layers);

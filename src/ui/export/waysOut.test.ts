@@ -42,7 +42,7 @@ type Trait = "names" | "SCREENONLY8";
 
 /**
  * Every way out, and what goes with it of a text in three languages and of a markup that isn't to be printed. A markup on a
- * hidden layer, a layer of the PDF that is hidden, and what was redacted never go out.
+ * hidden layer, a layer of the PDF that is hidden, and what was redacted or deleted never go out.
  */
 const TABLE: readonly (readonly [way: string, kind: Kind, shown: readonly Trait[]])[] = [
   ["PDF with markups", "pdf", ["names", "SCREENONLY8"]],
@@ -128,6 +128,9 @@ describe.skipIf(missing.length > 0)(
       const seen = kind === "picture" ? coloursIn(bytes, files[0].name) : textsIn(bytes, files[0].name);
       expect(seen).toEqual([...shown].sort());
       if (!UNTOLD.includes(way)) expect(files[0].told).toContain("1 hidden markup left out.");
+      // Whoever gets a copy with its layers can show them all.
+      const hasLayers = /copy|extracted|PDF with/.test(way) && !UNTOLD.includes(way);
+      expect(files[0].told.includes("1 hidden layer is in the file and can be shown again.")).toBe(hasLayers);
     });
 
     test("copies of a protected drawing are protected, unless they are to be free", () => {
@@ -155,7 +158,7 @@ describe.skipIf(missing.length > 0)(
       const text = files
         .map(([inner, data]) => (inner.endsWith(".pdf") ? pdfText(data) : plainText(data, name)))
         .join("\n");
-      const found = ["INTERNAL7", "SCREENONLY8", "SECRET9", "PRICE6"].filter((word) => text.includes(word));
+      const found = ["INTERNAL7", "SCREENONLY8", "SECRET9", "PRICE6", "DELETED5"].filter((word) => text.includes(word));
       return [...found, ...(NAMES.every((word) => text.includes(word)) ? ["names"] : [])].sort();
     }
 
@@ -164,7 +167,7 @@ describe.skipIf(missing.length > 0)(
       writeFileSync(path, pdf);
       const shown = run("pdftotext", ["-upw", "key", path, "-"]).toString();
       const objects = run("qpdf", ["--password=key", "--decrypt", "--qdf", "--object-streams=disable", path, "-"]);
-      const hidden = ["INTERNAL7", "SECRET9"].filter((word) => {
+      const hidden = ["INTERNAL7", "SECRET9", "DELETED5"].filter((word) => {
         const wide = Buffer.from(word, "utf16le").swap16();
         return [Buffer.from(word), wide, Buffer.from(wide.toString("hex"))].some((form) => objects.includes(form));
       });

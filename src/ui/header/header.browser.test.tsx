@@ -17,9 +17,6 @@ const done = vi.hoisted((): string[] => []);
 vi.mock("@app/commands/tool-choice/chooseTool", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   chooseTool: (tool: string) => done.push(`tool ${tool}`),
-}));
-vi.mock("@app/commands/tool-choice/chooseTool", async (importOriginal) => ({
-  ...(await importOriginal<object>()),
   chooseRibbonTab: (tab: string) => done.push(`ribbon ${tab}`),
 }));
 

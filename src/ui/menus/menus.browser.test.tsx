@@ -11,7 +11,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { PageCommandsGroup } from "./command-search/pageCommands";
+import { PageCommandsGroup } from "./command-search/PageCommandsGroup";
 import { runCommand } from "./commands/runCommand";
 import { setShortcuts } from "./commands/shortcuts";
 import { handleViewKey } from "./commands/viewKeys";

@@ -1,5 +1,6 @@
+import { closeWithDrawing } from "@app/state/drawing/front";
 import type { Size } from "@quorvel/core/geometry/geometry";
-import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../classNames";
 import { type Box, type Place, placeAtAnchor } from "./placeAtAnchor";
 import { keepFromDrawing, useDismiss } from "./useDismiss";
@@ -27,7 +28,7 @@ const FIRST_CONTROL = ":is(input, select, textarea, button, [tabindex]):not(:dis
 const MENU_ROW = "[role^='menuitem']:not(:disabled), [role='option'][aria-selected='true']";
 
 /**
- * Shows something over everything else until it is closed. It stands in the browser's top layer, so that it may be
+ * Shows something over everything else until it is closed, or another drawing comes. It stands in the browser's top layer, so that it may be
  * written where its button is, in a dialog too, and nothing cuts it off.
  */
 export function Popup({
@@ -47,6 +48,8 @@ export function Popup({
     onClose();
   });
   useFocusReturn(popup);
+  const closeOnChange = useEffectEvent(onClose);
+  useEffect(() => closeWithDrawing(() => closeOnChange()), []);
 
   const putInPlace = useEffectEvent(() => {
     if (popup.current) moveTo(popup.current, anchorBox(anchor), place);

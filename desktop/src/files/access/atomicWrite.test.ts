@@ -87,9 +87,10 @@ test("what a killed save left behind goes with the next one, but not a save that
 test.each([
   ["ENOTCONN", "plan.pdf could not be saved: its disk or network drive isn't connected.", false],
   ["EIO", "plan.pdf could not be saved: its disk or network drive doesn't work as it should.", false],
+  ["EMFILE", "plan.pdf could not be saved: too many open files", false],
   ["EBUSY", "plan.pdf could not be saved. It may be open in another program, or read-only.", true],
 ])("%s is told in words", (code, message, isBusy) => {
-  const cause = Object.assign(new Error(`${code}: open '/mnt/plans/plan.pdf'`), { code });
+  const cause = Object.assign(new Error(`${code}: too many open files, open '/mnt/plans/plan.pdf'`), { code });
   const error = new SaveError("/mnt/plans/plan.pdf", new SaveError("/mnt/plans/plan.pdf", cause));
   expect([error.message, error.isBusy]).toEqual([message, isBusy]);
 });

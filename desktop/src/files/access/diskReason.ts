@@ -12,5 +12,7 @@ const GONE: readonly (string | undefined)[] = [
 export function diskReason(error: unknown): string {
   const { code } = (error ?? {}) as NodeJS.ErrnoException;
   if (GONE.includes(code)) return DISK_IS_GONE;
-  return code === "EIO" ? "its disk or network drive doesn't work as it should." : messageOf(error);
+  if (code === "EIO") return "its disk or network drive doesn't work as it should.";
+  // The system says "ENOENT: no such file or directory, open '/plans/Level 2.pdf'". People read the middle of that.
+  return code ? messageOf(error).replace(/^[A-Z\d]+: |, [a-z]+(?: '.*')?$/g, "") : messageOf(error);
 }

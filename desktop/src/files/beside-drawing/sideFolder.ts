@@ -3,6 +3,7 @@ import { lstat, open, readdir, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { StatedRefusal } from "../../bridge/refusals";
 import { atomicWrite } from "../access/atomicWrite";
+import { diskReason } from "../access/diskReason";
 
 /** The page reads fewer, and finds out which of them are of use. */
 const MOST_LISTED = 200;
@@ -79,7 +80,10 @@ export class SideFolder {
   async list(): Promise<string[]> {
     if (!this.#open) return [];
     const { folder, drawing } = this.#open;
-    const names = (await readdir(folder)).sort();
+    const found = await readdir(folder).catch((error) => {
+      throw new StatedRefusal(`the folder can't be read: ${diskReason(error)}`);
+    });
+    const names = found.sort();
     const own = names.filter((name) => isSideName(drawing, name));
     const copies = names.filter((name) => isReadableSideName(drawing, name) && !isSideName(drawing, name));
     // However many copies and empty files there are, they push no reviewer's own file off the list.
@@ -123,7 +127,7 @@ export class SideFolder {
     if (!isSideName(this.#open?.drawing, name)) throw new StatedRefusal("not allowed");
     const found = await lstat(path).catch((error: NodeJS.ErrnoException) => {
       if (error.code === "ENOENT") return null;
-      throw error;
+      throw new StatedRefusal(diskReason(error));
     });
     if (found && !found.isFile()) throw new StatedRefusal("not allowed");
     await atomicWrite(path, Buffer.from(text)).catch((error: Error) => {

@@ -70,7 +70,7 @@ function inTime<Result>(work: Promise<Result>): Promise<Result> {
   return Promise.race([work, silence]).finally(() => clearTimeout(timer));
 }
 
-export async function digestOf(path: string): Promise<string> {
+async function digestOf(path: string): Promise<string> {
   const hash = createHash("sha512");
   for await (const part of createReadStream(path)) hash.update(part);
   return hash.digest("base64");

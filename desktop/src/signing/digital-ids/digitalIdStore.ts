@@ -1,6 +1,7 @@
 import { createPrivateKey, sign } from "node:crypto";
 import { join } from "node:path";
 import { type AddedId, type DigitalId, type DigitalIdList, ID_LIMITS } from "@quorvel/core/bridge/signing";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { IdFileContents } from "../../../signer/readIdFile";
 import type { StoreSignature } from "../../../signer/signInMain";
 import type { SecretStorage } from "../../platform/desktopHost";
@@ -26,7 +27,8 @@ export class DigitalIdStore {
   #isRead = false;
   /** Whether the file holds something that the list doesn't. */
   #isDamaged = false;
-  #turn: Promise<unknown> = Promise.resolve();
+  /** None works on a list that another one changes. */
+  readonly #work = new WorkQueue();
 
   constructor(
     folder: string,
@@ -54,7 +56,8 @@ export class DigitalIdStore {
     if (problem) return refusal(problem);
     const contents = await this.readFile(bytes, password).catch(() => null);
     if (!contents) return refusal(NOT_AN_ID);
-    return this.#inTurn(() => this.#keep(contents))
+    return this.#work
+      .run(() => this.#keep(contents))
       .catch(() => refusal("This digital ID could not be kept."))
       .finally(() => contents.privateKey.fill(0));
   }
@@ -85,7 +88,7 @@ export class DigitalIdStore {
 
   /** False when there is no such ID. */
   async remove(reference: unknown): Promise<boolean> {
-    return this.#inTurn(async () => {
+    return this.#work.run(async () => {
       await this.#load();
       const found = this.#ids.find(({ facts }) => facts.id === reference || facts.thumbprint === reference);
       if (!found) return false;
@@ -128,15 +131,8 @@ export class DigitalIdStore {
   }
 
   async #loaded(): Promise<readonly KeptId[]> {
-    await this.#inTurn(() => this.#load());
+    await this.#work.run(() => this.#load());
     return this.#ids;
-  }
-
-  /** One after the other, so that none works on a list that another one changes. */
-  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const done = this.#turn.then(work);
-    this.#turn = done.catch(() => {});
-    return done;
   }
 
   /**

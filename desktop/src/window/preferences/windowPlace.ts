@@ -32,7 +32,7 @@ export function nextWindowPlace(userData: string, workAreas: readonly Bounds[]):
   return placeWindow(readWindowState(userData), workAreas);
 }
 
-/** The same before the displays are known: the window goes where it was, if its place will still be checked. */
+/** As `nextWindowPlace`, before the displays are known: the window goes where it was, if its place will still be checked. */
 export function lastWindowPlace(userData: string, willBeChecked: boolean): WindowPlace {
   const saved = readWindowState(userData);
   return placeWindow(saved, saved?.bounds && willBeChecked ? [saved.bounds] : []);

@@ -55,14 +55,14 @@ export interface MarkupListOptions {
   readonly statusOrder?: readonly string[];
   readonly typeLabel?: TypeLabel;
   /** How a page is shown, so that rotated pages sort as they are read. */
-  readonly page?: (page: number) => ShownPage | null | undefined;
+  readonly page?: (page: number) => ListedPage | null | undefined;
   /** The number of each markup, by id. */
   readonly numbers?: ReadonlyMap<string, number>;
   /** The current time. */
   readonly now?: number;
 }
 
-export type ShownPage = Pick<PageView, "box" | "rotation">;
+export type ListedPage = Pick<PageView, "box" | "rotation">;
 
 export const EMPTY_MARKUP_FILTER: MarkupListFilter = Object.freeze({
   text: "",
@@ -100,7 +100,7 @@ export function latestActivity({ createdAt, modifiedAt, replies }: MarkupListRow
 /** Where a row stands on its page, the topmost and leftmost first; without the page's view, as if it weren't turned. */
 export function markupListPosition(
   { rect }: Pick<MarkupListRow, "rect">,
-  page?: ShownPage | null,
+  page?: ListedPage | null,
 ): { readonly top: number; readonly left: number } {
   if (!page) return { top: -rect.y2, left: rect.x1 };
   const { box, rotation } = page;

@@ -1,5 +1,23 @@
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import type { FaceDescriptor, FaceParts, Type3Parts } from "@quorvel/fonts/embedding/faces/faceParts";
 import { type PDFContext, type PDFDict, type PDFRef, PDFString } from "@quorvel/pdf/library/pdfLibrary";
+
+/** The embedded fonts that new streams of a file share. Each is written once, when it is known which characters they use. */
+export class FaceWriter {
+  readonly #refs = new Map<EmbeddedFace, PDFRef>();
+
+  constructor(private readonly context: PDFContext) {}
+
+  readonly refOf = (face: EmbeddedFace): PDFRef => {
+    const ref = this.#refs.get(face) ?? this.context.nextRef();
+    this.#refs.set(face, ref);
+    return ref;
+  };
+
+  write(): void {
+    for (const [face, ref] of this.#refs) writeFaceObjects(this.context, face.parts(), ref);
+  }
+}
 
 /** Writes the font of an embedded face into a reserved reference, with the objects that it needs. */
 export function writeFaceObjects(context: PDFContext, parts: FaceParts, ref: PDFRef): void {

@@ -1,5 +1,4 @@
 import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isStandard } from "../drawing/appearance-stream/drawnLetters";
 import { StreamResources } from "../drawing/appearance-stream/resources";
@@ -11,13 +10,20 @@ import { createAnnotation } from "../model/operations/createAndUpdate";
 import { AppearanceFonts } from "./appearance-fonts/appearanceFonts";
 import { appearanceResources } from "./appearance-fonts/appearanceResources";
 import { type FontFileLoader, pdfFontFetcher } from "./appearance-fonts/fontFiles";
-import { writeFaceObjects } from "./faceObjects";
+import { FaceWriter } from "./faceObjects";
 import { rectNumbers } from "./writing/writtenEntries";
 
 /** A line of text, and the standard font that it is set in as far as that has its letters. */
 export interface FormLine {
   readonly text: string;
   readonly font: MarkupFont;
+}
+
+export interface TextFormOptions {
+  /** Without one there are only the standard fonts. */
+  readonly loadFont?: FontFileLoader | null;
+  /** What is drawn around the lines lets the page shine through: each line does so as a whole then. */
+  readonly isTranslucent?: boolean;
 }
 
 interface DrawnForm {
@@ -37,20 +43,21 @@ export class TextForms {
   private constructor(
     private readonly document: PDFDocument,
     private readonly fonts: AppearanceFonts,
+    private readonly isTranslucent: boolean,
   ) {}
 
   /** For these lines and parts of them. Null when the standard fonts have all of their letters, or there are no others. */
   static async for(
     document: PDFDocument,
     lines: readonly FormLine[],
-    loadFont: FontFileLoader | null = pdfFontFetcher(),
+    { loadFont = pdfFontFetcher(), isTranslucent = false }: TextFormOptions = {},
   ): Promise<TextForms | null> {
     const foreign = lines.filter(({ text }) => !isStandard(text));
     if (foreign.length === 0) return null;
     const markup = createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 1, y2: 1 }, rotation: 0 });
     const shown = { ...markup, displayItems: foreign.map(itemOf) };
     const fonts = await AppearanceFonts.for([shown], loadFont);
-    return fonts && new TextForms(document, fonts);
+    return fonts && new TextForms(document, fonts, isTranslucent);
   }
 
   /** Whether a line has to be drawn here. */
@@ -82,21 +89,17 @@ export class TextForms {
   /** Writes the forms and their fonts, once all lines are drawn. */
   async write(): Promise<void> {
     const { context } = this.document;
-    const faces = new Map<EmbeddedFace, PDFRef>();
-    const refOf = (face: EmbeddedFace) => {
-      const ref = faces.get(face) ?? context.nextRef();
-      faces.set(face, ref);
-      return ref;
-    };
+    const faces = new FaceWriter(context);
     for (const { ref, content, box, resources } of this.#forms.values()) {
-      const entries = { Type: "XObject", Subtype: "Form", BBox: [...box] };
+      const group = this.isTranslucent && { Group: { S: "Transparency" } };
+      const entries = { Type: "XObject", Subtype: "Form", BBox: [...box], ...group };
       const stream = context.flateStream(content, {
         ...entries,
-        Resources: (await appearanceResources(this.document, resources, refOf)) ?? {},
+        Resources: (await appearanceResources(this.document, resources, faces.refOf)) ?? {},
       });
       context.assign(ref, stream);
     }
-    for (const [face, ref] of faces) writeFaceObjects(context, face.parts(), ref);
+    faces.write();
   }
 }
 

@@ -100,7 +100,7 @@ export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfCon
   return atOnce(readingSteps(parseRoot(text), options));
 }
 
-/** The same of a root element, with `pause` awaited again and again. */
+/** As `readXfdf`, of a root element, with `pause` awaited again and again. */
 export function readXfdfTree(
   root: XmlElement,
   options: XfdfReaderOptions,

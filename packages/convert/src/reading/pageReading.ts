@@ -24,7 +24,7 @@ const SLICE_MS = 12;
 export interface ReadingOptions {
   /** Text is read unless this says otherwise. */
   readonly text?: boolean;
-  /** The same for lines and for what is bold or italic, which take long on heavy drawings. */
+  /** As `text`, for lines and for what is bold or italic, which take long on heavy drawings. */
   readonly looks?: boolean;
   /** Draws each page, too. */
   readonly render?: PictureType;

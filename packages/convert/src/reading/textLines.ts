@@ -20,7 +20,7 @@ type GrowingLine = { -readonly [Key in keyof RecordedLine]: RecordedLine[Key] } 
 /** Gathers the texts of a page into lines. */
 export class LineBuilder {
   readonly #lines: GrowingLine[] = [];
-  /** The same from top to bottom, since a drawing may have tens of thousands. */
+  /** As `#lines`, from top to bottom, since a drawing may have tens of thousands. */
   readonly #byTop: GrowingLine[] = [];
 
   add({ x, w, text, top, size, bold, italic }: TextShow): void {

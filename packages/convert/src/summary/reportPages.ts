@@ -32,7 +32,7 @@ export class ReportFonts {
     loadFont?: FontFileLoader | null,
   ): Promise<ReportFonts> {
     const lines = [...new Set(texts)].flatMap((text) => [lineOf(text, PLAIN), lineOf(text, { ...PLAIN, bold: true })]);
-    const forms = await TextForms.for(document, lines, loadFont);
+    const forms = await TextForms.for(document, lines, { loadFont });
     return new ReportFonts(await document.embedFont("Helvetica"), await document.embedFont("Helvetica-Bold"), forms);
   }
 

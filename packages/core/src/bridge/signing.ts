@@ -97,8 +97,8 @@ export type SignResult =
       bytes: Uint8Array;
       field: string;
       audit: AuditRecord;
-      /** `missing` names the certificates that no server answered for. */
-      validation: { where: ValidationPlace; missing: string[] } | null;
+      /** `missing` names the certificates that no server answered for, `revoked` those that were revoked. */
+      validation: { where: ValidationPlace; missing: string[]; revoked?: string[] } | null;
     }
   | { ok: false; error: string; code: SignFailureCode };
 

@@ -1,7 +1,7 @@
-import type { Matrix, PageGeometry, PageRotation, Rect, Size } from "./geometry";
+import type { Matrix, PageGeometry, PageRotation, Point, Rect, Size } from "./geometry";
 import { composeMatrices, invertMatrix, transformPoint } from "./matrix";
 import { makePageView, pageToViewMatrix, viewSize } from "./page";
-import { rectFromTwoPoints } from "./rect";
+import { rectFromTwoPoints, transformRect } from "./rect";
 
 /**
  * A sheet as people have it before them: upright, x to the right and y upwards, from the lower left corner of what is
@@ -25,6 +25,12 @@ export function readerSpace(page: ShownPage, viewerRotation = 0): ReaderSpace {
   const { width, height } = viewSize(view);
   const fromPage = composeMatrices(pageToViewMatrix(view), [1, 0, 0, -1, 0, height]);
   return { width, height, turn: view.rotation, userUnit: page.userUnit, fromPage, toPage: invertMatrix(fromPage) };
+}
+
+/** The part of the page, of this size on paper, that hangs from a point of the page by its upper left corner. */
+export function hangingRect({ fromPage, toPage }: ReaderSpace, point: Point, { width, height }: Size): Rect {
+  const { x, y } = transformPoint(fromPage, point);
+  return transformRect(toPage, { x1: x, y1: y - height, x2: x + width, y2: y });
 }
 
 /** The part of one sheet that lies where `rect` lies on another one. */

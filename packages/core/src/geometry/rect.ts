@@ -82,6 +82,17 @@ export function rectIntersection(a: Rect, b: Rect): Rect | null {
   return x1 > x2 || y1 > y2 ? null : { x1, y1, x2, y2 };
 }
 
+/** As `rectIntersection`, but null also for rectangles that only touch. */
+export function rectOverlap(a: Rect, b: Rect): Rect | null {
+  const shared = rectIntersection(a, b);
+  return shared && rectWidth(shared) > 0 && rectHeight(shared) > 0 ? shared : null;
+}
+
+/** False for rectangles that only touch. */
+export function rectsOverlap(a: Rect, b: Rect): boolean {
+  return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
+}
+
 /** True also when the rectangles only touch. */
 export function rectsIntersect(a: Rect, b: Rect): boolean {
   return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;

@@ -1,3 +1,4 @@
+import { viewBytes } from "../bytes";
 import type { Size } from "../geometry/geometry";
 import { frameSize, jpegSegments } from "./jpegSegments";
 
@@ -35,12 +36,12 @@ export function readPictureHeader(bytes: Uint8Array): PictureHeader | null {
   const type = pictureType(bytes);
   if (type === "jpg") return jpegHeader(bytes);
   const size = type && pngSize(bytes);
-  return size && { type: "png", ...size, resolution: pngResolution(viewOf(bytes)) };
+  return size && { type: "png", ...size, resolution: pngResolution(viewBytes(bytes)) };
 }
 
 /** The size in pixels of a PNG file, or of one whose head is given; null when that doesn't tell it. */
 export function pngSize(bytes: Uint8Array): Size | null {
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   if (bytes.length < 24 || textAt(view, 12) !== "IHDR") return null;
   return { width: view.getUint32(16), height: view.getUint32(20) };
 }
@@ -58,7 +59,7 @@ function pngResolution(view: DataView): Resolution | null {
 }
 
 function jpegHeader(bytes: Uint8Array): PictureHeader | null {
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   let declared: Resolution | null = null;
   for (const segment of jpegSegments(bytes)) {
     const size = frameSize(bytes, segment);
@@ -79,10 +80,6 @@ function jfifResolution(view: DataView, start: number): Resolution | null {
 
 function resolution(x: number, y: number, unitsPerInch: number): Resolution | null {
   return x > 0 ? { x: x * unitsPerInch, y: (y || x) * unitsPerInch } : null;
-}
-
-function viewOf(bytes: Uint8Array): DataView {
-  return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
 function textAt(view: DataView, offset: number): string {

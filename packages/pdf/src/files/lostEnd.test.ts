@@ -75,7 +75,7 @@ test.each([
   ["startxref\n9\n%%EOF\r\n", "12 0 obj\n<< /Type", true],
   ["startxref\n9\n%%EOF\n", "12 0 o", true],
   ["startxref\n9\n%%EOF", "\0\0\0obj", true],
-  ["startxref\n9\n%%EOF\n", "\0", false],
+  ["startxref\n9\n%%EOF\n", "\0\r\n\0", false],
   ["startxref\n9\n%%EOF\r\n", "\0".repeat(5000), true],
   ["startxref\n9\n%%EOF", "\r\n", false],
   ["startxref\n9\n%%EOF", "\n12 0 obj\n1\nendobj\nxref startxref\n40\n%%E", false], // only its last letters are missing

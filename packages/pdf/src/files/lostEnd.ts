@@ -12,6 +12,7 @@ import {
   isRefValue,
   nameValue,
   type PdfDict,
+  type PdfRef,
   type PdfValue,
   refValue,
 } from "../objects/syntax/pdfValue";
@@ -162,7 +163,7 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
     if (known !== undefined) return entries.has("Kids") ? 0 : known;
     counts.set(node.num, 0);
     const stored = objects.array(entries.get("Kids"));
-    const kids = stored?.map((kid) => ownObject(kid, node));
+    const kids = stored && withStrayPages(objects, node, stored).map((kid) => ownObject(kid, node));
     const sizes = kids?.map((kid) => countPages(kid, depth + 1));
     const left = kids?.filter((_, index) => sizes![index] > 0);
     const count = sizes ? sizes.reduce((sum, size) => sum + size, 0) : 1;
@@ -180,6 +181,27 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   }
   countPages(objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages"));
   return written;
+}
+
+/**
+ * With the pages whose own numbers were damaged in the places of those that are missing: they still name their parent. What
+ * somebody deleted does so, too, but isn't missed.
+ */
+function withStrayPages(objects: PdfObjects, parent: PdfRef, kids: readonly PdfValue[]): readonly PdfValue[] {
+  const isMissing = (kid: PdfValue) => isRefValue(kid) && objects.get(kid.num) === undefined;
+  const missing = kids.filter(isMissing);
+  if (missing.length === 0 || !objects.complete) return kids; // one that was too much to be read is there
+  const listed = new Set(kids.map((kid) => (isRefValue(kid) ? kid.num : 0)));
+  const stray = objects.objectNumbers().filter(({ num }) => {
+    const entries = listed.has(num) ? undefined : objects.dict(objects.get(num))?.entries;
+    const named = entries?.get("Parent");
+    return isRefValue(named) && named.num === parent.num && objects.name(entries!.get("Type")) === "Page";
+  });
+  if (stray.length !== missing.length) return kids;
+  return kids.map((kid) => {
+    const page = isMissing(kid) ? stray.shift() : undefined;
+    return page ? refValue(page.num, page.gen) : kid;
+  });
 }
 
 /** How an update begins, though it may break off within the first words, or its bytes may never have been filled in. */
@@ -201,7 +223,7 @@ export function newestWholeState(bytes: Uint8Array): Uint8Array {
   while (end < bytes.length && bytes[end] !== 0 && isWhitespace(bytes[end])) end++; // a signature covers the line end, too
   const sound = bytes.subarray(0, end);
   const rest = bytes.subarray(end);
-  if (rest.every((byte) => byte === 0)) return rest.length > MOST_PADDING ? sound : bytes;
+  if (rest.every(isWhitespace)) return rest.length > MOST_PADDING ? sound : bytes;
   if (!BROKEN_UPDATE.test(latin1Text(rest.subarray(0, 64))) || lastIndexOf(rest, "startxref", rest.length) >= 0) {
     return bytes;
   }

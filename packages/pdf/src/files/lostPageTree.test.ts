@@ -31,6 +31,12 @@ function pagesOf(bytes: Uint8Array): unknown {
 
 test.each<[string, Readonly<Record<number, string>>, string, unknown]>([
   ["whose catalogue leads back to itself", { 1: "<< /Type /Catalog /Pages 1 0 R >>" }, "1 0 R", [3, 4]],
+  [
+    "whose catalogue calls itself a page",
+    { 1: "<< /Type /Page /Pages 9 0 R >>", 2: "7", 3: SOUND[3].replace(">>", "/Rotate 90 >>"), 4: "7" },
+    "1 0 R",
+    [3],
+  ],
   ["whose trailer leads to something else", {}, "5 0 R", [3, 4]],
   ["whose only branch leads to other things", { 2: SOUND[2].replace("3 0 R 4 0 R", "1 0 R 5 0 R") }, "1 0 R", [3, 4]],
   [
@@ -49,6 +55,12 @@ test.each<[string, Readonly<Record<number, string>>, string, unknown]>([
     { 2: TWICE, 5: "<< /Type /Pages /Parent 2 0 R /Kids [3 0 R] /Count 1 >>" },
     "1 0 R",
     [5],
+  ],
+  [
+    "with a page that has got another number",
+    { 2: SOUND[2].replace("3 0 R", "77 0 R"), 3: "7", 5: SOUND[3] },
+    "1 0 R",
+    [5, 4],
   ],
   ["with a page within the list of pages", { 2: SOUND[2].replace("4 0 R", SOUND[4]) }, "1 0 R", [3, "new"]],
   ["with a tree within its catalogue", { 1: `<< /Pages ${SOUND[2]} >>` }, "1 0 R", [3, 4]],

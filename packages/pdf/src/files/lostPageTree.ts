@@ -40,27 +40,49 @@ export function lostPageTree(objects: PdfObjects, firstFree: () => number): Foun
 
   const found = objects.objectNumbers().flatMap(({ num, gen }): Found[] => {
     const dict = objects.dict(objects.get(num));
-    return dict ? [{ ref: refValue(num, gen), dict }] : [];
+    return dict && !dict.stream ? [{ ref: refValue(num, gen), dict }] : [];
   });
-  const ofType = (type: string) => found.filter(({ dict }) => objects.name(dict.entries.get("Type")) === type);
-  const catalogues = ofType("Catalog");
-  const stored = catalogues.find(({ ref }) => isRefValue(root) && ref.num === root.num) ?? catalogues.at(-1);
   const free = firstFree();
-  const newRoot = stored?.ref ?? refValue(free + 1);
-  const withTrunk = (trunk: PdfRef, items: readonly CopyItem[]): FoundTree => {
-    const entries = new Map(stored?.dict.entries ?? [["Type", nameValue("Catalog")]]);
-    return { items: [...items, itemOf(newRoot, entries.set("Pages", trunk))], root: newRoot };
-  };
+  const trunk = largestTree(objects, found);
+  const tree = trunk ? { items: [], trunk } : newTree(objects, found, refValue(free));
+  if (!tree) return null;
+  const former = formerCatalogue(objects, found, root);
+  const newRoot = former?.ref ?? refValue(free + 1);
+  const entries = new Map(former?.dict.entries).set("Type", nameValue("Catalog")).set("Pages", tree.trunk);
+  return { items: [...tree.items, itemOf(newRoot, entries)], root: newRoot };
+}
 
-  const sizes = ofType("Pages").map(({ ref }) => ({ ref, size: countPages(objects, ref) }));
-  const largest = sizes.reduce((one, other) => (other.size > one.size ? other : one), { ref: newRoot, size: 0 });
-  if (largest.size > 0) return withTrunk(largest.ref, []);
-  const pagesOfAll = ofType("Page");
+function isOfType(objects: PdfObjects, { dict }: Found, type: string): boolean {
+  return objects.name(dict.entries.get("Type")) === type;
+}
+
+/** Whatever it says that it is. */
+function isCatalogue({ dict }: Found): boolean {
+  return dict.entries.has("Pages");
+}
+
+function formerCatalogue(objects: PdfObjects, found: readonly Found[], root: PdfValue | undefined): Found | undefined {
+  const all = [...found.filter((one) => isOfType(objects, one, "Catalog")), ...found.filter(isCatalogue)];
+  return all.find(({ ref }) => isRefValue(root) && ref.num === root.num) ?? all.at(-1);
+}
+
+/** Null where no tree leads to a page. */
+function largestTree(objects: PdfObjects, found: readonly Found[]): PdfRef | null {
+  let largest = { ref: null as PdfRef | null, size: 0 };
+  for (const one of found) {
+    const size = isOfType(objects, one, "Pages") ? countPages(objects, one.ref) : 0;
+    if (size > largest.size) largest = { ref: one.ref, size };
+  }
+  return largest.ref;
+}
+
+/** Of all pages, in the order of their numbers; null where there are none. */
+function newTree(objects: PdfObjects, found: readonly Found[], trunk: PdfRef) {
+  const certain = found.filter((one) => isOfType(objects, one, "Page") && !isCatalogue(one));
   // Of a page that was damaged itself, what it is may be lost.
-  const lost = pagesOfAll.length > 0 ? pagesOfAll : found.filter(({ dict }) => looksLikePage(dict));
-  if (lost.length === 0) return null;
-  const trunk = refValue(free);
-  const leaves = lost.map(({ ref, dict }) => {
+  const pages = certain.length > 0 ? certain : found.filter(({ dict }) => looksLikePage(dict));
+  if (pages.length === 0) return null;
+  const leaves = pages.map(({ ref, dict }) => {
     const entries = new Map(dict.entries).set("Parent", trunk);
     for (const key of INHERITED_KEYS) {
       const value = nearestValue(withAncestors(objects, dict, ref), key);
@@ -68,12 +90,12 @@ export function lostPageTree(objects: PdfObjects, firstFree: () => number): Foun
     }
     return itemOf(ref, entries);
   });
-  const tree: [string, PdfValue][] = [
+  const entries: [string, PdfValue][] = [
     ["Type", nameValue("Pages")],
-    ["Kids", lost.map(({ ref }) => ref)],
-    ["Count", lost.length],
+    ["Kids", pages.map(({ ref }) => ref)],
+    ["Count", pages.length],
   ];
-  return withTrunk(trunk, [...leaves, itemOf(trunk, new Map(tree))]);
+  return { items: [...leaves, itemOf(trunk, new Map(entries))], trunk };
 }
 
 function itemOf({ num, gen }: PdfRef, entries: ReadonlyMap<string, PdfValue>): CopyItem {
@@ -90,15 +112,19 @@ function ownTree(catalogue: PdfDict, root: PdfValue, free: number): FoundTree {
 }
 
 /** Whether the renderer would show something else as a page: it takes any object that it is led to. */
-function isOtherThing(objects: PdfObjects, { entries, stream }: PdfDict): boolean {
+export function isOtherThing(objects: PdfObjects, { entries, stream }: PdfDict): boolean {
   if (stream) return true;
   const type = objects.name(entries.get("Type"));
   if (type === undefined || type === "Page") return false;
   return type === "Catalog" || !(entries.has("Contents") || entries.has("MediaBox"));
 }
 
-function looksLikePage({ entries, stream }: PdfDict): boolean {
-  return !stream && !entries.has("Type") && !entries.has("Kids") && entries.has("MediaBox") && entries.has("Contents");
+function looksLikePage({ entries }: PdfDict): boolean {
+  return !entries.has("Type") && !entries.has("Kids") && entries.has("MediaBox") && entries.has("Contents");
+}
+
+export function hasPages(objects: PdfObjects): boolean {
+  return leadsToPage(objects, objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages"));
 }
 
 function leadsToPage(objects: PdfObjects, trunk: PdfValue | undefined): boolean {

@@ -13,7 +13,7 @@ import { blobByteReader } from "./byte-ranges/blobs";
 import type { BlobLike } from "./byte-ranges/ranges";
 import { EMPTY_APPEARANCE, MarkupCollection } from "./page-extract/markupCollection";
 import { type ObjectSpan, writeMinimalPdf } from "./page-extract/minimalPdf";
-import { type FoundPage, PageWalk } from "./page-extract/pageWalk";
+import { PageWalk, type WalkedPage } from "./page-extract/pageWalk";
 import { ObjectLookup } from "./ranged-reader/lookup";
 import { openRangedState } from "./ranged-reader/open";
 import { MARKUP_FILE_LIMITS } from "./ranged-reader/rangedReaderLimits";
@@ -98,7 +98,7 @@ export async function markupFile(
   };
 }
 
-interface NewPage extends FoundPage {
+interface NewPage extends WalkedPage {
   readonly annotations: PdfValue[];
 }
 

@@ -35,6 +35,20 @@ test.each<[string, () => Uint8Array]>([
         .end(9)
         .bytes(),
   ],
+  [
+    "data that leads to other object streams",
+    () => {
+      const packed = new TestFile()
+        .object(1, CATALOG)
+        .objectStream(4, { 2: PAGES, 3: PAGE, 5: "<< /Subtype /Link >>" });
+      const start = packed.text.length;
+      const rows = [2, 3, 5].map((num, index) => [num, 2, 7, index] as const);
+      return packed
+        .crossReferences(6, [[1, 1, packed.offsets.get(1)!, 0], ...rows], "/Size 7 /Root 1 0 R")
+        .end(start)
+        .bytes();
+    },
+  ],
   ["something before its header", () => Buffer.concat([Buffer.from("HTTP/1.1 200 OK\n\n"), sound(plan())])],
 ])("a file with %s gets a right table behind its bytes", (_, make) => {
   const damaged = make();

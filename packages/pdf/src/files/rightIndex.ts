@@ -1,4 +1,4 @@
-import type { PdfObjects } from "../objects/reader/pdfObjects";
+import { PdfObjects } from "../objects/reader/pdfObjects";
 import { indexOf } from "../objects/syntax/byteSearch";
 import { isDictValue, isRefValue, type PdfValue, refValue } from "../objects/syntax/pdfValue";
 import { ByteSink } from "../security/document-security/byteSink";
@@ -10,6 +10,7 @@ import {
 import type { CopyItem } from "../security/document-security/fileWriter";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { withObjects } from "./lostEnd";
+import { isOtherThing } from "./lostPageTree";
 
 /** How far from a file's start other programs look for its header. They count all places from there. */
 const HEADER_WINDOW = 1024;
@@ -18,9 +19,10 @@ const HEADER_WINDOW = 1024;
  * A file whose cross-reference data is damaged, with a right table behind it. Each program searches such a file for its
  * objects in a way of its own, and some would never find what a save adds. Its bytes stay as they are.
  */
-export function withRightIndex(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
-  const { trailer } = objects;
-  if (!trailer || objects.encrypted || objects.isIndexRight) return bytes;
+export function withRightIndex(bytes: Uint8Array, found: PdfObjects): Uint8Array {
+  if (!found.trailer || found.encrypted || found.isIndexRight) return bytes;
+  const objects = withLostMembers(bytes, found);
+  const trailer = objects.trailer!;
   const header = Math.max(0, indexOf(bytes.subarray(0, HEADER_WINDOW), "%PDF-"));
   const sink = new ByteSink();
   sink.bytes(bytes.subarray(header));
@@ -46,6 +48,13 @@ export function withRightIndex(bytes: Uint8Array, objects: PdfObjects): Uint8Arr
   });
   writeFirstTable(sink, written, carried);
   return sink.done();
+}
+
+/** Where the data doesn't even lead to the right object streams, all are found by looking through the file. */
+function withLostMembers(bytes: Uint8Array, found: PdfObjects): PdfObjects {
+  if (found.packedNumbers().every((num) => found.get(num) !== undefined)) return found;
+  const rebuilt = PdfObjects.open(bytes, { repair: true });
+  return rebuilt.trailer?.entries.has("Root") ? rebuilt : found;
 }
 
 /**
@@ -96,6 +105,7 @@ export function hasClearPages(objects: PdfObjects): boolean {
       pending.push(...kids);
       continue;
     }
+    if (isOtherThing(objects, objects.dict(node)!)) return false;
     if (!isThere(objects, entries.get("Contents") ?? null)) return false;
     // Some read nothing of a page that asks for another generation of anything.
     if (![...entries.values()].every((value) => hasRightGeneration(objects, value))) return false;

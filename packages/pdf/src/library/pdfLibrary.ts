@@ -63,7 +63,7 @@ export { refuseLosses };
 /** Objects in object streams that the library reads or writes before other work may run: a pause costs up to 4 ms. */
 const PACKED_PER_TICK = 2000;
 
-/** The same of objects that are written by themselves. */
+/** As `PACKED_PER_TICK`, of objects that are written by themselves. */
 const OBJECTS_PER_TICK = 300;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */

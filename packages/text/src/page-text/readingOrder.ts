@@ -1,6 +1,6 @@
+import { WorkLimit } from "@quorvel/core/workLimit";
 import { type Arranging, arrangeBlocks, cutAcross } from "./reading-order/arranging";
 import { type BandedLine, type Block, buildBlocks, VERTICAL_REACH } from "./reading-order/blocks";
-import { PageWorkBudget } from "./reading-order/workBudget";
 
 /** Enough for thousands of lines; a busier page keeps its plain order. */
 const MAX_WORK = 2_000_000;
@@ -17,7 +17,7 @@ export interface OrderedLines<Line> {
  */
 export function orderLines<Line extends BandedLine>(lines: readonly Line[], rightToLeft: boolean): OrderedLines<Line> {
   if (!lines.some((line, index) => line.band === lines[index + 1]?.band)) return plainOrder(lines);
-  const work = new PageWorkBudget(MAX_WORK);
+  const work = new WorkLimit(MAX_WORK);
   const blocks = buildBlocks(lines, work);
   const flows = blocks.length < 2 ? [] : arrangeFlows(blocks, { lines, rightToLeft, work });
   if (flows.length === 0 || work.isSpent) return plainOrder(lines);

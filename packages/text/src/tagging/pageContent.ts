@@ -110,7 +110,7 @@ export function readPageContent(document: PDFDocument, page: PageIndex): PageCon
   return { page, items, ...followContent(document, page, items) };
 }
 
-/** The same for readers who need each item only once, within limits: a drawing may have millions of them. */
+/** As `readPageContent`, for readers who need each item only once, within limits: a drawing may have millions of them. */
 export function visitPageContent(
   document: PDFDocument,
   page: PageIndex,

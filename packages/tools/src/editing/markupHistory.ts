@@ -71,7 +71,7 @@ export class MarkupHistory {
   #pendingSince = 0;
   /** The ids of all markups from back to front. */
   #stacking: readonly string[];
-  /** The same before the first pending change. */
+  /** As `#stacking`, before the first pending change. */
   #stackingBefore: readonly string[] = [];
   #timer: unknown = null;
   #holds = 0;

@@ -17,7 +17,7 @@ import {
 
 /** Screen pixels between a text box and its frame. */
 const FRAME_GAP = 4;
-/** The same on a side that is too short for three handles. */
+/** As `FRAME_GAP`, on a side that is too short for three handles. */
 const SHORT_SIDE_GAP = 10;
 
 /** The frame round a text box while it is edited, before it is turned with the box; null for other markups. */

@@ -23,7 +23,7 @@ const MOST_PAGES = 100;
 /** Some damaged files keep the renderer busy for ever. */
 const MOST_MS = 3000;
 /** The operations of heavy pages aren't waited for. */
-const COUNTING_MS = 1000;
+const COUNTING_MS = 250;
 
 /** What the renderer finds in a file that isn't shown: no pages where it refuses the file, null where that can't be told. */
 export function pagesFound(bytes: Uint8Array, library?: RendererLibrary): Promise<FoundPages | null> {

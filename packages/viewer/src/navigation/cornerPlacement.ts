@@ -1,14 +1,7 @@
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import { rectArea, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 
-export const CORNER_ANCHORS = [
-  "top-right",
-  "top-left",
-  "top-centre",
-  "bottom-right",
-  "bottom-left",
-  "bottom-centre",
-] as const;
+const CORNER_ANCHORS = ["top-right", "top-left", "top-centre", "bottom-right", "bottom-left", "bottom-centre"] as const;
 
 export type CornerAnchor = (typeof CORNER_ANCHORS)[number];
 

@@ -7,7 +7,7 @@ import { openShownFile, type ShownFile } from "./shownFile";
 export { startLook } from "./firstSheet";
 
 /** Bytes that the renderer opens while the page still finds out whether they can be shown as they are. */
-export class BytesAhead {
+class BytesAhead {
   readonly #end = new AbortController();
   readonly #opening: Promise<ShownFile>;
   #tellWanted = () => {};

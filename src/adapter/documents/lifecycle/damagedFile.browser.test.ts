@@ -38,3 +38,9 @@ test.each([
   expect(kinds.filter((kind) => kind === "Link").length).toBeGreaterThanOrEqual(links);
   expect((await readPdfAnnotations(saved)).xfdf).toContain('name="new"');
 });
+
+test("a file whose pages are all lost is refused, though the renderer makes up an empty one", async () => {
+  const lost = plan({ 2: "<< /Type /Pages /Kids [1 0 R] /Count 1 >>", 3: "7" });
+  expect(await pagesFound(lost)).toMatchObject([{ kinds: [], operations: 0 }]);
+  await expect(readableBytes(lost, "plan.pdf")).rejects.toThrow("plan.pdf could not be opened.");
+});

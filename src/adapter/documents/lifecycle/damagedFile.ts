@@ -3,6 +3,7 @@ import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpda
 import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { joinBytes } from "@quorvel/core/bytes";
 import { withoutLostPages } from "@quorvel/pdf/files/lostEnd";
+import { hasPages } from "@quorvel/pdf/files/lostPageTree";
 import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { type FoundPage, type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
@@ -24,16 +25,19 @@ export interface SavableForm {
 /**
  * Damaged files can be read in more ways than one. What we save would then be missing for other programs, or take away what
  * they show. So a save is tried before a damaged file is shown: this gives the first form of it in which the renderer finds
- * the new markups beside all that was there before. Where none is like that, it gives the mended one.
+ * the new markups beside all that was there before. Where none is like that, it gives the mended one. Null for a file
+ * without pages: the renderer takes anything for an empty one.
  */
 export async function savableForm(
   stored: Uint8Array,
   mended: Uint8Array,
   library?: RendererLibrary,
-): Promise<SavableForm> {
+): Promise<SavableForm | null> {
   const started = performance.now();
   const before = await pagesFound(stored, library);
   if (!before) return { bytes: mended, isRebuilt: false };
+  const isEmpty = before.every((page) => !page || page.kinds.length + (page.operations ?? 1) === 0);
+  if (isEmpty && !hasPages(PdfObjects.open(mended))) return null;
   const keepsAll = async (form: () => Uint8Array | null | Promise<Uint8Array | null>) => {
     if (performance.now() - started > MOST_MS) return null;
     try {

@@ -5,6 +5,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { openProtectedBytes } from "../protectedOpening";
 import { damagedText } from "./shownFile";
@@ -51,16 +52,18 @@ export async function readableBytes(
   await pause();
   const isClear = mended === plain && hasClearPages(found);
   // Only damaged files need the object library before their first picture.
-  const { bytes, isRebuilt } = isClear
+  const form = isClear
     ? { bytes: plain, isRebuilt: false }
     : await (await import("./damagedFile")).savableForm(plain, mended, library);
+  if (!form) throw new Error(damagedText(name));
+  const { bytes, isRebuilt } = form;
   signal?.throwIfAborted();
   const isMended = ended !== whole || bytes !== plain;
   return {
     bytes,
     lock: unlocked?.lock ?? null,
     disk: isMended ? null : { bytes: whole, plain, from: bytes },
-    isCutOff: ended !== whole || given.subarray(whole.length).some((byte) => byte !== 0),
+    isCutOff: ended !== whole || !given.subarray(whole.length).every(isWhitespace),
     isRebuilt,
   };
 }

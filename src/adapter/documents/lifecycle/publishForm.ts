@@ -48,7 +48,7 @@ export function publishForm(form: FormModel | null): void {
   appStore.set({ formFields: form ? formFieldRows(form) : [] });
 }
 
-export function formFieldRows(form: FormModel): FormFieldRow[] {
+function formFieldRows(form: FormModel): FormFieldRow[] {
   return form.fields.map((field) => ({
     name: field.name,
     type: field.type,

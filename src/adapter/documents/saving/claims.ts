@@ -46,7 +46,7 @@ export async function updateWithTrueClaims(
   return joinBytes([update, await claims.withdrawal()]);
 }
 
-/** The same for a whole file. The very bytes when it may go on as it is. */
+/** As `updateWithTrueClaims`, for a whole file. The very bytes when it may go on as it is. */
 export async function fileWithTrueClaims(bytes: Uint8Array, drawing: ClaimedDrawing): Promise<Uint8Array> {
   const update = await updateWithTrueClaims(bytesAsBlob(bytes), new Uint8Array(), drawing);
   return update.length > 0 ? joinBytes([bytes, update]) : bytes;

@@ -24,7 +24,7 @@ export async function plainFile(bytes: Uint8Array, { markups, options }: Written
 }
 
 /** What is written of a drawing, which needn't be an open one. */
-type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options"> & {
+type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options" | "unseen"> & {
   readonly drawing: Pick<Drawing, "disk" | "lock">;
 };
 

@@ -14,13 +14,20 @@ export interface Written {
 }
 
 export function writtenOf(
-  { markups, options, unseen }: Pick<SavePicture, "markups" | "options" | "unseen">,
+  { markups, options, unseen, bytes }: Pick<SavePicture, "markups" | "options" | "unseen" | "bytes">,
   mode: WrittenMarkups = false,
 ): Written {
   if (mode === true) return withUnannotated(hidden(markups, options));
   const kept = mode ? markupsKept(markups, mode, unseen) : markups;
-  const leftOut = kept.length < markups.length;
+  // What was deleted isn't to be found in a copy either. One that isn't held would have to be read whole for that.
+  const holdsDeleted = mode !== false && bytes instanceof Uint8Array && hasDeleted(markups, options);
+  const leftOut = kept.length < markups.length || holdsDeleted;
   return withUnannotated({ markups: kept, options: leftOut ? { ...options, leftOut, leavesBeside: false } : options });
+}
+
+function hasDeleted(markups: readonly Annotation[], { heldIds }: MarkupWriteOptions): boolean {
+  const left = new Set(markups.map(({ id }) => id));
+  return [...(heldIds ?? [])].some((id) => !left.has(id));
 }
 
 /** Markups of other programs keep their look while they are hidden. */

@@ -7,7 +7,7 @@ import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { currentColumnDefs, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { layersToKeep, readLayerStates } from "./layerStates";
@@ -38,7 +38,7 @@ const MAX_TEXT: ReadonlyMap<string, number> = new Map([
 const measured = new WeakSet<Drawing>();
 /** For these the list of layers is written, too, once it is empty: a draft tells by it that they are shown again. */
 const switched = new WeakSet<Drawing>();
-/** The same for columns: a draft tells by an empty list that the last one was deleted. */
+/** As `switched`, for columns: a draft tells by an empty list that the last one was deleted. */
 const hadColumns = new WeakSet<Drawing>();
 
 export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
@@ -54,18 +54,14 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const typed = typedValuesOf(drawing.forms);
   return [
     ...drawing.beside.filter(({ name }) => !MAX_TEXT.has(name) || (name === VIEWPORTS && !viewports)),
-    ...(scales.length > 0 ? [listElement(SCALES, scales)] : []),
-    ...(viewports && measured.has(drawing) ? [listElement(VIEWPORTS, viewports.toJSON())] : []),
-    ...(joins.length > 0 ? [listElement(MATCHLINES, joins)] : []),
+    ...(scales.length > 0 ? [makeJsonElement(SCALES, scales)] : []),
+    ...(viewports && measured.has(drawing) ? [makeJsonElement(VIEWPORTS, viewports.toJSON())] : []),
+    ...(joins.length > 0 ? [makeJsonElement(MATCHLINES, joins)] : []),
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
-    ...(areColumnsGone ? [listElement(COLUMNS, [])] : []),
-    ...(switched.has(drawing) ? [listElement(LAYERS, layers)] : []),
+    ...(areColumnsGone ? [makeJsonElement(COLUMNS, [])] : []),
+    ...(switched.has(drawing) ? [makeJsonElement(LAYERS, layers)] : []),
     ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
-}
-
-function listElement(name: string, list: readonly unknown[]): XmlElement {
-  return makeElement(name, [], [JSON.stringify(list)]);
 }
 
 /** With `replace` the drawing loses what the elements don't tell of. Gives sentences about what can't be read. */
@@ -131,7 +127,7 @@ export function layersIn(
   return layers;
 }
 
-/** The same for elements that no open drawing has. */
+/** As `layersIn`, for elements that no open drawing has. */
 export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | null {
   const element = elements.find(({ name }) => name === LAYERS);
   return element ? readLayerStates(ownTextOf(element).slice(0, MAX_TEXT.get(LAYERS))) : null;

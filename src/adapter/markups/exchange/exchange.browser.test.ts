@@ -5,7 +5,7 @@ import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/column
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeElement, makeJsonElement } from "@quorvel/core/guardedXml";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Adapter } from "../../engine/adapter";
@@ -34,7 +34,6 @@ const SCALE = {
   label: "1:50",
   source: "preset",
 } as const;
-const listElement = (name: string, list: unknown) => makeElement(name, [], [JSON.stringify(list)]);
 
 /** Two pages, with two squares of another program on the first. The second was accepted. */
 function plan(damage = ""): Uint8Array {
@@ -109,7 +108,7 @@ test("what can't be taken from a text is told in a sentence", async () => {
   const layers = Array.from({ length: 60 }, (_, index) =>
     square(`l${index}`, 0, { data: { layer: `Layer ${index}` } }),
   );
-  const other = [listElement("quorvel-viewports", [{}, {}]), makeElement("quorvel-page-scales", [], ["[broken"])];
+  const other = [makeJsonElement("quorvel-viewports", [{}, {}]), makeElement("quorvel-page-scales", [], ["[broken"])];
   expect(await adapter.importXfdf(writeXfdf([...layers, square("far", 8)], { other }))).toBe(60);
   expect(appStore.get().toast).toMatchObject({
     kind: "error",
@@ -121,8 +120,10 @@ test("what can't be taken from a text is told in a sentence", async () => {
 
 test("what stands beside the markups is kept, and a text takes the place of all only where it is whole", async () => {
   const drawing = await openRead();
-  const scales = listElement("quorvel-page-scales", [{ page: 2, ...SCALE }]);
-  await adapter.importXfdf(writeXfdf([square("c")], { other: [scales, listElement("quorvel-matchlines", [join])] }));
+  const scales = makeJsonElement("quorvel-page-scales", [{ page: 2, ...SCALE }]);
+  await adapter.importXfdf(
+    writeXfdf([square("c")], { other: [scales, makeJsonElement("quorvel-matchlines", [join])] }),
+  );
   await adapter.importXfdf(writeXfdf([square("d")]));
   expect(measureStore.get().joins).toHaveLength(1);
   expect(appStore.get().scales).toEqual({ 2: SCALE });
@@ -134,7 +135,7 @@ test("what stands beside the markups is kept, and a text takes the place of all 
 
   // A set of thousands of sheets has a scale for each.
   const long = Array.from({ length: 4000 }, () => ({ page: 1, ...SCALE }));
-  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-page-scales", long)] }));
+  await adapter.importXfdf(writeXfdf([], { other: [makeJsonElement("quorvel-page-scales", long)] }));
   expect(appStore.get().scales).toEqual({ 1: SCALE, 2: SCALE });
 
   const kept = drawing.store.get("b");
@@ -157,11 +158,11 @@ test("what stands beside the markups is kept, and a text takes the place of all 
 test("the last column that a person deletes stays away, whatever the file has", async () => {
   await openRead();
   const columns = [{ id: "c1", name: "Trade", type: "text" }];
-  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-columns", columns)] }));
+  await adapter.importXfdf(writeXfdf([], { other: [makeJsonElement("quorvel-columns", columns)] }));
   expect(currentColumnDefs().columns).toHaveLength(1);
   setColumnDefs({ columns: [], constants: [], filters: [] });
   const kept = adapter.elementsBesideMarkups();
-  expect(kept).toContainEqual(listElement("quorvel-columns", []));
+  expect(kept).toContainEqual(makeJsonElement("quorvel-columns", []));
   expect(adapter.exportXfdf()).toContain("<quorvel-columns>[]</quorvel-columns>");
 });
 
@@ -171,9 +172,9 @@ test("somebody else's markups bring along what the drawing lacks, and change not
   const columns = (...list: object[]) => ({ columns: list, constants: [], filters: [] });
   const text = { type: "text" } as const;
   const mine = [
-    listElement("quorvel-page-scales", [{ page: 1, ...SCALE }]),
-    listElement("quorvel-viewports", [viewport("detail", "1 mm = 5 mm")]),
-    listElement("quorvel-columns", columns({ id: "c1", name: "Who", ...text })),
+    makeJsonElement("quorvel-page-scales", [{ page: 1, ...SCALE }]),
+    makeJsonElement("quorvel-viewports", [viewport("detail", "1 mm = 5 mm")]),
+    makeJsonElement("quorvel-columns", columns({ id: "c1", name: "Who", ...text })),
   ];
   await adapter.importXfdf(
     writeXfdf([square("c", 0, { data: { "quorvel.columns": { c1: "Miller" } } })], { other: mine }),
@@ -181,12 +182,15 @@ test("somebody else's markups bring along what the drawing lacks, and change not
 
   const otherScale = { ...SCALE, worldValue: 100, label: "1:100" };
   const theirs = [
-    listElement(
+    makeJsonElement(
       "quorvel-page-scales",
       [1, 2].map((page) => ({ page, ...otherScale })),
     ),
-    listElement("quorvel-viewports", [viewport("detail", "1 mm = 9 mm"), viewport("stair", "1 mm = 20 mm")]),
-    listElement("quorvel-columns", columns({ id: "x1", name: "who", ...text }, { id: "x2", name: "Trade", ...text })),
+    makeJsonElement("quorvel-viewports", [viewport("detail", "1 mm = 9 mm"), viewport("stair", "1 mm = 20 mm")]),
+    makeJsonElement(
+      "quorvel-columns",
+      columns({ id: "x1", name: "who", ...text }, { id: "x2", name: "Trade", ...text }),
+    ),
   ];
   const data = { "quorvel.columns": { x1: "Bob", x2: "Plaster" } };
   await adapter.importXfdf(writeXfdf([square("d", 0, { data })], { other: theirs }), { undoable: true });
@@ -202,7 +206,7 @@ test("somebody else's markups bring along what the drawing lacks, and change not
   expect(values).toEqual([{ c1: "Miller" }, { c1: "Bob", x2: "Plaster" }]);
 
   // Who has deleted their last column says so in their text: that is no word on the columns here.
-  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-columns", [])] }));
+  await adapter.importXfdf(writeXfdf([], { other: [makeJsonElement("quorvel-columns", [])] }));
   expect(currentColumnDefs().columns).toHaveLength(2);
 });
 

@@ -116,7 +116,7 @@ function geometryOf(markup: Annotation): MeasureGeometry | null {
   return { kind: "perimeter", points: [...points, points[0]], ...(bulges && { bulges }) };
 }
 
-const SCALED_KINDS: readonly string[] = ["length", "polylength", "perimeter", "area"];
+const SCALED_KINDS = ["length", "polylength", "perimeter", "area"] as const;
 
 function scaledMeasurement(
   adapter: Adapter,
@@ -135,7 +135,7 @@ function scaledMeasurement(
     const shown = isArea ? convertArea(value, unit, shownUnit) : toList(value);
     const thickness = isArea ? null : thicknessOf(markup, shown, listUnit);
     return {
-      kind: SCALED_KINDS.includes(rowKind) ? (rowKind as MeasurementKind) : isArea ? "area" : "length",
+      kind: SCALED_KINDS.find((kind) => kind === rowKind) ?? (isArea ? "area" : "length"),
       value: shown,
       unit: unitLabel(shownUnit, quantity),
       display: label || markup.contents,

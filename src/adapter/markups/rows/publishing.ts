@@ -4,6 +4,7 @@ import type { StatusSet } from "@app/model/review-statuses/statusSets";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs/parseRuns";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
@@ -24,7 +25,7 @@ const MAX_REACTIONS = 20_000;
 interface MadeRow {
   readonly row: MarkupRow;
   readonly markup: Annotation;
-  /** Its answers, and the members of its group. */
+  /** The members of its group, and all answers to it, to them and to one another. */
   readonly children: readonly Annotation[];
 }
 
@@ -87,7 +88,7 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
     await pause();
     // Whoever published meanwhile has shown them all.
     if (adapter.state.doc !== open || madeRows.get(open) !== before) return;
-    const children = store.childrenOf(markup.id);
+    const children = threadOf(store, markup.id);
     const kept = keptRow(known, markup, children);
     made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
   }
@@ -124,7 +125,7 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const known = keepsOthers && !carry ? rowsStillTold(before, statusModels, scaleRatios) : null;
   const made = new Map<string, MadeRow>();
   for (const { markup, belongings } of listed(markups)) {
-    const children = store.childrenOf(markup.id);
+    const children = threadOf(store, markup.id);
     made.set(markup.id, keptRow(known, markup, children) ?? { row: newRow(markup, belongings), markup, children });
   }
   showRows(adapter, open, { byId: made, statusModels, scaleRatios });
@@ -177,23 +178,50 @@ interface Listed {
   readonly belongings: Belongings;
 }
 
-/** The markups that have rows, each with what answers it. One whose head is missing stands for itself. */
+function threadOf(store: AnnotationStore, id: string): readonly Annotation[] {
+  const children = store.childrenOf(id);
+  const isDeep = children.some((child) => store.childrenOf(child.id).length > 0);
+  if (!isDeep) return children;
+  const thread = new Set(children);
+  // A set is walked in the order of adding, those added on the way included.
+  for (const markup of thread) for (const answer of store.childrenOf(markup.id)) thread.add(answer);
+  return [...thread];
+}
+
+/** What a thread of answers, or a group, begins with; null for a ring of markups that answer one another. */
+function headOf(markup: Annotation, markups: ReadonlyMap<string, Annotation>): Annotation | null {
+  const passed = new Set([markup]);
+  let head = markup;
+  for (;;) {
+    const above = head.inReplyTo && markups.get(head.inReplyTo);
+    if (!above) return head;
+    if (passed.has(above)) return null;
+    passed.add(above);
+    head = above;
+  }
+}
+
+/**
+ * The markups that have rows, each with all that answers it, its group's members or another answer. One whose head is
+ * missing stands for itself.
+ */
 function listed(markups: readonly Annotation[]): Listed[] {
-  const ids = new Set(markups.map(({ id }) => id));
+  const byId = new Map(markups.map((markup) => [markup.id, markup]));
   const replies = new Map<string, MarkupReply[]>();
   const reactions = new Map<string, MarkupReaction[]>();
   const replaced = new Set<string>();
   const rows: Annotation[] = [];
   for (const markup of markups) {
     const { inReplyTo } = markup;
-    if (!inReplyTo || !ids.has(inReplyTo)) {
+    const head = inReplyTo && byId.has(inReplyTo) ? headOf(markup, byId) : null;
+    if (!inReplyTo || !head) {
       if (markup.type !== "unknown" && markup.type !== "redact") rows.push(markup);
     } else if (!isCommentReply(markup)) {
       if (isStruckForReplacement(markup)) replaced.add(inReplyTo);
     } else if (isReaction(markup)) {
       addTo(reactions, inReplyTo, reactionOf(markup), MAX_REACTIONS);
     } else {
-      addTo(replies, inReplyTo, replyOf(markup));
+      addTo(replies, head.id, replyOf(markup));
     }
   }
   return rows.map((markup) => ({

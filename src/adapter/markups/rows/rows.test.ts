@@ -60,6 +60,21 @@ test("a markup becomes a row with what answers it", () => {
   expect(appStore.get().markups.map(({ id }) => id)).toEqual(["a", "orphan"]);
 });
 
+test("answers to answers, and to members of a group, are told with the first markup of all", () => {
+  const cloud = square("cloud", { inReplyTo: "note", replyType: "group" });
+  const answer = (id: string, to: Annotation, seconds: number) =>
+    makeReply(to, { contents: id, author: "Ann" }, { idGenerator: () => id, clock: () => seconds * 1000 });
+  const first = answer("first", cloud, 1);
+  const second = answer("second", first, 2);
+  const { adapter, row, store } = testDrawing(note("note", null), cloud, second, first);
+  const told = () => row("note")?.replies.map(({ id }) => id);
+  expect(told()).toEqual(["first", "second"]);
+  store.add(answer("third", second, 3));
+  expect(told()).toEqual(["first", "second", "third"]);
+  adapter.deleteReply("first"); // what others answered to it stays
+  expect(told()).toEqual(["second", "third"]);
+});
+
 test("replies stand in the order in which they were written, in whichever they arrived", () => {
   const head = square("a");
   const reply = (id: string, createdAt: number) =>

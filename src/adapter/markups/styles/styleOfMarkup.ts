@@ -22,7 +22,7 @@ export function isOfCloudPlus({ toolName }: Annotation): boolean {
 }
 
 /** The cloud that belongs to such a text. */
-export function cloudOf(markup: Annotation, members: readonly Annotation[]): Annotation | null {
+function cloudOf(markup: Annotation, members: readonly Annotation[]): Annotation | null {
   if (markup.type !== "freetext" || !isOfCloudPlus(markup)) return null;
   return members.find((member) => member.type === "square" && isCloudy(member)) ?? null;
 }

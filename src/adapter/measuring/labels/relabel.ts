@@ -83,7 +83,7 @@ function withTrueFlags(adapter: Adapter, markup: Annotation, scale: Scale): Anno
 }
 
 /** What the label tells the size of: for some areas the length of the outline. */
-export function geometryToLabel(markup: Annotation): MeasureGeometry | null {
+function geometryToLabel(markup: Annotation): MeasureGeometry | null {
   const geometry = measureGeometryOf(markup);
   if (geometry?.kind !== "area" || !readFlag(markup.data[closedPerimeter])) return geometry;
   const { points, bulges } = geometry;

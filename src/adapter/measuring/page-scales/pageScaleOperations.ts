@@ -181,7 +181,7 @@ function followerAt(markup: MeasuredMarkup, scale: Scale, precision: number): An
 }
 
 /** Null where no viewport holds all that the markup measures. */
-export function viewportScaleOf({ state }: Adapter, markup: Annotation): Scale | null {
+function viewportScaleOf({ state }: Adapter, markup: Annotation): Scale | null {
   const takeoff = state.doc?.mk?.takeoff;
   return takeoff?.viewports.containing(markup.page, takeoff.pointsOf(markup))?.scale ?? null;
 }

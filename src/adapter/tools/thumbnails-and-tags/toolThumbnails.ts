@@ -3,6 +3,7 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/dra
 import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { type CountMarker, countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import { canBeDecoded } from "@quorvel/annotations/model/moves-and-reactions/stampPictures";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { Colour, Matrix } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
@@ -137,7 +138,9 @@ export async function drawStampThumbnail(xfdf: string, canvas: HTMLCanvasElement
 }
 
 /** Null for a picture without a size, and for one that is none. */
-async function decoded({ mimeType, dataBase64 }: MarkupPicture): Promise<HTMLImageElement | null> {
+async function decoded(picture: MarkupPicture): Promise<HTMLImageElement | null> {
+  if (!canBeDecoded(picture)) return null;
+  const { mimeType, dataBase64 } = picture;
   const image = new Image();
   image.src = `data:${mimeType};base64,${dataBase64}`;
   try {

@@ -26,10 +26,11 @@ function copied({ pixels, width, height }: RenderResult): OffscreenCanvas | null
   return context?.canvas ?? null;
 }
 
-/** The whole page without its markups, as it stands unrotated. */
+/** The whole page without its markups, as it is seen. */
 export async function greyPicture(backend: PdfDocument, page: PageIndex, zoom: number): Promise<GreyPicture | null> {
-  const whole = { page, zoom, region: null, devicePixelRatio: 1, role: "page" } as const;
-  const picture = await backend.render({ ...whole, rotation: 0 });
+  const { rotation, userUnit } = backend.geometry(page);
+  const whole = { page, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
+  const picture = await backend.render({ ...whole, zoom: zoom * userUnit });
   const { width, height } = picture;
   const pixels = "data" in picture.pixels ? picture.pixels.data : pixelsOf(copied(picture));
   if (!pixels) return null;
@@ -41,8 +42,7 @@ export async function greyPicture(backend: PdfDocument, page: PageIndex, zoom: n
     // The page is white where nothing is drawn.
     data[index] = Math.round((grey * alpha) / 255 + 255 - alpha);
   }
-  const { x1, y2 } = backend.geometry(page).cropBox;
-  return { width, height, data, x1, y2 };
+  return { width, height, data };
 }
 
 function pixelsOf(canvas: OffscreenCanvas | null): Uint8ClampedArray | undefined {

@@ -11,6 +11,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { OpenPreview } from "../../engine/openPreview";
 import { searchSnippet } from "../../viewer-support/searchSnippet";
+import { answerHits } from "./answerHits";
 
 const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };
 export const PICKED: Colour = { r: 248, g: 153, b: 57, a: 0.5 };
@@ -74,7 +75,8 @@ async function drawingHits(
   const found: FoundHit[] = [];
   const pages = isListed ? search : (quickSearches.get(search) ?? new PageSearch(text, backend.pageCount));
   if (!isListed) quickSearches.set(search, pages);
-  const running = pages.start(query, { caseSensitive, wholeWord, wildcard, tag }, (hit) => {
+  const options = { caseSensitive, wholeWord, wildcard, tag };
+  const running = pages.start(query, options, (hit) => {
     // The page has just been read, and may be forgotten by the end.
     const page = text.peek(hit.page);
     const { start, end } = hit.range;
@@ -83,6 +85,11 @@ async function drawingHits(
   });
   const { cancelled } = await running.done;
   found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
+  for (const hit of cancelled || !open.forms
+    ? []
+    : answerHits(open.forms, query, options).slice(0, limit - found.length))
+    found.push(shownHit(hit));
+  found.sort((a, b) => a.hit.page - b.hit.page); // what is filled in comes behind the page's own text
   const isReplaced = cancelled && found.length < limit;
   if (isListed && state.doc === open && !isReplaced) open.searchHits = found.map(({ hit }) => hit);
   return found.map(textHit);
@@ -90,11 +97,12 @@ async function drawingHits(
 
 function previewHits(preview: OpenPreview, hits: readonly SearchHit[]): readonly TextHit[] {
   preview.searchHits = hits;
-  return hits.map((hit, index) => {
-    const { before, after } = hit.context;
-    const context = { ...hit.context, clippedStart: before !== "", clippedEnd: after !== "" };
-    return textHit({ hit, context }, index);
-  });
+  return hits.map(shownHit).map(textHit);
+}
+
+function shownHit(hit: SearchHit): FoundHit {
+  const { before, after } = hit.context;
+  return { hit, context: { ...hit.context, clippedStart: before !== "", clippedEnd: after !== "" } };
 }
 
 function textHit({ hit, context }: FoundHit, index: number): TextHit {

@@ -3,7 +3,7 @@ import type { Project } from "@app/model/hub/project";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { type Dispatch, memo, type SetStateAction, useCallback, useEffect, useState } from "react";
-import { type Envelope, envelopeStatusText, envelopes } from "../../cloud/eSignature";
+import { envelopeStatusText, envelopes, type SentEnvelope } from "../../cloud/eSignature";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import type { SortKey } from "../../library/store/librarySorting";
 import { normaliseEmail } from "../../namesAndJoinCodes";
@@ -81,8 +81,8 @@ export function LibraryTable({ project, rows, selected, onSelect, sorting, onSor
 }
 
 /** Files that were sent to be signed. */
-function useEnvelopes(hasSigner: boolean): readonly Envelope[] {
-  const [sent, setSent] = useState<readonly Envelope[]>([]);
+function useEnvelopes(hasSigner: boolean): readonly SentEnvelope[] {
+  const [sent, setSent] = useState<readonly SentEnvelope[]>([]);
   const version = useHubStore((hub) => hub.version);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version tells that the list may have changed
   useEffect(() => {

@@ -4,7 +4,7 @@ import type { Project } from "@app/model/hub/project";
 import { showToast } from "@app/state/app-store/toasts";
 import { reachesServers } from "@app/state/reachesServers";
 import type { MenuItem, MenuRow } from "@app/widgets/menu/Menu";
-import { type Envelope, envelopeStatusText, refreshEnvelope, sendForSignature } from "../../cloud/eSignature";
+import { envelopeStatusText, refreshEnvelope, type SentEnvelope, sendForSignature } from "../../cloud/eSignature";
 import { downloadItem } from "../../library/store/itemFiles";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { updateProject } from "../../library/store/libraryLists";
@@ -28,7 +28,7 @@ export interface ItemSurroundings {
   readonly email: string;
   readonly accounts: readonly CloudAccount[];
   /** That of the file, where it was sent to be signed. */
-  readonly envelope: Envelope | undefined;
+  readonly envelope: SentEnvelope | undefined;
 }
 
 export function openItem(item: LibraryItem): void {
@@ -94,7 +94,7 @@ function fileActions({ item, rights }: LibraryRow, { accounts, envelope }: ItemS
   ];
 }
 
-function signatureActions(item: LibraryItem, signer: CloudAccount, envelope?: Envelope): readonly ItemAction[] {
+function signatureActions(item: LibraryItem, signer: CloudAccount, envelope?: SentEnvelope): readonly ItemAction[] {
   if (!envelope) {
     const send = async () => {
       await sendForSignature(item, signer.id);

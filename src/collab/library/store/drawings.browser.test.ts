@@ -12,7 +12,7 @@ import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { setProfile, setSessionServer } from "../../hubSettings";
 import { playInPage } from "../../test-server/playInPage";
@@ -88,7 +88,7 @@ test("a drawing opens with the markups that the library keeps, and is saved back
 
 test("views know the library's scales before the drawing has them", async () => {
   const scale = { pageValue: 1, pageUnit: "mm", worldValue: 50, worldUnit: "mm", label: "1:50", source: "preset" };
-  const other = [makeElement("quorvel-page-scales", [], [JSON.stringify([{ page: 1, ...scale }])])];
+  const other = [makeJsonElement("quorvel-page-scales", [{ page: 1, ...scale }])];
   const item = await library().addDrawing(PLACE, plan, writeXfdf([square("a")], { other }));
   const before: AppState[] = [];
   const lay = libraryHooks.layMarkups!;

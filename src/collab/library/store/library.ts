@@ -17,7 +17,7 @@ export interface LibraryOptions {
 export type InOrder = <Result>(space: string, work: () => Promise<Result>) => Promise<Result>;
 
 /** What a drawing that was opened from the library is saved with. */
-export interface SavedFile {
+export interface LibrarySave {
   /** XFDF. */
   readonly markups: string;
   /** The whole file, when more than its markups changed. */
@@ -270,7 +270,7 @@ export class Library {
   }
 
   /** Saves an open drawing. Null when somebody else has saved the file since: nothing was written then. */
-  saveFile(id: string, { markups, bytes, since }: SavedFile): Promise<LibraryItem | null> {
+  saveFile(id: string, { markups, bytes, since }: LibrarySave): Promise<LibraryItem | null> {
     return this.#change(id, async () => {
       const item = await this.newest(id);
       if (item.saved !== since) return null;

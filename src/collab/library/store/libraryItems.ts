@@ -23,7 +23,7 @@ export interface LibraryItem {
   readonly hasMarkups?: boolean;
   /** Files only: when their contents or markups were last saved, whatever else of the item has changed since. */
   readonly saved?: string;
-  /** The same of their contents alone. */
+  /** As `saved`, of their contents alone. */
   readonly replaced?: string;
 }
 

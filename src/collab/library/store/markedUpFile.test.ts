@@ -5,6 +5,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/guardedXml";
 import { contract, type Objects, signAs, signFile, stream } from "@quorvel/forms/digital/test-files/signedFiles";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
@@ -35,20 +36,23 @@ async function markupsIn(file: Uint8Array) {
   return xfdf ? readXfdf(xfdf).annotations : [];
 }
 
-/** The file after somebody has drawn a door and hidden a price. */
+/** The file after somebody has drawn a door, and hidden a price and a layer. */
 async function marked(file: Uint8Array) {
   const [seal] = (await markupsIn(PLAN)).map(stampOwnLook);
   const box = { page: 0, box: { x1: 100, y1: 100, x2: 160, y2: 150 }, rotation: 0 };
   const door = createAnnotation("square", { ...box, id: "door" });
   const price = { ...createAnnotation("square", { ...box, id: "price" }), flags: { ...door.flags, hidden: true } };
+  const remark = createAnnotation("square", { ...box, id: "remark", data: { layer: "Internal" } });
+  const layers = [{ name: "Internal", visible: false, locked: false }];
+  const other = [makeElement("quorvel-layers", [], [JSON.stringify(layers)])];
   const place = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "" };
-  return library().addDrawing(place, file, writeXfdf([seal!, door, price]));
+  return library().addDrawing(place, file, writeXfdf([seal!, door, price, remark], { other: file === SIGNED ? [] : other }));
 }
 
 test.each([
-  ["a plain file", PLAN, false, ["seal", "door", "price"]],
+  ["a plain file", PLAN, false, ["seal", "door", "price", "remark"]],
   ["a file for others", PLAN, true, ["seal", "door"]],
-  ["a signed file", SIGNED, false, ["seal", "door", "price"]],
+  ["a signed file", SIGNED, false, ["seal", "door", "price", "remark"]],
 ])("%s leaves the library with its markups in it", async (_, file, leavesOutHidden, ids) => {
   const copy = await markedUpFile(await marked(file), { leavesOutHidden });
   expect((await markupsIn(copy)).map(({ id }) => id)).toEqual(ids);

@@ -43,7 +43,7 @@ export async function markedUpFile(
   if (text === null) return bytes;
   try {
     const { markups, options } = contentsOf(text);
-    const picture = { drawing: { disk: null, lock: null }, bytes, markups, options };
+    const picture = { drawing: { disk: null, lock: null }, bytes, markups, options, unseen: options.hiddenByLayer };
     const report = await saveReport(picture, leavesOutHidden && "leave-out");
     if (report.breaks.length > 0) throw new Error("Its signatures would break.");
     return report.bytes;

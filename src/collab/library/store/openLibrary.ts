@@ -25,7 +25,7 @@ import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
 import { setOpenedLibrary } from "./opened";
 import { originOf } from "./origins";
-import { keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
+import { isAccountBehind, keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
 let opening: Promise<void> | null = null;
 
@@ -129,4 +129,5 @@ function fillHooks(): void {
   libraryHooks.toLibrary = saveToLibrary;
   libraryHooks.saveBack = keepInLibrary;
   libraryHooks.toPlace = saveBack;
+  libraryHooks.isPlaceBehind = isAccountBehind;
 }

@@ -182,6 +182,15 @@ async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Pro
   return library().markOpened((await library().addDrawing(place, bytes, markups)).id);
 }
 
+/** The count of changes with which each drawing was last saved to its account. */
+const inAccounts = new WeakMap<Drawing, number>();
+
+/** Whether the drawing in front came from an account that lacks what was saved since, on the disk for example. */
+export function isAccountBehind(): boolean {
+  const drawing = frontDrawing();
+  return originOf(drawing)?.kind === "account" && drawing!.savedChanges !== (inAccounts.get(drawing!) ?? 0);
+}
+
 async function saveToAccount(
   drawing: Drawing,
   { account, folder, name }: { readonly account: string; readonly folder: string | null; readonly name: string },
@@ -200,5 +209,6 @@ async function saveToAccount(
     return { ok: true };
   };
   if (!(await runSave(drawing, write, within))) throw new Error("The drawing was not saved.");
+  inAccounts.set(drawing, drawing.savedChanges);
   return `Saved as ${savedName}.`;
 }

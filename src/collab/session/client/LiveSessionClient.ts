@@ -13,7 +13,7 @@ import { hiddenMarkupHooks, liveSessionHooks } from "@app/state/engine-access/ho
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { recordOrigin } from "../../library/store/origins";
 import { sameName } from "../../namesAndJoinCodes";
 import { onSignOut } from "../../server-sign-in/signIns";
@@ -544,7 +544,7 @@ async function keepDrafts(sheets: SharedSheets): Promise<void> {
 async function addRevitViews(map: unknown, pageCount: number): Promise<void> {
   try {
     const viewports = revitViewports(map, pageCount);
-    const element = makeElement("quorvel-viewports", [], [JSON.stringify(viewports)]);
+    const element = makeJsonElement("quorvel-viewports", viewports);
     if (viewports.length > 0) await currentAdapter().importXfdf(writeXfdf([], { other: [element] }));
   } catch (error) {
     console.warn("The Revit views of the drawing could not be read:", error);

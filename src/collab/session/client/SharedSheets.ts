@@ -5,6 +5,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { onTyped } from "@app/state/drawing/typing";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
@@ -68,7 +69,10 @@ export class SharedSheets {
     this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page, ahead: new Map() };
     for (const { id } of drawing.store.all()) this.#fileIds.add(id);
     state.forgetSheets(docId);
-    this.#unfollow = drawing.store.events.on("change", (change) => {
+    const stopTyped = onTyped((typed) => {
+      if (typed.drawing === drawing) this.#sharedChanges++; // the session gets it once the typing ends
+    });
+    const stopChanges = drawing.store.events.on("change", (change) => {
       const { origin, added, modified, removed } = change;
       for (const { id } of added) this.#deletedIds.delete(id);
       if (origin !== "remote") this.#isTold = false;
@@ -87,6 +91,10 @@ export class SharedSheets {
       for (const { id } of removed) this.#deletedIds.add(id);
       onEdit();
     });
+    this.#unfollow = () => {
+      stopTyped();
+      stopChanges();
+    };
   }
 
   release(): void {
@@ -226,7 +234,8 @@ export class SharedSheets {
   /** Once the server has all markups, nothing is unsaved but what no session keeps, as page scales. */
   noteKept(): void {
     const { drawing, state } = this;
-    const isKept = this.#isAllSent && state.pending === 0 && drawing.changes === this.#sharedChanges;
+    const isAllShared = drawing.changes === this.#sharedChanges && drawing.typing.size === 0;
+    const isKept = this.#isAllSent && state.pending === 0 && isAllShared;
     if (isKept && isUnsaved(drawing)) noteSaved(drawing, drawing.changes);
   }
 

@@ -6,11 +6,13 @@ import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
+import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { wait } from "@quorvel/core/events/wait";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { register, signOut } from "../../server-sign-in/signingIn";
@@ -126,6 +128,19 @@ test("other tabs have nothing to do with the session, and its drawing catches up
   plan.store.add(square("z"));
   await settle();
   expect([ids(plan), bob.sheet]).toEqual(["a b last moment z", "a b last moment page gone z"]);
+});
+
+test("others hear of a comment once it is typed, and only then it counts as kept by the session", async () => {
+  const plan = await openPlan();
+  plan.store.add(square("a"));
+  await settle();
+  const typing = new Typing(plan, "a");
+  for (const contents of ["D", "Door"]) typing.typed((markup) => updateAnnotation(markup, { contents }));
+  await settle();
+  expect([bob.sheet, isUnsaved(plan)]).toEqual(["a", true]);
+  typing.end(() => plan.store.update("a", { contents: "Door" }));
+  await settle();
+  expect(isUnsaved(plan)).toBe(false);
 });
 
 test("whoever leaves keeps an own copy where the session allows copies, and only there", async () => {

@@ -18,7 +18,7 @@ import {
   isOlder,
   type LocalMarkup,
   SharedDocument,
-  type SheetFacts,
+  type SharedSheetFacts,
   type UnsharedMarkup,
 } from "./SharedDocument";
 import { type SessionFacts, withNews } from "./sessionFacts";
@@ -38,7 +38,7 @@ export interface SessionHooks {
   ended(reason: string): void;
 }
 
-const WHOLE_DRAWING: SheetFacts = { isDeleted: () => true, fileIds: new Set() };
+const WHOLE_DRAWING: SharedSheetFacts = { isDeleted: () => true, fileIds: new Set() };
 
 /** Somebody else's version holds, which the person is told of as an error. */
 const CONFLICTS: readonly string[] = ["conflict", "deleted"];

@@ -20,7 +20,7 @@ export interface AppliedMarkup {
   readonly told: string;
 }
 
-export interface SheetFacts {
+export interface SharedSheetFacts {
   /** The person deleted the markup. What is gone for other reasons, as with its page, stays with the others. */
   readonly isDeleted: (id: string) => boolean;
   /** Markups that the file brought along. */
@@ -50,7 +50,10 @@ export class SharedDocument {
   constructor(readonly docId: string) {}
 
   /** What has to be sent since the last call, each with whether it is only an offer. */
-  changesTo(markups: readonly LocalMarkup[], { isDeleted, fileIds }: SheetFacts): { op: MarkupOp; isOffer: boolean }[] {
+  changesTo(
+    markups: readonly LocalMarkup[],
+    { isDeleted, fileIds }: SharedSheetFacts,
+  ): { op: MarkupOp; isOffer: boolean }[] {
     const changes: { op: MarkupOp; isOffer: boolean }[] = [];
     const { docId } = this;
     const present = new Set<string>();

@@ -18,7 +18,7 @@ const NOT_SENT: readonly string[] = [
 /** Records never change: each is written once. */
 const written = new WeakMap<Annotation, { readonly page: PageIndex; readonly payload: string }>();
 
-export interface CollectOptions {
+export interface LocalMarkupOptions {
   /** Those stay in when they are hidden. */
   readonly sharedIds: ReadonlySet<string>;
   readonly hidesAll: boolean;
@@ -31,7 +31,7 @@ export interface CollectOptions {
 /** The markups of a drawing as a session sends them, each before the answers to it. */
 export function collectLocalMarkups(
   markups: readonly Annotation[],
-  { sharedIds, hidesAll, unseen, way = (page) => page }: CollectOptions,
+  { sharedIds, hidesAll, unseen, way = (page) => page }: LocalMarkupOptions,
 ): LocalMarkup[] {
   const leftOut = leftOutIds(markups, hidesAll, unseen);
   const collected = markups.flatMap((markup): LocalMarkup[] => {

@@ -40,6 +40,6 @@ test.each(["", "<xfdf"])("a hundred files of %j keep nobody from sharing", async
   for (let index = 2; index < 60; index++) leave(`ann-${index}`);
   ann.draw("1", "changed");
   bob.draw("2", "two");
-  for (const one of [bob, ann]) await one.pass();
+  for (const one of [bob, ann, bob]) await one.pass();
   expect([ann.sheet, bob.sheet]).toEqual(["changed two", "changed two"]);
 });

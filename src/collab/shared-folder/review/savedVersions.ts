@@ -1,6 +1,6 @@
 import { isSignedFileBytes } from "@app/adapter/checks-and-waits/signedOriginals";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -26,5 +26,5 @@ export function withSavedMarks(drawing: Drawing, beside: readonly XmlElement[], 
   if (!file || isSignedFileBytes(file)) return [...beside];
   const others = beside.filter(({ name }) => name !== NAME);
   const told = Object.fromEntries(Array.from(marks, ([id, list]) => [id, list.join(" ")]));
-  return marks.size === 0 ? others : [...others, makeElement(NAME, [], [JSON.stringify(told)])];
+  return marks.size === 0 ? others : [...others, makeJsonElement(NAME, told)];
 }

@@ -17,7 +17,7 @@ import type { SharedVersion } from "./versions";
 export const MAX_SIDE_BYTES = 2 * 2 ** 20;
 export const MAX_SIDE_ENTRIES = 5000;
 /** In characters, with all that is added to the markup. */
-export const MAX_SIDE_LINE = 65_536;
+const MAX_SIDE_LINE = 65_536;
 /** The last millisecond that a date can tell. Whatever a file says, there is room for newer versions. */
 const MAX_TIME = 8.64e15;
 

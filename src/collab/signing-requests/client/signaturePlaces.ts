@@ -9,8 +9,8 @@ const GAP = 6;
 const MARGIN = 36;
 const USUAL_WIDTH = 180;
 const USUAL_HEIGHT = 48;
-export const LEAST_WIDTH = 8;
-export const LEAST_HEIGHT = 4;
+const LEAST_WIDTH = 8;
+const LEAST_HEIGHT = 4;
 
 const hundredths = (value: number) => Math.round(value * 100) / 100;
 

@@ -1,6 +1,6 @@
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { bytesToBase64 } from "@quorvel/core/bytes";
 import { askServer, readAnswer, readJsonAnswer, type ServerAnswer } from "../../server-sign-in/serverRequests";
 import { authHeaders } from "../../server-sign-in/signIns";
 import { readRequest, readRequests, type SentRequest } from "./requestRecords";

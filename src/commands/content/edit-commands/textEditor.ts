@@ -11,6 +11,7 @@ import { rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { userUnitOn } from "../contentCommands";
 import { openContentHandle, pageObjectsFor } from "../contentHandle";
 import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
 import { canEditText } from "./scannedText";
@@ -42,7 +43,8 @@ export function openNewTextBox(page: PageIndex, box: Rect): void {
   followedFamily = followed.family;
   const { style } = followed;
   pageEditStore.set({ textStyle: style });
-  open({ page, pageId: frontDrawing()?.pageIds[page], block: null, box, style });
+  const onPage = { ...style, size: style.size / userUnitOn(page) };
+  open({ page, pageId: frontDrawing()?.pageIds[page], block: null, box, style: onPage });
 }
 
 /** Closes it without a change. */

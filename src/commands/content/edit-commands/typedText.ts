@@ -14,6 +14,7 @@ import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
 import { addVerticalText } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
+import { userUnitOn } from "../contentCommands";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
@@ -72,7 +73,7 @@ function withReadableLink(typed: TypedText, before: string | null): TypedText {
 /** Null when there is nothing to write. */
 function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: TypedText): TextChange | null {
   if (text.trim() === "") return null;
-  pageEditStore.set({ textStyle: { ...style, link: null } });
+  pageEditStore.set({ textStyle: { ...style, size: style.size * userUnitOn(page), link: null } });
   if (style.vertical) return newColumns(page, box, text, style);
   return {
     label: "Add text",

@@ -18,9 +18,9 @@ const layout = (text: string, size: number, height: number | null) =>
 
 /** How long the columns of a new text may get: any length in a box that nobody drew, or that holds no two letters. */
 export function newBoxColumnHeight(box: Rect, size: number): number | null {
+  const sides = [rectWidth(box), rectHeight(box)].sort((a, b) => b - a); // those of a turned sheet are exchanged
   const isTapped =
-    Math.abs(rectWidth(box) - NEW_TEXT_SIZE.width) < SAME_SIDE &&
-    Math.abs(rectHeight(box) - NEW_TEXT_SIZE.height) < SAME_SIDE;
+    Math.abs(sides[0] - NEW_TEXT_SIZE.width) < SAME_SIDE && Math.abs(sides[1] - NEW_TEXT_SIZE.height) < SAME_SIDE;
   return isTapped || rectHeight(box) < 2 * size ? null : rectHeight(box);
 }
 

@@ -8,7 +8,7 @@ const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_384;
 const POINTS_PER_INCH = 72;
 
-/** How many pixels a page unit gets in a picture: as on the screen, twice as many, or as in print. */
+/** How many pixels a point of paper gets in a picture: as on the screen, twice as many, or as in print. */
 export function snipExportScale(option: "screen" | "2x" | "dpi300", box: Rect, screenScale: number): number {
   const wanted = { screen: screenScale, "2x": 2 * screenScale, dpi300: 300 / POINTS_PER_INCH }[option];
   const [width, height] = [rectWidth(box), rectHeight(box)];

@@ -13,7 +13,7 @@ import {
 } from "@quorvel/editing/content/pictures/pagePictures";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/pages/output/stamps/stampPicture";
-import { uprightAngle } from "@quorvel/text/editing/textWriter/layoutText";
+import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { pickFiles } from "../../drawing-set/pickFiles";
 import { objectAnchor, runContentCommand } from "../contentCommands";
 import { openContentHandle } from "../contentHandle";
@@ -30,7 +30,7 @@ const refuse = (reason: string) => showToast(reason, "error");
 export function pickImageToAdd(page: PageIndex, box: Rect): void {
   pickPicture(readPicture, async (picture) => {
     await runContentCommand("Add image", (document) => {
-      const place = uprightPicture(box, picture, uprightAngle(pageByIndex(document, page)));
+      const place = uprightPicture(box, picture, rotationOf(pageByIndex(document, page)));
       return addPicture(document, page, picture, place);
     });
   });

@@ -1,8 +1,9 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
 import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
 import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
@@ -28,8 +29,11 @@ async function snipImage(type: "image/png" | "image/jpeg"): Promise<Blob> {
   const { snip, snipOpt } = pageEditStore.get();
   if (!snip) throw new Error("nothing is snipped");
   const { page, rect } = snip;
+  const sheet = currentAdapter().readerSpace(page + 1);
+  if (!sheet) throw new Error("the page is gone");
   const screenScale = clientScaleOnPage(page, { x: rect.x1, y: rect.y1 }) * Math.max(1, devicePixelRatio);
-  const canvas = await renderPageArea(page, rect, snipExportScale(snipOpt.scale, rect, screenScale));
+  const scale = snipExportScale(snipOpt.scale, transformRect(sheet.fromPage, rect), screenScale / sheet.userUnit);
+  const canvas = await renderPageArea(page, rect, scale);
   try {
     return await canvas.convertToBlob({ type, quality: JPEG_QUALITY });
   } catch (cause) {

@@ -1,8 +1,7 @@
 import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
-import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { rectFromArray, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { rectsOverlap } from "@quorvel/editing/content/geometry/pathCutting";
 import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";

@@ -55,7 +55,7 @@ const numberAt = (args: readonly unknown[], at: number) => {
 };
 
 /** The matrix that an operation brings along, as one argument or as six. */
-export function matrixOf(args: readonly unknown[]): Matrix | null {
+function matrixOf(args: readonly unknown[]): Matrix | null {
   const numbers = ArrayBuffer.isView(args[0]) || Array.isArray(args[0]) ? Array.from(args[0] as number[]) : args;
   return isMatrix(numbers) ? numbers : null;
 }

@@ -26,24 +26,31 @@ const TOP = 800;
 const BOTTOM = 50;
 const LINE_HEIGHT = 14;
 
+const LOOK = { size: 10, colour: [0, 0, 0] } as const;
+
 /** The text report on A4 pages. */
 export async function checkReportPdf(result: RedactionCheckResult, name: string, time: Date): Promise<Uint8Array> {
-  const { PDFDocument, StandardFonts } = await import("@quorvel/pdf/library/pdfLibrary");
+  const [{ PDFDocument }, { ReportFonts, ReportPage }] = await Promise.all([
+    import("@quorvel/pdf/library/pdfLibrary"),
+    import("@quorvel/convert/summary/reportPages"),
+  ]);
   const document = await PDFDocument.create();
-  const font = await document.embedFont(StandardFonts.Helvetica);
-  const lines = checkReportText(result, name, time).trimEnd().split("\n").flatMap(brokenLine);
+  const text = checkReportText(result, name, time).trimEnd().split("\n");
+  const fonts = await ReportFonts.for(document, text);
+  const lines = text.flatMap((line) => brokenLine(fonts.drawable(line)));
   const perPage = Math.floor((TOP - BOTTOM) / LINE_HEIGHT) + 1;
   for (let first = 0; first < lines.length; first += perPage) {
-    const page = document.addPage([595, 842]);
+    const page = new ReportPage(document.addPage([595, 842]), fonts);
     for (const [index, line] of lines.slice(first, first + perPage).entries()) {
-      page.drawText(line, { x: 50, y: TOP - index * LINE_HEIGHT, size: 10, font });
+      page.write(line, 50, TOP - index * LINE_HEIGHT, LOOK);
     }
+    page.finish();
   }
+  await fonts.finish();
   return document.save();
 }
 
-function brokenLine(line: string): string[] {
-  const shown = line.replace(/[^ -~\u00a0-\u00ff]/gu, "?");
+function brokenLine(shown: string): string[] {
   const pieces = [shown.slice(0, LINE_LENGTH)];
   for (let at = LINE_LENGTH; at < shown.length; at += LINE_LENGTH)
     pieces.push(`  ${shown.slice(at, at + LINE_LENGTH)}`);

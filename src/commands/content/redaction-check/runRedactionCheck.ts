@@ -116,6 +116,8 @@ export function saveCheckReport(): void {
 export async function saveCheckReportPdf(): Promise<void> {
   const { result, name } = redactionCheckStore.get();
   if (!result) return;
-  const bytes = await checkReportPdf(result, name, new Date());
+  const report = await checkReportPdf(result, name, new Date());
+  const lock = last?.drawing.lock;
+  const bytes = lock ? await sess().lockBytes(report, lock) : report; // it quotes the drawing
   downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", last?.drawing ?? null);
 }

@@ -13,7 +13,7 @@ import type { Quad } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
-import { defaultDrawStyle, styleInUnit } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { defaultDrawStyle, styleOnPage } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { type OverlayLook, pageEditStore } from "./pageEditStore";
 
 /** Redaction marks are markups. Nothing is removed before they are applied. */
@@ -32,7 +32,7 @@ export function redactionMarks(): RedactMarkup[] {
 function newMark(page: PageIndex, quads: readonly Quad[], kind: RedactionKind, preview = ""): RedactMarkup {
   const { text, textColour, fontSize, align, repeat, fill } = pageEditStore.get().overlay;
   const { userUnit = 1 } = currentAdapter().readerSpace(page + 1) ?? {};
-  const { colour, strokeWidth } = styleInUnit(defaultDrawStyle("redact"), userUnit);
+  const { colour, strokeWidth } = styleOnPage(defaultDrawStyle("redact"), { userUnit, rotation: 0 });
   const data = {
     [REDACT_KEYS.kind]: kind,
     [REDACT_KEYS.textColour]: textColour,

@@ -98,7 +98,7 @@ export interface PageEditState {
   readonly selected: ChosenObject | null;
   readonly path: ChosenPaths | null;
   readonly editing: TextEditorState | null;
-  /** Of new texts. */
+  /** Of new texts, with the size in points of paper. */
   readonly textStyle: TextStyle;
   readonly snip: SnippedArea | null;
   /** How many columns a vertical text that is being drawn would have, and where the pointer is in the window. */

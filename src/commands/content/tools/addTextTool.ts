@@ -1,10 +1,12 @@
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromTwoPoints, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { userUnitOn } from "../contentCommands";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { boxFromDrag } from "./draggedBoxes";
 import { boxItem, lineItem } from "./outlineItems";
@@ -22,6 +24,7 @@ export class AddTextTool extends PageTool {
 
   constructor(
     readonly name: "addText" | "addImage" | "snip",
+    /** In points. */
     private readonly tapSize: Size,
     private readonly done: (page: PageIndex, box: Rect) => void,
   ) {
@@ -60,14 +63,15 @@ export class AddTextTool extends PageTool {
     if (!press) return;
     const to = page === press.page && pdf ? pdf : press.to;
     this.cancel();
-    this.done(press.page, boxFromDrag(press.from, to, this.tapSize));
+    const geometry = this.context?.page(press.page);
+    if (geometry) this.done(press.page, boxFromDrag(readerSpace(geometry), press.from, to, this.tapSize));
   }
 
   /** Those that a vertical text would have in the box. */
   #columns(): { readonly count: number; readonly pitch: number } | null {
     const { vertical, size, lineSpacing } = pageEditStore.get().textStyle;
     if (!this.#press || this.name !== "addText" || !vertical) return null;
-    const pitch = size * Math.max(1, lineSpacing);
+    const pitch = (size / userUnitOn(this.#press.page)) * Math.max(1, lineSpacing);
     const width = rectWidth(rectFromTwoPoints(this.#press.from, this.#press.to));
     return { count: Math.max(1, Math.floor(width / pitch)), pitch };
   }

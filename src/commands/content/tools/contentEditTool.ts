@@ -1,9 +1,11 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
+import type { BoxHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import { pointDistance, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
@@ -12,7 +14,7 @@ import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/poin
 import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
 import { openTextEditor } from "../edit-commands/textEditor";
 import { type ContentObject, pageEditStore } from "../redaction-marks/pageEditStore";
-import { handleAtPoint, handlesOf, topObjectAt } from "./draggedBoxes";
+import { boxAfterHandle, handleAtPoint, handlesOf, lineRoom, textTurn, topObjectAt } from "./draggedBoxes";
 import { boxItem, handleItem, PALE_BLUE, pathItems } from "./outlineItems";
 import { PageTool } from "./pageTool";
 
@@ -46,19 +48,21 @@ interface Hovered {
 
 /** How near the pointer has to be, in pixels. */
 const REACH = { object: 3, line: 4, handle: 6 } as const;
-/** What moved by no more was a click, in page units. */
-const CLICK_UNITS = 1;
-const CLICK_PIXELS = 3;
+/** What moved by no more was a click: units of the page or pixels of the screen, whichever is more. */
+const CLICK_SLIP = { units: 1, pixels: 3 } as const;
 const MOST_LINES = 5000;
 
-const HANDLE_CURSORS: Readonly<Record<BoxHandle, string>> = {
-  e: "ew-resize",
-  ne: "nesw-resize",
-  sw: "nesw-resize",
-  nw: "nwse-resize",
-  se: "nwse-resize",
+const DIAGONALS = ["nesw-resize", "nwse-resize"] as const;
+/** The second is for what lies across on the screen. */
+const HANDLE_CURSORS: Readonly<Record<BoxHandle, readonly [string, string]>> = {
+  e: ["ew-resize", "ns-resize"],
+  ne: DIAGONALS,
+  sw: DIAGONALS,
+  nw: [DIAGONALS[1], DIAGONALS[0]],
+  se: [DIAGONALS[1], DIAGONALS[0]],
 };
 
+/** As the sheet is seen, with y upwards. */
 const ARROWS: ReadonlyMap<string, Point> = new Map([
   ["ArrowLeft", { x: -1, y: 0 }],
   ["ArrowRight", { x: 1, y: 0 }],
@@ -75,7 +79,6 @@ function edit(label: string, command: (commands: EditCommands) => unknown): void
 
 const zoomOf = ({ view }: ViewerPointer) => view?.zoom || 1;
 const movement = ({ from, to }: Drag) => subtractPoints(to, from);
-const hasMoved = ({ from, to }: Drag) => pointDistance(from, to) > CLICK_UNITS;
 
 /** Chooses, moves, resizes and deletes the texts, pictures and lines of a page, and opens its texts. */
 export class ContentEditTool extends PageTool {
@@ -163,7 +166,9 @@ export class ContentEditTool extends PageTool {
     const zoom = zoomOf(pointer);
     const handle = handleUnder(page, pdf, zoom);
     if (handle) {
-      this.context?.setCursor(HANDLE_CURSORS[handle]);
+      const turn = textTurn(pageEditStore.get().selected!.object);
+      const isAcross = (turn - (pointer.view?.rotation ?? 0)) % 180 !== 0;
+      this.context?.setCursor(HANDLE_CURSORS[handle][isAcross ? 1 : 0]);
       return;
     }
     const object = objectUnder(page, pdf, zoom);
@@ -189,30 +194,34 @@ export class ContentEditTool extends PageTool {
         return;
       case "lines": {
         const { group, line } = gesture;
-        if (hasMoved(gesture)) edit("Move line", ({ moveLines }) => moveLines(page, group, movement(gesture)));
+        if (this.#hasMoved(gesture)) edit("Move line", ({ moveLines }) => moveLines(page, group, movement(gesture)));
         else chooseLines(page, [line]);
         return;
       }
       case "handle": {
         const { object } = gesture;
-        if (!hasMoved(gesture)) return;
+        if (!this.#hasMoved(gesture)) return;
         const box = boxAfter(gesture);
         if (object.kind === "image") edit("Resize image", ({ resizeImage }) => resizeImage(page, object, box));
-        else edit("Text box width", ({ setTextWidth }) => setTextWidth(object, rectWidth(box)));
+        else edit("Text box width", ({ setTextWidth }) => setTextWidth(object, lineRoom(object, box)));
         return;
       }
       case "object": {
         const { object } = gesture;
-        if (hasMoved(gesture)) edit("Move", ({ moveObject }) => moveObject(page, object, movement(gesture)));
+        if (this.#hasMoved(gesture)) edit("Move", ({ moveObject }) => moveObject(page, object, movement(gesture)));
         else pageEditStore.set({ selected: { page, object } });
       }
     }
   }
 
+  #hasMoved({ from, to }: Drag): boolean {
+    return pointDistance(from, to) > Math.max(CLICK_SLIP.units, CLICK_SLIP.pixels * this.#unitsPerPixel);
+  }
+
   async #endBox(gesture: Gesture & { kind: "box" }): Promise<void> {
     const { page, from, to, zoom, isEarly } = gesture;
     const box = rectFromTwoPoints(from, to);
-    const isTap = Math.hypot(rectWidth(box), rectHeight(box)) < CLICK_PIXELS * this.#unitsPerPixel;
+    const isTap = Math.hypot(rectWidth(box), rectHeight(box)) < CLICK_SLIP.pixels * this.#unitsPerPixel;
     const isListed = pagePathsFor(page) !== null;
     if (isTap && isListed && !isEarly) return; // there was nothing at the press
     if (!isListed && !(await loadPagePaths(page))) return;
@@ -246,10 +255,12 @@ export class ContentEditTool extends PageTool {
       pageEditStore.set({ selected: null, path: null });
       return true;
     }
-    const arrow = path && ARROWS.get(key);
-    if (arrow) {
-      const step = shift ? 10 : 1;
-      edit("Move line", ({ moveChosenLines }) => moveChosenLines({ x: arrow.x * step, y: arrow.y * step }));
+    const arrow = ARROWS.get(key);
+    const sheet = path && this.context?.page(path.page);
+    if (arrow && sheet) {
+      const { toPage } = readerSpace(sheet, appStore.get().viewTurn);
+      const by = transformVector(toPage, scalePoint(arrow, shift ? 10 : 1));
+      edit("Move line", ({ moveChosenLines }) => moveChosenLines(by));
     } else if (deletes && path) edit("Delete line", ({ deleteChosenLines }) => deleteChosenLines());
     else if (deletes) edit("Delete from page", ({ deleteSelectedObject }) => deleteSelectedObject());
     else if (key === "Enter" && selected?.object.kind === "text") openTextEditor(selected.page, selected.object);
@@ -321,10 +332,9 @@ function isDrawnOver(line: PathObject, object: ContentObject): boolean {
 /** What a drag makes of the object's box. */
 function boxAfter(gesture: Gesture & { kind: "object" | "handle" }): Rect {
   const { object } = gesture;
-  const { x, y } = movement(gesture);
-  if (gesture.kind === "object") return moveRect(object.bounds, x, y);
-  const { handle, keepsAspect } = gesture;
-  return resizeBoxByHandle(object.bounds, handle, { dx: x, dy: y }, { keepsAspect });
+  const by = movement(gesture);
+  if (gesture.kind === "object") return moveRect(object.bounds, by.x, by.y);
+  return boxAfterHandle(object, gesture.handle, by, gesture.keepsAspect);
 }
 
 function chooseLines(page: PageIndex, lines: readonly PathObject[]): void {

@@ -11,6 +11,7 @@ import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
   activeEntry,
@@ -35,14 +36,8 @@ const recent = new RecentList<SetMember>(MAX_OPEN);
 /** The drawing to which a visit of others returns. */
 let startOfVisit: SetMember | null = null;
 
-let last: Promise<unknown> = Promise.resolve();
-
 /** Two quick clicks open their drawings one after the other, and nothing comes between the saves of a set. */
-export function afterOthers<Result>(work: () => Promise<Result>): Promise<Result> {
-  const result = last.then(work);
-  last = result.catch(() => {}); // whoever asked for it hears of it
-  return result;
-}
+export const { run: afterOthers } = new WorkQueue();
 
 /** Brings a drawing of the set to the front, and tells whether it is there. The person hears why not. */
 export async function showMember(member: SetMember): Promise<boolean> {

@@ -36,7 +36,7 @@ export async function withOutline(items: readonly OutlineItem[], work: () => Pro
 }
 
 /** Every reading gives new ids. What stands where it stood keeps its own, so that it stays selected. */
-export function keepIds(before: readonly OutlineItem[], read: readonly OutlineItem[]): readonly OutlineItem[] {
+function keepIds(before: readonly OutlineItem[], read: readonly OutlineItem[]): readonly OutlineItem[] {
   return read.map((item, index) => {
     const former = before[index];
     return former ? { ...item, id: former.id, children: keepIds(former.children, item.children) } : item;

@@ -51,7 +51,7 @@ export async function editInWorker(job: PageEditJob): Promise<PageEditOutcome> {
   return editBytesInWorker(await bytesWithAllWork(), job);
 }
 
-/** The same for bytes that such a change has made. */
+/** As `editInWorker`, for bytes that such a change has made. */
 export async function editBytesInWorker(bytes: Uint8Array, job: PageEditJob): Promise<PageEditOutcome> {
   const outcome = await runPageEditJob(bytes, { ...job, name: idStampsFor(bytes)?.size !== 0 });
   const bringsPages = job.kind === "plan" && (job.sources?.length ?? 0) > 0;

@@ -37,7 +37,7 @@ export interface NewPages {
   readonly sheetWays: SheetWays;
 }
 
-/** The same for pages of other files. */
+/** As `reopenWith`, with pages of other files. */
 export function reopenWithNewPages(what: string, bytes: Uint8Array, pages: NewPages): Promise<void> {
   return onPages((work) => reopen(work, { what, ...pages }, { bytes, file: null }));
 }

@@ -17,8 +17,9 @@ export function bringPages(what: string, plan: PagePlan, source: JoiningSource):
 }
 
 /**
- * The same for several files, one after the other: each plan is for the drawing as the one before leaves it. Markups, links,
- * bookmarks and scales come with their pages. Gives the end of a sentence about bookmarks that were left behind.
+ * As `bringPages`, for several files, one after the other: each plan is for the drawing as the one before leaves it.
+ * Markups, links, bookmarks and scales come with their pages. Gives the end of a sentence about bookmarks that were
+ * left behind.
  */
 export async function bringAllPages(
   what: string,

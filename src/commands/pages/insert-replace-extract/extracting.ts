@@ -1,7 +1,7 @@
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { allMarkupsHidden, hiddenLeftOutText, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
-import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
+import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
+import { notInCopyText, withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -47,7 +47,8 @@ export async function extractPages(
     const part = await sess().lockBytes(extracted);
     isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
     if (!isKept) return;
-    if (hidden > 0) showToast(hiddenLeftOutText(hidden));
+    const note = notInCopyText(hidden);
+    if (note) showToast(note);
     if (!removal) return;
     await changeOrder(`Extract and delete ${countText(pages.length, "page")}`, removal);
     pagePanelStore.set({ selected: [], anchor: null });

@@ -11,7 +11,10 @@ export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex
   return withScalesOf(await extractFilePages(bytes, pages), pages);
 }
 
-/** The same for a big drawing in front, as a save would write it, without reading the rest. Null where that can't be. */
+/**
+ * As `partOfDrawing`, for a big drawing in front, as a save would write it, without reading the rest. Null where that
+ * can't be.
+ */
 export async function partReadByRange(pages: readonly PageIndex[], withMarkups: boolean): Promise<Uint8Array | null> {
   if (sess().documentBytes()) return null;
   try {

@@ -57,7 +57,7 @@ export async function readSources(
   return { source, note };
 }
 
-export function isPicture({ name, type }: Pick<File, "name" | "type">): boolean {
+function isPicture({ name, type }: Pick<File, "name" | "type">): boolean {
   return isPictureName(name) || isPictureType(type);
 }
 

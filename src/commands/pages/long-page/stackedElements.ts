@@ -9,7 +9,7 @@ import {
   type Viewport,
 } from "@quorvel/annotations/model/quantities/viewports";
 import { transformRect } from "@quorvel/core/geometry/rect";
-import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { sess } from "../command-frame/drawingBytes";
 import type { StackedPages } from "./stackPages";
@@ -51,7 +51,10 @@ export function stackedElements({ at, map, parts }: StackedPages): {
   });
   const isOther = ({ name }: XmlElement) => ![SCALES, VIEWPORTS, TYPED_VALUES].includes(name);
   return {
-    measures: [listElement(SCALES, pageScales), listElement(VIEWPORTS, [...viewports, ...sheets].map(savedViewport))],
+    measures: [
+      makeJsonElement(SCALES, pageScales),
+      makeJsonElement(VIEWPORTS, [...viewports, ...sheets].map(savedViewport)),
+    ],
     beside: movedBeside(other.filter(isOther), newPlace),
   };
 }
@@ -60,8 +63,4 @@ function viewportsIn(elements: readonly XmlElement[], pageCount: number): Viewpo
   const element = elements.find(({ name }) => name === VIEWPORTS);
   const saved: readonly SavedViewport[] = element ? JSON.parse(textOf(element)) : [];
   return saved.flatMap((entry) => parseViewport(entry, pageCount) ?? []);
-}
-
-function listElement(name: string, list: readonly object[]): XmlElement {
-  return makeElement(name, [], [JSON.stringify(list)]);
 }

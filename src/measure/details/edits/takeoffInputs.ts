@@ -126,7 +126,7 @@ export function setSlopeRise(id: string, rise: number): boolean {
 }
 
 /** More segments than these are neither shown nor changed. */
-export const MAX_SEGMENT_RISES = 500;
+const MAX_SEGMENT_RISES = 500;
 
 export interface SegmentRises {
   /** Of the first segments, in `unit`. */

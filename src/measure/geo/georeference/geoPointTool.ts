@@ -9,7 +9,7 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { formatPosition, readingAt } from "../geoStore";
 
 /** Latitude and longitude of a point; null where the page is no map. */
-export function positionTextAt(page: PageIndex, { x, y }: Point): string | null {
+function positionTextAt(page: PageIndex, { x, y }: Point): string | null {
   const position = readingAt(page, x, y);
   if (!position || !Number.isFinite(position.lat) || !Number.isFinite(position.lon)) return null;
   return formatPosition(position);

@@ -3,8 +3,8 @@ import { pointsEqual } from "@quorvel/core/geometry/point";
 import { polygonArea, polygonPerimeter } from "@quorvel/core/geometry/polygon";
 import { rectContainsRect, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
+import { WorkLimit } from "@quorvel/core/workLimit";
 import { compareNames } from "../compareNames";
-import { WorkLimit } from "../workLimit";
 import type { SpaceShape } from "./spaceAnalysis";
 import {
   cleanOutline,

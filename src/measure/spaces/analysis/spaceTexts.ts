@@ -7,7 +7,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { worldPerPoint } from "@quorvel/measure/scales/scale";
 import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
-import { userUnitOf } from "../../userUnit";
+import { shownUserUnit } from "../../userUnit";
 import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./spaceAnalysis";
 
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
@@ -23,7 +23,7 @@ export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleI
   if (!scale) return pageScaleInfo(page + 1);
   const { unit } = scale.world;
   return {
-    metresPerPoint: convertLength(worldPerPoint(scale, userUnitOf(page + 1)), unit, "m"),
+    metresPerPoint: convertLength(worldPerPoint(scale, shownUserUnit(page + 1)), unit, "m"),
     system: isImperialUnit(unit) ? "imperial" : "metric",
     scale: shownScaleText(scale),
   };
@@ -33,7 +33,7 @@ function pageScaleInfo(page: PageNumber): ScaleInfo {
   const scale = appStore.get().scales[page];
   if (!isValidDrawingScale(scale)) return NO_SCALE;
   return {
-    metresPerPoint: metresPerPoint(scale) * userUnitOf(page),
+    metresPerPoint: metresPerPoint(scale) * shownUserUnit(page),
     system: unitSystem(scale.worldUnit),
     scale: scale.label,
   };

@@ -1,8 +1,8 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
+import type { WorkLimit } from "@quorvel/core/workLimit";
 import type { Outline } from "../analysis/spaceOutlines";
-import type { WorkLimit } from "../workLimit";
 import { crossingHeights, cutsAlong } from "./cutting";
 import { innermost, type PageZones, type ZoneRegion, zonesAt } from "./zoneRegions";
 

@@ -2,10 +2,10 @@ import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { WorkLimit } from "@quorvel/core/workLimit";
 import { inDisplayOrder, type NestedSpace, nestSpaces, spacesAround } from "../analysis/nesting";
 import type { SpaceShape } from "../analysis/spaceAnalysis";
 import { type Outline, placeInOutline } from "../analysis/spaceOutlines";
-import type { WorkLimit } from "../workLimit";
 import { crossingHeights } from "./cutting";
 import type { ZoneInfo } from "./zoneInfo";
 

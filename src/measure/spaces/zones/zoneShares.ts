@@ -1,8 +1,8 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { rectCentre, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { WorkLimit } from "@quorvel/core/workLimit";
 import type { SpaceShape } from "../analysis/spaceAnalysis";
 import { MAX_OUTLINE_POINTS, type Outline } from "../analysis/spaceOutlines";
-import { WorkLimit } from "../workLimit";
 import { type Part, partsOfArea, partsOfPath } from "./parting";
 import type { ZoneShareResult, ZoneShares } from "./zoneInfo";
 import { type PageZones, zoneMap, zonesAt } from "./zoneRegions";

@@ -8,7 +8,7 @@ const CONTROL = /[\u0000-\u001f\u007f]/;
 /** A drive ("C:") is the shortest scheme. */
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i;
 
-export function pathParts(path: string): string[] {
+function pathParts(path: string): string[] {
   return path.split(/[/\\]/);
 }
 

@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import type { CompareChange } from "@app/state/viewer-store/compareState";
 import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -61,10 +62,6 @@ function oneDecimal(value: number): number {
   return Math.round(value * 10) / 10;
 }
 
-export function counted(count: number, what: string): string {
-  return `${count} ${what}${count === 1 ? "" : "s"}`;
-}
-
 export interface ChangedSheet {
   readonly sheet: number;
   readonly name: string;
@@ -93,11 +90,11 @@ export function reportLines(report: ChangeReport): ReportLine[] {
   const meta = [`Original: ${oldName}`, `Revised: ${newName}`, `Made on: ${madeOn}`, summaryOf(report)];
   const left = "not in the list above";
   if (held.length > 0) {
-    const texts = counted(held.length, "text change");
+    const texts = countText(held.length, "text change");
     meta.push(`Held back, ${left}: ${texts} on lined-up sheets of different drawings`);
   }
   if (outside.length > 0) {
-    meta.push(`Outside the area both sheets share, ${left}: ${counted(outside.length, "text change")}`);
+    meta.push(`Outside the area both sheets share, ${left}: ${countText(outside.length, "text change")}`);
   }
   const listed = (list: readonly CompareChange[], before: string) =>
     changedSheets(list, sheetLabels).flatMap((sheet): ReportLine[] => [
@@ -120,11 +117,13 @@ export function reportLines(report: ChangeReport): ReportLine[] {
 function summaryOf({ changes, held, outside }: ChangeReport): string {
   const left = held.length + outside.length;
   if (changes.length === 0) {
-    return left === 0 ? "No differences found." : `No changes in the list; ${counted(left, "text change")} held back.`;
+    return left === 0
+      ? "No differences found."
+      : `No changes in the list; ${countText(left, "text change")} held back.`;
   }
   const drawn = changes.filter(({ kind }) => kind === "drawing").length;
   const texts = changes.filter(({ kind }) => kind !== "drawing" && kind !== "sheet").length;
-  return `${counted(changes.length, "change")}: ${texts} text, ${drawn} line work`;
+  return `${countText(changes.length, "change")}: ${texts} text, ${drawn} line work`;
 }
 
 interface CsvRow extends CompareChange {

@@ -36,7 +36,7 @@ const BLACK: ReportColour = [0, 0, 0];
 const grey = (level: number): ReportColour => [level, level, level];
 
 /** How many sheets are shown at most, and what they may take in bytes. */
-export const MAX_SHEET_PAGES = 40;
+const MAX_SHEET_PAGES = 40;
 const MAX_SHEET_BYTES = 157_286_400;
 const BOX = { width: 366.945, height: 465.28, bottom: 50 };
 const COLUMNS = {

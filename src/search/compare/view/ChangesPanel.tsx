@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import type { CompareChange, CompareState } from "@app/state/viewer-store/compareState";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
@@ -9,7 +10,7 @@ import { memo, useMemo, useState } from "react";
 import { changeCompare } from "../comparison/comparison";
 import { listWordByWord, selectChange, showMoreText } from "../comparison/runningComparison";
 import { saveChangeList } from "../comparison/saveChangeList";
-import { changedSheets, counted, sheetHeading, titleOfChange } from "../report/changeLines";
+import { changedSheets, sheetHeading, titleOfChange } from "../report/changeLines";
 
 const MAX_SHEET_PAGES = 40;
 
@@ -107,7 +108,7 @@ function ReportButtons({ compare }: { readonly compare: CompareState }) {
 
 function ComparedSheets({ compare }: { readonly compare: CompareState }) {
   const { changes, comparedSheets, sheets } = compare;
-  const found = changes.length > 0 ? ` (${counted(changes.length, "change")} so far)` : "";
+  const found = changes.length > 0 ? ` (${countText(changes.length, "change")} so far)` : "";
   return <Progress label={`Comparing${found}`} done={comparedSheets} total={sheets > 1 ? sheets : undefined} />;
 }
 
@@ -125,7 +126,7 @@ function StatusLines({ compare }: { readonly compare: CompareState }) {
       )}
       {outsideText > 0 && (
         <StatusLine
-          text={`${counted(outsideText, "change")} outside the shared area hidden`}
+          text={`${countText(outsideText, "change")} outside the shared area hidden`}
           action="Show"
           onAction={() => showMoreText("showOutsideText")}
         />

@@ -2,8 +2,9 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { GreyImage } from "../matching/symbolMatch";
 import { findSimilarStore, pickSymbol } from "./findSimilarStore";
 import { isInFront, type SearchedPage, searchedPage } from "./searchedPage";
@@ -36,11 +37,12 @@ export async function boxSymbol(start: Point, end: Point): Promise<void> {
 }
 
 /** Null when hardly anything is left. */
-export function cutOut({ image, x1, y2, scale }: SearchedPage, rect: Rect): GreyImage | null {
-  const [wide, high] = [Math.round(rectWidth(rect) * scale), Math.round(rectHeight(rect) * scale)];
+function cutOut({ image, toPage }: SearchedPage, rect: Rect): GreyImage | null {
+  const box = transformRect(invertMatrix(toPage), rect);
+  const [wide, high] = [Math.round(rectWidth(box)), Math.round(rectHeight(box))];
   if (wide < LEAST_SIDE || high < LEAST_SIDE) return null;
-  const left = clamp(Math.round((rect.x1 - x1) * scale), 0, image.width - 1);
-  const top = clamp(Math.round((y2 - rect.y2) * scale), 0, image.height - 1);
+  const left = clamp(Math.round(box.x1), 0, image.width - 1);
+  const top = clamp(Math.round(box.y1), 0, image.height - 1);
   const [width, height] = [Math.min(wide, image.width - left), Math.min(high, image.height - top)];
   const data = new Uint8Array(width * height);
   for (let row = 0; row < height; row++) {

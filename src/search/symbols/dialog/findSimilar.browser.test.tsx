@@ -5,6 +5,8 @@ import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
@@ -34,7 +36,7 @@ function pictureWithCrosses() {
       }
     }
   }
-  return { width, height, data, x1: 10, y2: 110 };
+  return { width, height, data };
 }
 
 async function showDrawing(): Promise<ReturnType<typeof makeDrawing>> {
@@ -51,6 +53,7 @@ beforeEach(() => {
     fakeAdapter({
       addCountMarks49,
       clientToPdf: (x, y) => (x > 1000 ? null : { page: 1, x, y }),
+      readerSpace: () => readerSpace(makePageGeometry(0, { x1: 10, y1: 10, x2: 210, y2: 110 })),
       renderPageGray49: async () => pictureWithCrosses(),
       textInRect: async (_page, { x1 }) => (x1 < 60 ? "D-1 oak" : ""),
     }),

@@ -35,7 +35,7 @@ export interface PickedSymbol {
   readonly page: PageNumber;
   readonly rect: Rect;
   readonly image: GreyImage;
-  /** Pixels of the picture for each PDF unit. */
+  /** Pixels of the picture for each point of paper. */
   readonly scale: number;
 }
 

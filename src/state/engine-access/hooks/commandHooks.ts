@@ -54,6 +54,8 @@ export const libraryHooks: {
   layMarkups?: (drawing: Drawing) => Promise<boolean>;
   /** Where the drawing in front is saved back to, as "the library"; null for one from elsewhere or of a live session. */
   savePlace?: () => string | null;
+  /** It was saved since, but elsewhere. */
+  isPlaceBehind?: () => boolean;
   /** Saves it back there, library or account; gives a sentence to show, and fails with one. */
   toPlace?: (within?: Turn) => Promise<string>;
   /**
@@ -61,7 +63,7 @@ export const libraryHooks: {
    * has a turn already.
    */
   toLibrary?: (within?: Turn) => Promise<string | null>;
-  /** The same for the drawings that save themselves after each change. Fails with a sentence. */
+  /** As `toPlace`, for the drawings that save themselves after each change. Fails with a sentence. */
   saveBack?: (drawing: Drawing) => Promise<void>;
 } = {};
 

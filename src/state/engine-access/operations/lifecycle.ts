@@ -68,7 +68,7 @@ export interface LifecycleOperations {
    */
   open(bytes: Uint8Array, name: string, turn: Turn, options?: OpenOptions): Promise<Drawing>;
   /**
-   * The same for the big file in the preview, which stays on the disk and is read by ranges. Null when it can't be:
+   * As `open`, for the big file in the preview, which stays on the disk and is read by ranges. Null when it can't be:
    * then it has to be read whole. `beforeOpen` is called just before the preview becomes the drawing.
    */
   openLazyFile(

@@ -2,13 +2,10 @@ import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
-/** A page in grey, as it stands unrotated. */
+/** A page in grey, as it is seen. */
 export interface GreyPicture extends Size {
   /** One byte for each pixel, from the top, 0 for black. */
   readonly data: Uint8Array;
-  /** The left and top edge of the page in PDF units. */
-  readonly x1: number;
-  readonly y2: number;
 }
 
 export interface ThumbnailOptions {
@@ -31,7 +28,7 @@ export interface CsvNote {
 
 /** Pictures of pages, and markups that are added in bulk. */
 export interface PagePictureOperations {
-  /** Null where nothing can be drawn. */
+  /** With so many pixels to a point of paper, or fewer on large sheets. Null where nothing can be drawn. */
   renderPageGray49(pageNumber: PageNumber, zoom: number): Promise<GreyPicture | null>;
   /** The width is in CSS pixels. Never changes the drawing. */
   renderThumbnail(

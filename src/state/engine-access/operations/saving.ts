@@ -20,6 +20,12 @@ export interface SaveReport {
   readonly breaks: readonly string[];
 }
 
+/** A signed file that was continued. */
+export interface SignedUpdate extends SaveReport {
+  /** The names of other signature fields in which a seal would no longer hold. */
+  readonly unsealed: readonly string[];
+}
+
 /** An update that goes behind the file on the disk. */
 export interface AppendPlan extends Pick<SaveReport, "breaks"> {
   /** How long the file has to be for the update to fit. */
@@ -78,7 +84,7 @@ export interface SavingOperations {
    * A signed drawing's current bytes as a revision after the signed ones, without markups, and never encrypted. Null when
    * there is nothing to add.
    */
-  signedUpdate(): Promise<SaveReport | null>;
+  signedUpdate(): Promise<SignedUpdate | null>;
 
   /** How many markups a copy leaves out. */
   hiddenMarkupCount(allHidden: boolean, pages?: Iterable<PageIndex> | null): number;

@@ -6,9 +6,9 @@ import {
   newId,
   type StampMarkup,
 } from "@quorvel/annotations/model/markupRecord";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect } from "@quorvel/core/geometry/rect";
-import { base64ToBytes } from "@quorvel/core/bytes";
 import type { BtxItem, BtxResource } from "../file/btxToolSet";
 import { BTX_TYPE_PREFIX } from "./annotationTypes";
 import { FILL_OPACITY_KEY } from "./btxStyle";

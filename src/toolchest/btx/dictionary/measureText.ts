@@ -9,7 +9,7 @@ const MAX_RESOURCE = 65_536;
 const MAX_SCALE = 64;
 
 /** Stands before the id of a resource where a dictionary names one. */
-export const RESOURCE_PREFIX = "BBObjPtr_";
+const RESOURCE_PREFIX = "BBObjPtr_";
 
 /** The scale that a measuring tool carries, as text. */
 export function btxMeasureOf({ raw, resources }: BtxItem): string | null {

@@ -20,6 +20,15 @@ export function parseMarkupDictionary(text: string): ReadonlyMap<string, MarkupD
   return parser.dictionary(0);
 }
 
+/** As `parseMarkupDictionary`, but null for what can't be read. */
+export function findMarkupDictionary(text: string): ReadonlyMap<string, MarkupDictValue> | null {
+  try {
+    return parseMarkupDictionary(text);
+  } catch {
+    return null;
+  }
+}
+
 class DictionaryParser {
   at = 0;
 

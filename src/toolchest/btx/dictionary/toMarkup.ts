@@ -23,7 +23,7 @@ import {
   textOfString,
 } from "./markupDictionary";
 import type { MarkupDictValue } from "./markupDictValue";
-import { parseMarkupDictionary } from "./syntax";
+import { findMarkupDictionary } from "./syntax";
 
 const MAX_STROKES = 500;
 const MAX_POINTS = 10_000;
@@ -42,7 +42,7 @@ export interface BtxReading {
 export function btxAnnotationToMarkup(item: BtxItem, page: PageIndex, reading: BtxReading): Annotation | null {
   checkRasterBudget(currentRasterBudget());
   const kind = btxMarkupKind(item);
-  const dictionary = kind && dictionaryIn(item.raw);
+  const dictionary = kind && findMarkupDictionary(item.raw);
   if (!dictionary) return null;
   const tool: Tool = { item, page, dictionary, style: btxStyleOf(dictionary, kind === "freetext") };
   if (kind === "count") return countMarkup(tool, reading.point);
@@ -50,14 +50,6 @@ export function btxAnnotationToMarkup(item: BtxItem, page: PageIndex, reading: B
   if (!markup || !reading.point) return markup;
   const centre = rectCentre(markup.rect);
   return moveMarkup(markup, reading.point.x - centre.x, reading.point.y - centre.y);
-}
-
-function dictionaryIn(raw: string): MarkupDictionary | null {
-  try {
-    return parseMarkupDictionary(raw);
-  } catch {
-    return null; // a tool that can't be read is named among those left out
-  }
 }
 
 interface Tool {

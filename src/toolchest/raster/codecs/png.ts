@@ -1,4 +1,4 @@
-import { joinBytes } from "@quorvel/core/bytes";
+import { joinBytes, viewBytes } from "@quorvel/core/bytes";
 import { crc32 } from "@quorvel/core/zip/crc32";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
@@ -131,7 +131,7 @@ function bitDepths(colourType: number): readonly number[] {
 
 function pngParts(file: Uint8Array): PngParts | null {
   if (file.length > MAX_FILE || file.length < 33 || latin1Text(file.subarray(1, 4)) !== "PNG") return null;
-  const view = new DataView(file.buffer, file.byteOffset, file.byteLength);
+  const view = viewBytes(file);
   const chunks = new Map<string, Uint8Array[]>();
   for (let at = 8; at + 8 <= file.length; ) {
     const length = view.getUint32(at);
@@ -146,7 +146,7 @@ function pngParts(file: Uint8Array): PngParts | null {
   const header = chunks.get("IHDR")?.[0];
   const data = chunks.get("IDAT");
   if (!header || header.length < 13 || !data) return null;
-  const facts = new DataView(header.buffer, header.byteOffset);
+  const facts = viewBytes(header);
   const [bits, colourType, , , interlacing] = header.subarray(8);
   const channels = CHANNELS.get(colourType);
   if (!channels || !bitDepths(colourType).includes(bits) || interlacing > 1) return null;

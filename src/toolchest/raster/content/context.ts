@@ -9,7 +9,7 @@ import type { DrawnImage, InkColour, RasterFont } from "./readParts";
 import { readStoredStream, readStoredValue, resourceIdOf, streamContent } from "./streamObject";
 
 /** How much one picture may read and draw. */
-export const MAX_STREAM = 4_194_304;
+const MAX_STREAM = 4_194_304;
 const MAX_DECODED = 16_777_216;
 const MAX_CONTENT = 16_777_216;
 const MAX_OPERATORS = 200_000;

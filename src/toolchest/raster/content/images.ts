@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
@@ -41,7 +42,7 @@ function imageIn(context: RasterContext, id: string): DrawnImage | null {
   const bytes = context.resource(id);
   if (!bytes || bytes.length > MAX_DATA) return null;
   if (isPng(bytes)) {
-    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    const view = viewBytes(bytes);
     const size = bytes.length >= 24 ? { width: view.getUint32(16), height: view.getUint32(20) } : null;
     const picture = size && isSmallEnough(size) ? decodePng(bytes) : null;
     return picture && { picture, mask: null };

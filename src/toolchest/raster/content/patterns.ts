@@ -15,7 +15,7 @@ const MAX_TILES = 16;
 const MAX_TILE_SIDE = 256;
 const MAX_MASKS = 4;
 
-export const PAINTS_NOTHING: Shader = () => null;
+const PAINTS_NOTHING: Shader = () => null;
 
 export interface PatternUse {
   readonly value: MarkupDictValue | undefined;

@@ -1,8 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { insertSheetIndex } from "@app/commands/pages/cropLabelsSelection";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { disciplineFileNames } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { groupByDiscipline, type Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { sheetIndexCsv, sheetIndexRows } from "@app/model/drawing-set/sheet-index/sheetIndex";
@@ -76,7 +75,8 @@ export async function saveSplitByDiscipline(
       files.push({ name: "Sheet index.pdf", bytes: await engineFor(drawing).lockBytes(index) });
     const saved = await writeFilesOut(drawing, files, `${base} (by discipline)`);
     if (!saved.ok) return saved;
-    if (left > 0) showToast(hiddenLeftOutText(left));
+    const note = notInCopyText(left);
+    if (note) showToast(note);
     if (index && plan.insertInSet) await insertSheetIndex(index, drawing);
     const sum = (key: "remote" | "dropped") => parts.reduce((total, { links }) => total + (links?.[key] ?? 0), 0);
     return {

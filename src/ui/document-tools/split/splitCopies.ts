@@ -3,8 +3,7 @@ import { openDocumentIsSigned } from "@app/commands/document-tools/commands/chan
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -50,7 +49,7 @@ export async function saveSplitCopy(
     if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
     }
-    showToast(`Split copy saved.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+    showToast(`Split copy saved. ${notInCopyText(left)}`.trim());
     return { ok: true, parts: parts.length, oversize: parts.filter(({ oversize }) => oversize).length };
   } catch (error) {
     return refuse((error as Error | null)?.message || "The drawing could not be split.");

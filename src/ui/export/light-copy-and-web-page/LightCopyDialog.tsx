@@ -1,6 +1,5 @@
 import "../../document-tools/documentTools.css";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
@@ -129,7 +128,7 @@ function LightCopyResult({ result }: { readonly result: LightDrawing }) {
             : `${unread} parts were left as they are because they could not be read.`}
         </p>
       )}
-      {result.left > 0 && <p className="quiet">{hiddenLeftOutText(result.left)}</p>}
+      {result.note && <p className="quiet">{result.note}</p>}
     </section>
   );
 }

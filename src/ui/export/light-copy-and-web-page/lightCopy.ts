@@ -1,6 +1,6 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -26,8 +26,8 @@ export interface LightDrawing {
   readonly bytes: Uint8Array;
   readonly report: LightCopyReport;
   readonly flatten: FlattenReport | null;
-  /** How many hidden markups are not in it. */
-  readonly left: number;
+  /** What is not in it, or not to be seen. */
+  readonly note: string;
 }
 
 /** Makes a copy of the drawing in front with simpler linework. Null when there is none, which the person was told. */
@@ -52,7 +52,7 @@ export async function makeLightCopy({
     const { bytes, report } = await lightenVectorContent(flat?.bytes ?? source, { outside });
     return {
       // As protected as the drawing is.
-      ...{ drawing, name, left, bytes: await engineFor(drawing).lockBytes(bytes) },
+      ...{ drawing, name, note: notInCopyText(left), bytes: await engineFor(drawing).lockBytes(bytes) },
       report: flat ? joinedReport(report, flat.report) : report,
       flatten: flat?.report ?? null,
     };

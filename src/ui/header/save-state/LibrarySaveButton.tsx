@@ -13,7 +13,8 @@ export function LibrarySaveButton() {
   const isDirty = useAppStore(({ dirty }) => dirty);
   const place = libraryHooks.savePlace?.() ?? null;
   if (place === null) return null;
-  return <BarButton icon="save" label={`Save to ${place}`} disabled={!isDirty} onClick={() => void saveBack()} />;
+  const isThere = !isDirty && !libraryHooks.isPlaceBehind?.();
+  return <BarButton icon="save" label={`Save to ${place}`} disabled={isThere} onClick={() => void saveBack()} />;
 }
 
 async function saveBack(): Promise<void> {

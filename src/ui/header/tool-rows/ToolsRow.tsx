@@ -7,7 +7,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
-import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
+import { PageCommandsGroup } from "@app/ui/menus/command-search/PageCommandsGroup";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";

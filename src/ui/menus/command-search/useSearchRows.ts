@@ -21,7 +21,7 @@ import { openSettings } from "../menu-bar/barDialogs";
 import { type AppMenu, type MenuBarRow, parseAccelerator } from "../menu-bar/menuEntry";
 import { COMPARISON_OPEN, NEEDS_DOCUMENT, NOT_NOW, PAGES_BUSY } from "../reasons";
 import { onDrawing } from "../showDrawing";
-import { usePageCommands } from "./pageCommands";
+import { usePageCommands } from "./PageCommandsGroup";
 import { panelRows, placeRows } from "./placeRows";
 import type { CommandSearchRow } from "./searchRows";
 import { useSheetRows } from "./sheetRows";

@@ -1,3 +1,4 @@
+import { userUnitOn } from "@app/commands/content/contentCommands";
 import {
   arrangeSelected,
   clearChoice,
@@ -25,6 +26,7 @@ export function ObjectBar({ page, object }: ChosenObject) {
           )}
           <TextBar
             style={object.style}
+            userUnit={userUnitOn(page)}
             text={object.text}
             multiLine={object.lines.length > 1}
             onChange={(change, label) => void restyleSelectedText(change, label)}

@@ -1,4 +1,4 @@
-import { clientBoxOnPage, clientScaleOnPage } from "@app/commands/content/contentCommands";
+import { clientBoxOnPage, clientScaleOnPage, userUnitOn } from "@app/commands/content/contentCommands";
 import { canTurnVertical, editableText, editorDirection } from "@app/commands/content/edit-commands/editedText";
 import { closeTextEditor, noteTyping } from "@app/commands/content/edit-commands/textEditor";
 import { commitTextEdit } from "@app/commands/content/edit-commands/typedText";
@@ -157,6 +157,7 @@ export function ParagraphEditor(editing: TextEditorState) {
       >
         <TextBar
           style={{ ...style, align }}
+          userUnit={userUnitOn(editing.page)}
           text={text}
           multiLine
           vertical={block && !canTurnVertical(block) ? undefined : true}

@@ -14,6 +14,8 @@ import { AlignmentButtons } from "../AlignmentButtons";
 
 interface TextBarProps {
   readonly style: TextStyle;
+  /** Points of paper for each unit of the text's page: sizes are told in points. */
+  readonly userUnit: number;
   readonly text: string;
   readonly multiLine: boolean;
   /** Whether the text can be set in columns; without it there is no such button. */
@@ -34,8 +36,9 @@ function readSize(text: string): number | null {
 }
 
 /** The font, size, colour and style of a text on the page. */
-export function TextBar({ style, text, multiLine, vertical, onChange }: TextBarProps) {
-  const { size, colour, align, lineSpacing } = style;
+export function TextBar({ style, userUnit, text, multiLine, vertical, onChange }: TextBarProps) {
+  const { colour, align, lineSpacing } = style;
+  const size = style.size * userUnit;
   const flags = { bold: style.bold, italic: style.italic, underline: style.underline, strikeout: style.strike };
   return (
     <>
@@ -46,7 +49,7 @@ export function TextBar({ style, text, multiLine, vertical, onChange }: TextBarP
         value={String(Math.round(size * 10) / 10)}
         inputMode="decimal"
         read={readSize}
-        onCommit={(typed) => Math.abs(typed - size) > 0.01 && onChange({ size: typed }, "Text size")}
+        onCommit={(typed) => Math.abs(typed - size) > 0.01 && onChange({ size: typed / userUnit }, "Text size")}
       />
       <ColourInput
         label="Text colour"

@@ -14,7 +14,7 @@ export interface RowSegment {
 }
 
 /** A list that isn't longer is drawn whole. */
-export const WHOLE_LIST = 200;
+const WHOLE_LIST = 200;
 export const FIRST_ROW_HEIGHT = 30;
 export const FIRST_VIEW_HEIGHT = 800;
 const LEAST_ROW_HEIGHT = 4;

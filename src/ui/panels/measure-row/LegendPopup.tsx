@@ -133,7 +133,7 @@ function selectedLegend(markups: readonly MarkupRow[], selection: readonly strin
   return null;
 }
 
-export function withColumn(chosen: readonly LegendColumn[], column: LegendColumn, isOn: boolean): LegendColumn[] {
+function withColumn(chosen: readonly LegendColumn[], column: LegendColumn, isOn: boolean): LegendColumn[] {
   return columns.filter((one) => (one === column ? isOn : chosen.includes(one)));
 }
 

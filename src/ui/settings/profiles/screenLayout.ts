@@ -27,7 +27,7 @@ export function shownLayout(): WorkspaceLayout {
   };
 }
 
-/** The same with the markup list's own columns, for a profile to keep. */
+/** As `shownLayout`, with the markup list's own columns, for a profile to keep. */
 export function currentLayout(): WorkspaceLayout {
   return readLayout({ ...shownLayout(), columns: currentColumnDefs() }) ?? DEFAULT_LAYOUT;
 }

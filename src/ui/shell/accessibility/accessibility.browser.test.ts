@@ -196,6 +196,7 @@ test("the drawing that comes is spoken, and toasts, but for errors; pages have t
   await new Promise((resolve) => setTimeout(resolve, 60));
   expect(spoken()).toBe("Saved");
   expect(host.querySelector(".page")!.ariaLabel).toBe("Page 2 of 2");
+  expect(host.querySelector(".page")!.parentElement!.ariaLabel).toBe("roof.pdf");
 });
 
 test("what is said of reading scanned pages", () => {

@@ -1,7 +1,8 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
+import { drawingPlace } from "./drawingPlace";
 
-/** Tells assistive technology which page is which. Gives the function that ends it. */
+/** Tells assistive technology which drawing has the focus, and which page is which. Gives the function that ends it. */
 export function installPageGroupLabels(): () => void {
   const updates = oncePerFrame(labelPages);
   const changes = new MutationObserver(updates.ask);
@@ -16,13 +17,17 @@ export function installPageGroupLabels(): () => void {
 }
 
 function labelPages(): void {
-  const { length } = appStore.get().doc.pages;
-  if (length === 0) return;
+  const { name, pages } = appStore.get().doc;
+  if (pages.length === 0) return;
+  const input = drawingPlace()?.input;
+  if (input?.closest(".viewport")) labelGroup(input, name);
   for (const page of document.querySelectorAll<HTMLElement>(".viewport .page[data-page]")) {
     const index = Number.parseInt(page.dataset.page!, 10);
-    if (Number.isNaN(index)) continue;
-    const label = `Page ${index + 1} of ${length}`;
-    if (page.getAttribute("role") !== "group") page.setAttribute("role", "group");
-    if (page.ariaLabel !== label) page.ariaLabel = label;
+    if (!Number.isNaN(index)) labelGroup(page, `Page ${index + 1} of ${pages.length}`);
   }
+}
+
+function labelGroup(element: HTMLElement, label: string): void {
+  if (element.getAttribute("role") !== "group") element.setAttribute("role", "group");
+  if (element.ariaLabel !== label) element.ariaLabel = label;
 }

@@ -1,13 +1,16 @@
+import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { changeCompare } from "@app/search/compare/comparison/comparison";
 import { overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison/runningComparison";
+import { saveChangeList } from "@app/search/compare/comparison/saveChangeList";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testForm } from "@quorvel/forms/fields/testForm";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { showFrame, soon } from "./testFrame";
 
@@ -87,6 +90,21 @@ test("what is filled into a form is compared, typed a moment ago or not", async 
   expect(await changes("99.50")).toEqual([]);
 });
 
+test("the report is locked when one of the drawings is", async () => {
+  const passwords = { openPassword: "", permissionsPassword: "owner", permissions: DEFAULT_PERMISSIONS };
+  const locked = await encryptInWorker(testDrawing([WALL], SIZE), { kind: "passwords", ...passwords });
+  await openBytes(testDrawing([DOOR], SIZE), "open.pdf");
+  await startComparison(locked, "locked.pdf", { chosenRevised: true });
+  await soon(() => expect(comparison().busy).toBe(false));
+  const saved: Promise<Blob>[] = [];
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    saved.push(fetch(this.href).then((response) => response.blob()));
+  });
+  await saveChangeList("pdf");
+  click.mockRestore();
+  expect(await (await saved[0]!).text()).toContain("/Encrypt");
+});
+
 test("ends with the drawing that it compares", async () => {
   const first = await openBytes(testDrawing([WALL], SIZE), "P1.pdf");
   await startComparison(testDrawing([DOOR], SIZE), "other.pdf", { chosenRevised: true });
@@ -94,4 +112,14 @@ test("ends with the drawing that it compares", async () => {
   expect(first).not.toBeNull();
   await openBytes(testDrawing([DOOR], SIZE), "P2.pdf");
   expect(viewerStore.get().compare).toBeNull();
+});
+
+test("sheets of different sizes open at one zoom: a wall is as long on both", async () => {
+  await openBytes(testDrawing([WALL], SIZE), "large.pdf");
+  await startComparison(testDrawing([WALL], { width: 500, height: 350 }), "small.pdf", { chosenRevised: false });
+  const widths = () =>
+    [...document.querySelectorAll(".compare-pane .page[data-page='0']")].map(
+      (sheet) => sheet.getBoundingClientRect().width,
+    );
+  await soon(() => expect(widths()[1]! / widths()[0]!).toBeCloseTo(2, 1));
 });

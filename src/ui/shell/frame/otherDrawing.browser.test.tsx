@@ -17,6 +17,13 @@ const OUTLIVING = [
   ...["Start a session", "Join a session", "Digital IDs", "Keyboard shortcuts", "Settings", "Search commands"],
   ...["Combine files", "Create PDF portfolio", "Batch actions", "Custom tools", "Record steps", "Web page"],
 ];
+/** These ask something, or need a drawing that has more than a form. They close as all others do. */
+const NEED_MORE = [
+  ...["Give a sender key", "Digital ID", "Password", "Compare", "Save recorded steps", "Split", "Web page"],
+  ...["Redaction check", "Open link", "Save markups (XFDF)", "Every page is chosen", "Import as layer", "Merge layers"],
+  ...["Dynamic stamp", "Scripts in this PDF", "Files in this PDF", "Media in this PDF", "Open this link?"],
+  "Table to spreadsheet",
+];
 /** Tools and settings wait for nothing. */
 const WITHOUT_WAIT = /^(Settings|Tools|Toolbar tabs) >/;
 
@@ -45,8 +52,11 @@ const factsOf = ({ bytes, changes, pageIds, store }: Drawing) => [bytes, changes
 const isSame = (before: readonly unknown[], now: readonly unknown[]) =>
   before.length === now.length && before.every((fact, index) => fact === now[index]);
 
+/** Dialogs, and cards that ask something. */
 function openDialogs(): string[] {
-  return [...document.querySelectorAll("dialog[open]")].map((dialog) => dialog.querySelector("h2")?.textContent ?? "");
+  return [...document.querySelectorAll("dialog[open], [role=dialog]")].map(
+    (dialog) => dialog.ariaLabel ?? dialog.querySelector("h2")?.textContent ?? "",
+  );
 }
 
 async function closeAll(): Promise<void> {
@@ -59,7 +69,21 @@ async function closeAll(): Promise<void> {
   if (hubStore.get().route.view !== "viewer") navigateHub({ view: "viewer" });
 }
 
+/** The person chooses its tab, goes on with a key, or opens a third one. */
 const WAYS: readonly ((other: Drawing) => unknown)[] = [({ id }) => activate(id), () => cycle(1), () => openCopy()];
+
+const SOURCES = import.meta.glob<string>(["/src/**/*.tsx", "!/src/**/*.test.tsx"], {
+  query: "?raw",
+  import: "default",
+});
+
+/** Those of all dialogs that the application has, but for titles that are put together. */
+async function allTitles(): Promise<readonly string[]> {
+  const sources = await Promise.all(Object.values(SOURCES).map((load) => load()));
+  return sources.flatMap((source) =>
+    [...source.matchAll(/<DialogShell\s[^>]*?title="([^"]*)"/g)].map(([, title]) => title!),
+  );
+}
 
 test("what is started on one drawing is done to no other, and its dialogs close with it", {
   timeout: 900_000,
@@ -71,7 +95,7 @@ test("what is started on one drawing is done to no other, and its dialogs close 
     return [`${path} > ${label}`];
   });
   const faults: string[] = [];
-  let started = 0;
+  const seen = new Set<string>();
   for (const [index, key] of keys.entries()) {
     const tabs = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
     const plan = tabs[0] ?? (await openCopy());
@@ -80,19 +104,20 @@ test("what is started on one drawing is done to no other, and its dialogs close 
     await activate(plan.id);
     const command = allCommands().find(({ path, label }) => `${path} > ${label}` === key);
     if (!command || command.disabled) continue;
-    started++;
     const before = factsOf(other);
     const running = Promise.resolve(command.run()).catch(() => {}); // the person was told
-    await Promise.race([running, wait(index % 2 === 0 ? 0 : 100)]);
-    await WAYS[index % WAYS.length]!(other);
+    await Promise.race([running, wait(100)]);
+    for (let tries = 0; tries < 30 && openDialogs().length === 0; tries++) await wait(10);
+    for (const title of openDialogs()) seen.add(title);
+    await WAYS[index % 9 === 0 ? 2 : index % 2]!(other);
     await inTurn(() => {});
-    await wait(50);
+    await wait(20);
     if (!isSame(before, factsOf(other))) faults.push(`${key} changed another drawing`);
-    if (frontDrawing() === plan) faults.push(`${key} came back to the front`);
+    if (frontDrawing() === plan && !/(Next|Previous) drawing$/.test(key)) faults.push(`${key} came back to the front`);
     const left = openDialogs().filter((title) => !OUTLIVING.includes(title));
     if (left.length > 0) faults.push(`${key} left "${left}" open`);
     await closeAll();
   }
   expect(faults).toEqual([]);
-  expect(started).toBeGreaterThan(150);
+  expect((await allTitles()).filter((title) => !seen.has(title) && !NEED_MORE.includes(title))).toEqual([]);
 });

@@ -27,7 +27,7 @@ export function unnamedMarkupIds(
   return markups.filter(({ author, created }) => isUnnamed(author, Date.parse(created), since)).map(({ id }) => id);
 }
 
-/** The same of redaction marks, which stand in no list of markups. */
+/** As `unnamedMarkupIds`, of redaction marks, which stand in no list of markups. */
 export function unnamedMarkIds(marks: readonly RedactMarkup[]): readonly string[] {
   return marks.filter(({ author, createdAt }) => isUnnamed(author, createdAt ?? 0)).map(({ id }) => id);
 }

@@ -167,7 +167,7 @@ function PagesRead() {
   );
 }
 
-export function summaryOf(progress: readonly OcrPageProgress[], running: boolean): string {
+function summaryOf(progress: readonly OcrPageProgress[], running: boolean): string {
   const done = progress.filter(({ state }) => state === "done");
   const left = progress.length - done.length;
   const summary = `${done.length} of ${progress.length} pages read`;

@@ -29,7 +29,7 @@ export function medianHeight(words: readonly Rect[]): number {
   return heights[Math.floor(heights.length / 2)] ?? COMMON_HEIGHT;
 }
 
-export interface WordLine extends Rect {
+export interface TableTextLine extends Rect {
   readonly words: readonly TableWord[];
 }
 
@@ -37,7 +37,7 @@ const middle = ({ y1, y2 }: Rect) => (y1 + y2) / 2;
 const centreAcross = ({ x1, x2 }: Rect) => (x1 + x2) / 2;
 
 /** From top to bottom, each with its words from left to right. */
-export function tableTextLines(words: readonly TableWord[], height: number): WordLine[] {
+export function tableTextLines(words: readonly TableWord[], height: number): TableTextLine[] {
   const lines: TableWord[][] = [];
   for (const word of words.toSorted((a, b) => middle(b) - middle(a))) {
     const line = lines.at(-1);
@@ -48,7 +48,7 @@ export function tableTextLines(words: readonly TableWord[], height: number): Wor
 }
 
 /** Whether a line is one text that runs over columns, as titles do. */
-export function crossesColumns({ words }: WordLine, columns: readonly number[], height: number): boolean {
+export function crossesColumns({ words }: TableTextLine, columns: readonly number[], height: number): boolean {
   const isOneRun = words.every((word, index) => index === 0 || word.x1 - words[index - 1]!.x2 < height);
   const margin = CROSSING * height;
   return isOneRun && words.some(({ x1, x2 }) => columns.some((x) => x1 < x - margin && x2 > x + margin));
@@ -102,7 +102,7 @@ function gapsBetween(words: readonly TableWord[], box: Rect, height: number): nu
 }
 
 /** A line without a word in the first column, close under another, goes on with that one's row. */
-function rowsOfLines(lines: readonly WordLine[], firstColumn: number | undefined, height: number): number[] {
+function rowsOfLines(lines: readonly TableTextLine[], firstColumn: number | undefined, height: number): number[] {
   return lines.slice(1).flatMap((line, index) => {
     const above = lines[index]!;
     const isIndented = firstColumn !== undefined && line.x1 >= firstColumn;
@@ -117,13 +117,13 @@ const LEAST_UNRULED = 3;
 /** Many tables have lines only under their head and above their totals. */
 function withUnruledRows(
   edges: readonly number[],
-  lines: readonly WordLine[],
+  lines: readonly TableTextLine[],
   columns: readonly number[],
   height: number,
 ): number[] {
   return edges.slice(1).flatMap((bottom, index) => {
     const inRow = lines.filter((line) => middle(line) < edges[index]! && middle(line) > bottom);
-    const isFull = ({ words }: WordLine) => {
+    const isFull = ({ words }: TableTextLine) => {
       const filled = new Set(words.map((word) => columns.filter((x) => x <= centreAcross(word)).length));
       return filled.size === columns.length + 1;
     };
@@ -134,7 +134,12 @@ function withUnruledRows(
 }
 
 /** A title often stands in one ruled box with the heads of the columns. */
-function splitTitles(edges: readonly number[], lines: readonly WordLine[], columns: readonly number[], height: number) {
+function splitTitles(
+  edges: readonly number[],
+  lines: readonly TableTextLine[],
+  columns: readonly number[],
+  height: number,
+) {
   return edges.slice(1).flatMap((bottom, index) => {
     const top = edges[index]!;
     const [first, second] = lines.filter((line) => middle(line) < top && middle(line) > bottom);

@@ -43,7 +43,7 @@ export interface AppearanceFaces {
   face(font: FontSpec): EmbeddedFace | null;
   /** The faces to try, in order, for what the font's own face can't draw. */
   fallbacksFor?(font: FontSpec): readonly EmbeddedFace[];
-  /** The same for any font, where `fallbacksFor` is missing. */
+  /** As `fallbacksFor`, for any font, where `fallbacksFor` is missing. */
   readonly fallbacks?: readonly EmbeddedFace[];
   /** A line as it is drawn from left to right: Arabic letters joined, brackets mirrored. */
   drawnLine?(text: string): string;

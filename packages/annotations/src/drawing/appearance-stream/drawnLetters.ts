@@ -37,7 +37,7 @@ export function drawnLetters(drawnText: string): string[] {
   return cutIntoLetters(drawnText.replace(UNDRAWN, ""), DRAWN_LETTERS);
 }
 
-/** The same for a text before its Arabic letters are joined: each is what was typed for one drawn letter. */
+/** As `drawnLetters`, for a text before its Arabic letters are joined: each is what was typed for one drawn letter. */
 export function typedLettersOf(text: string): string[] {
   return cutIntoLetters(
     text.replace(UNDRAWN, (char) => (char === NON_JOINER ? char : "")),

@@ -12,7 +12,7 @@ const REFERENCE_SIZE = 100;
 const REFERENCE_FONT: FontSpec = Object.freeze({ family: "Helvetica", size: REFERENCE_SIZE, bold: true });
 
 /** The size at which a caption is measured to see whether it fits its line. */
-export const FIT_FONT_SIZE = 9;
+const FIT_FONT_SIZE = 9;
 /** What a line must be longer than its caption. */
 const FIT_MARGIN = 16;
 

@@ -231,6 +231,8 @@ test("frames a stamp's name in red when it has no colour, and never makes it too
   expect(texts(markupDrawingList(tiny))[0].font.size).toBe(4);
   const image = { mimeType: "image/png", dataBase64: "", pixelWidth: 1, pixelHeight: 1 } as const;
   expect(markupDrawingList(createAnnotation("stamp", { ...stamp, image }))).toMatchObject([{ kind: "image", image }]);
+  const huge = { ...image, pixelWidth: 40_000, pixelHeight: 40_000 };
+  expect(markupDrawingList(createAnnotation("stamp", { ...stamp, image: huge }))).toEqual([frame, name]);
 });
 
 test.each<[string, Partial<Annotation>, number]>([

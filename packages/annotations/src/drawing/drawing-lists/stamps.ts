@@ -7,6 +7,7 @@ import { pathFromPoints } from "../../geometry/paths/path";
 import { readDynamicStamp } from "../../model/data-records/filledStamp";
 import { legendTableOf } from "../../model/data-records/legendTable";
 import type { StampMarkup } from "../../model/markupRecord";
+import { canBeDecoded } from "../../model/moves-and-reactions/stampPictures";
 import { legendTableDrawing } from "../text-and-legends/legendTable";
 import type { DrawingItem } from "./drawingList";
 import { dynamicStampDrawing } from "./dynamicStamps";
@@ -15,10 +16,10 @@ import { pathItem } from "./shapes";
 const STAMP_RED: Colour = Object.freeze({ r: 200, g: 0, b: 0, a: 1 });
 const MIN_NAME_SIZE = 4;
 
-/** A stamp is a picture, a legend table, a filled-in template or its name in a frame. */
+/** A stamp is a picture, a legend table, a filled-in template or its name in a frame, as where its picture is too large. */
 export function stampDrawing(stamp: StampMarkup): (DrawingItem | null)[] {
   const { box, rotation, image, data, opacity, strokeWidth } = stamp;
-  if (image) return [{ kind: "image", box, rotation, image, opacity }];
+  if (image && canBeDecoded(image)) return [{ kind: "image", box, rotation, image, opacity }];
   const table = legendTableOf(data);
   if (table) return legendTableDrawing(box, rotation, table, opacity);
   const colour = isTransparent(stamp.colour) ? STAMP_RED : stamp.colour;

@@ -10,6 +10,7 @@ import { legendTableOf, storedLegendTable } from "../../model/data-records/legen
 import { LEGEND_TABLE_KEY, TAKEOFF_KEYS } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
+import { scaledBorder } from "../paths/clouds";
 import { transformMarkup } from "./moveAndReshape";
 
 const SAME = 1e-9;
@@ -55,7 +56,7 @@ function scaledLook(markup: Annotation, factor: number): MarkupPatch {
   const { strokeWidth, border, richContents } = markup;
   return {
     strokeWidth: strokeWidth * factor,
-    ...(border.dashes && { border: { ...border, dashes: border.dashes.map((dash) => dash * factor) } }),
+    border: scaledBorder(border, factor),
     ...(richContents && { richContents: scaledLetters(richContents, factor) }),
     ...(markup.type === "freetext" && { font: { ...markup.font, size: markup.font.size * factor } }),
     ...(markup.type === "line" && markup.leader && { leader: scaledLeader(markup.leader, factor) }),

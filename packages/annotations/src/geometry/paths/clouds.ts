@@ -49,6 +49,16 @@ export function cloudBulgeSize(cloudIntensity: number | undefined): number {
   return ARC_SIZE_PER_INTENSITY * cloudIntensityOf({ cloudIntensity });
 }
 
+/** A border whose dashes and bumps are so much larger. */
+export function scaledBorder(border: MarkupBorder, factor: number): MarkupBorder {
+  const { style, dashes } = border;
+  return {
+    ...border,
+    ...(dashes && { dashes: dashes.map((dash) => dash * factor) }),
+    ...(style === "cloudy" && { cloudIntensity: cloudIntensityOf(border) * factor }),
+  };
+}
+
 /** About how many bumps a markup is drawn with; 0 for one without a cloud. */
 export function cloudArcCount(markup: Annotation): number {
   if (markup.border.style !== "cloudy") return 0;

@@ -3,7 +3,7 @@ export function seededRandom(seed: string): () => number {
   return seededNoise(fnv1a(seed));
 }
 
-/** The same from a whole number (the generator mulberry32). */
+/** As `seededRandom`, from a whole number (the generator mulberry32). */
 export function seededNoise(seed: number): () => number {
   let state = seed;
   return () => {

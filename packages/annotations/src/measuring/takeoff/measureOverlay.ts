@@ -61,7 +61,7 @@ export function measureOverlayItems(markups: readonly Annotation[], options: Mea
   return overlayWith(measureLabels(markups, options), markups, options);
 }
 
-/** The same, with `pause` awaited again and again; null once that tells to stop. */
+/** As `measureOverlayItems`, with `pause` awaited again and again; null once that tells to stop. */
 export async function measureOverlayInPieces(
   markups: readonly Annotation[],
   options: MeasureOverlayOptions,
@@ -82,7 +82,7 @@ function overlayWith(
   return { ops: [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))], labels };
 }
 
-/** The same without the labels. */
+/** What the overlay draws besides its labels. */
 export function measureFigures(markups: readonly Annotation[], options: MeasureOverlayOptions): DrawingItem[] {
   const { viewports = [], scaleText = plainScaleText, allForCounts = markups, bounds, viewRotation } = options;
   const unit = pixelUnits(options);

@@ -54,6 +54,9 @@ test("on a large sheet the label of a room is as large as in a view of the whole
   expect(label.fontSize).toBeCloseTo(24);
   expect(rectsIntersect(label.box, name)).toBe(false);
   expect(rectsIntersect(savedPage([room], sheet, 0).labels.get(room.id)!.box, name)).toBe(true);
+  const [onLargerUnits] = savedPage([room], sheet, 0, [name], 2).labels.values();
+  expect(onLargerUnits.fontSize).toBeCloseTo(24);
+  expect(savedPage([], BOUNDS, 0, [], 2).unit).toBe(0.67);
 });
 
 test("labels are saved in the same places whatever fonts the machine measures with", () => {

@@ -34,14 +34,15 @@ export interface SavedPage {
   readonly labels: ReadonlyMap<string, PlacedLabel>;
 }
 
-/** The obstacles are lines of text, which labels keep clear of. */
+/** The obstacles are lines of text, which labels keep clear of; the user unit is how many points a page unit has. */
 export function savedPage(
   markups: readonly Annotation[],
   bounds: Rect | null,
   rotation: PageRotation,
   obstacles: readonly Rect[] = [],
+  userUnit = 1,
 ): SavedPage {
-  const unit = sheetUnit(bounds);
+  const unit = sheetUnit(bounds, userUnit);
   const view = { ...SHEET_LABEL_SIZES, unitsPerPixel: unit, viewRotation: rotation, bounds, obstacles, labelCache };
   // A hidden markup is in nobody's way, but has its label ready for when it shows.
   const hidden = markups.filter((markup) => !isShown(markup) && isMeasured(markup));
@@ -50,10 +51,10 @@ export function savedPage(
   return { bounds, rotation, unit, labels: new Map(labels.map((label) => [label.id, label])) };
 }
 
-/** At least 1: small sheets are looked at in their own size. */
-function sheetUnit(bounds: Rect | null): number {
-  const longSide = bounds ? Math.max(rectWidth(bounds), rectHeight(bounds)) : 0;
-  return Math.max(1, roundTo(longSide / SHEET_PIXELS, 2));
+/** At least a point per pixel: small sheets are looked at in their own size. */
+function sheetUnit(bounds: Rect | null, userUnit: number): number {
+  const longSide = bounds ? Math.max(rectWidth(bounds), rectHeight(bounds)) * userUnit : 0;
+  return Math.max(1, roundTo(longSide / SHEET_PIXELS, 2)) / userUnit;
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { localName } from "@quorvel/core/guardedXml";
 import type { Annotation, MarkupExtras, MarkupType } from "../markupRecord";
@@ -16,12 +17,7 @@ export interface HatchSettings {
 }
 
 /** The attributes that hold a hatch, in the order in which they are written. */
-export const HATCH_ATTRIBUTES = [
-  "fill-pattern",
-  "fill-pattern-spacing",
-  "fill-pattern-width",
-  "fill-pattern-angle",
-] as const;
+const HATCH_ATTRIBUTES = ["fill-pattern", "fill-pattern-spacing", "fill-pattern-width", "fill-pattern-angle"] as const;
 
 const DEFAULTS = { spacing: 6, width: 0.75, angle: 45 };
 const EMPTY_EXTRAS: MarkupExtras = Object.freeze({ attributes: [], children: [], raw: {} });
@@ -72,6 +68,16 @@ function hatchAngle(value = DEFAULTS.angle): number {
 
 /** What a tool or panel asks for; a null pattern clears the hatch. */
 export type HatchPatch = Partial<HatchSettings>;
+
+/** A hatch as people chose it, in points and as they see it, for a page of this unit that is shown turned. */
+export function hatchOnPage(
+  hatch: HatchPatch,
+  { userUnit, rotation }: Pick<PageGeometry, "userUnit" | "rotation">,
+): HatchPatch {
+  const { spacing = DEFAULTS.spacing, width = DEFAULTS.width, angle = DEFAULTS.angle } = hatch;
+  if (!hatch.pattern || (userUnit === 1 && rotation === 0)) return hatch;
+  return { ...hatch, spacing: spacing / userUnit, width: width / userUnit, angle: angle + rotation };
+}
 
 /** The attributes that a hatch is written as; none without a pattern. */
 function hatchAttributes(hatch: HatchPatch): MarkupExtras["attributes"] {

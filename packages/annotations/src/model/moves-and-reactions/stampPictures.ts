@@ -7,6 +7,7 @@ import type { MarkupPicture } from "../markupRecord";
 const DATA_URL = /^data:image\/(png|jpe?g);base64,/i;
 /** A multiple of 4, as Base64 goes. */
 const CHARACTERS_READ = 65_536;
+const MOST_PIXELS = 50_000_000;
 const NO_SIZE: Size = Object.freeze({ width: 0, height: 0 });
 
 /** A stamp's picture from a data URL of a PNG or JPEG file; null for everything else. */
@@ -17,6 +18,11 @@ export function stampImageFromDataUrl(text: string): MarkupPicture | null {
   const dataBase64 = text.slice(match[0].length).replace(/\s+|%0A/gi, "");
   const { width, height } = imagePixelSize(dataBase64, mimeType);
   return { mimeType, dataBase64, pixelWidth: width, pixelHeight: height };
+}
+
+/** A file of some kilobytes can stand for billions of pixels, of which each takes four bytes to be drawn. */
+export function canBeDecoded({ pixelWidth, pixelHeight }: Pick<MarkupPicture, "pixelWidth" | "pixelHeight">): boolean {
+  return pixelWidth * pixelHeight <= MOST_PIXELS;
 }
 
 /** Read from the head of the file; 0 by 0 when that doesn't tell it. */

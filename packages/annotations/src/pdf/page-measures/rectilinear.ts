@@ -1,6 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromArray } from "@quorvel/core/geometry/rect";
-import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { NumberFormat, RectilinearMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import {
   type PDFArray,
@@ -31,12 +31,11 @@ export function readMeasureElements(document: PDFDocument): XmlElement[] {
   for (const [index, { node }] of document.getPages().entries()) {
     const entries = measuredViewports(node);
     if (entries.length === 0) continue;
-    const userUnit = numberEntry(node, "UserUnit") ?? 1;
     const { pageScale, viewports } = viewportsFromPdf(
       entries,
       index,
       pageBoxOf(node) ?? DEFAULT_PAGE_BOX,
-      userUnit > 0 ? userUnit : 1,
+      userUnitOf(node),
     );
     const scale = pageScale && pageScaleFromMeasure(pageScale);
     if (scale) scales.push({ page: index + 1, ...scale });
@@ -46,7 +45,7 @@ export function readMeasureElements(document: PDFDocument): XmlElement[] {
 }
 
 function jsonElement(name: string, list: readonly object[]): XmlElement[] {
-  return list.length > 0 ? [makeElement(name, [], [JSON.stringify(list)])] : [];
+  return list.length > 0 ? [makeJsonElement(name, list)] : [];
 }
 
 function measuredViewports(page: PDFDict): MeasuredViewport[] {
@@ -58,6 +57,12 @@ function measuredViewports(page: PDFDict): MeasuredViewport[] {
     if (bbox?.length === 4 && measure) viewports.push({ bbox, name: shortTextEntry(viewport, "Name") ?? "", measure });
   }
   return viewports;
+}
+
+/** How many points a unit of the page has. */
+export function userUnitOf(page: PDFDict): number {
+  const unit = numberEntry(page, "UserUnit") ?? 1;
+  return unit > 0 ? unit : 1;
 }
 
 /** What is shown of a page; null without any usable box. */

@@ -1,4 +1,4 @@
-import { attributeOf, localName, makeElement, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
+import { attributeOf, localName, makeJsonElement, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
 import { cleanCountStyle } from "../../model/data-records/countStyle";
 import { TAKEOFF_KEYS } from "../../model/dataKeys";
 import { parseJsonObject } from "../../model/kept-extras/jsonObject";
@@ -44,7 +44,7 @@ export class ForeignCounts {
       (child) => typeof child === "string" || localName(child.name) !== PRIVATE_CHILD,
     );
     const marker = withAttribute(
-      { ...element, children: [...children, makeElement(PRIVATE_CHILD, [], [JSON.stringify(data)])] },
+      { ...element, children: [...children, makeJsonElement(PRIVATE_CHILD, data)] },
       "subject",
       group,
     );

@@ -40,7 +40,7 @@ export interface MarkedPart {
   readonly document: PDFDocument;
   /** The annotations that were left out because they are right as they are, with the ids of their markups. */
   readonly settled: ReadonlyMap<PDFRef, string>;
-  /** The same for those that other programs wrote. */
+  /** As `settled`, for those that other programs wrote. */
   readonly intact: ReadonlyMap<PDFRef, string>;
 }
 

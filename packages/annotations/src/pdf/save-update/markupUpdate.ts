@@ -59,8 +59,9 @@ export async function markupUpdateByRange(
 }
 
 /**
- * The same for a file in memory, of any size, where markups can also keep the looks and layers that they have. Null also
- * for a file that would go on holding markups that are to be left out. `reader` is one of the same bytes.
+ * As `markupUpdateByRange`, for a file in memory, of any size, where markups can also keep the looks and layers that
+ * they have. Null also for a file that would go on holding markups that are to be left out. `reader` is one of the same
+ * bytes.
  */
 export function markupsAsUpdate(
   bytes: Uint8Array,

@@ -1,7 +1,6 @@
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { writtenRotation } from "@quorvel/core/geometry/page";
 import { inflateRect, rectUnionAll } from "@quorvel/core/geometry/rect";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { AppearanceFaces } from "../../drawing/appearance-stream/appearance";
 import { appearanceStream } from "../../drawing/appearance-stream/appearanceStream";
@@ -10,7 +9,7 @@ import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList
 import { pathBounds } from "../../geometry/paths/path";
 import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearance-fonts/appearanceResources";
-import { writeFaceObjects } from "../faceObjects";
+import { FaceWriter } from "../faceObjects";
 import { DRAWN_KEY } from "../ownKeys";
 import { rectNumbers } from "./writtenEntries";
 
@@ -27,12 +26,14 @@ export type DrawnMarkup = Annotation & DisplayedLook;
 
 /** Writes appearance streams, which share their embedded fonts. */
 export class AppearanceWriter {
-  readonly #faces = new Map<EmbeddedFace, PDFRef>();
+  readonly #faces: FaceWriter;
 
   constructor(
     private readonly document: PDFDocument,
     private readonly fonts: AppearanceFaces | null,
-  ) {}
+  ) {
+    this.#faces = new FaceWriter(document.context);
+  }
 
   /** Null for a markup that can't be drawn; other programs then draw it in their own way. */
   async write(markup: DrawnMarkup): Promise<WrittenAppearance | null> {
@@ -45,7 +46,7 @@ export class AppearanceWriter {
         pageRotation,
       });
       const rect = rectUnionAll([markup.rect, bbox, ...paintedBeyond(drawn)]);
-      const dictionary = await appearanceResources(this.document, resources, (face) => this.#faceRef(face));
+      const dictionary = await appearanceResources(this.document, resources, this.#faces.refOf);
       const entries = {
         Type: "XObject",
         Subtype: "Form",
@@ -65,13 +66,7 @@ export class AppearanceWriter {
 
   /** Writes the embedded fonts, once it is known which of their characters are used. */
   finish(): void {
-    for (const [face, ref] of this.#faces) writeFaceObjects(this.document.context, face.parts(), ref);
-  }
-
-  #faceRef(face: EmbeddedFace): PDFRef {
-    const ref = this.#faces.get(face) ?? this.document.context.nextRef();
-    this.#faces.set(face, ref);
-    return ref;
+    this.#faces.write();
   }
 }
 

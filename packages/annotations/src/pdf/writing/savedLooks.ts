@@ -5,7 +5,7 @@ import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../mea
 import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
 import { SHOWN_KEY } from "../ownKeys";
-import { pageBoxOf } from "../page-measures/rectilinear";
+import { pageBoxOf, userUnitOf } from "../page-measures/rectilinear";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { FormerAnnotations } from "./formerAnnotations";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
@@ -23,12 +23,12 @@ interface KnownPage {
 const knownPages = new WeakMap<Annotation, KnownPage>();
 
 function pageWith(markups: readonly Annotation[], page: PDFPage, textLines?: readonly Rect[]): SavedPage {
-  const [bounds, rotation] = [pageBoxOf(page.node), pageRotationOf(page)];
-  const shape = JSON.stringify([bounds, rotation]);
+  const [bounds, rotation, userUnit] = [pageBoxOf(page.node), pageRotationOf(page), userUnitOf(page.node)];
+  const shape = JSON.stringify([bounds, rotation, userUnit]);
   const known = knownPages.get(markups[0]);
   const isKnown = known?.shape === shape && known.textLines === textLines && known.markups.length === markups.length;
   if (isKnown && known.markups.every((markup, index) => markup === markups[index])) return known.saved;
-  const saved = savedPage(markups, bounds, rotation, textLines);
+  const saved = savedPage(markups, bounds, rotation, textLines, userUnit);
   if (markups.length > 0) knownPages.set(markups[0], { markups, shape, textLines, saved });
   return saved;
 }

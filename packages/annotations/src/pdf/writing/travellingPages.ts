@@ -28,7 +28,7 @@ export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promis
   return { bytes: hasChanged ? await savePdfAsIs(document) : bytes, beside };
 }
 
-/** The same for a file that is read already: its own objects change. */
+/** As `joiningFile`, for a file that is read already: its own objects change. */
 export function prepareToJoin(
   document: PDFDocument,
   taken: Set<string>,

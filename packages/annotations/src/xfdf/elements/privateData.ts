@@ -1,6 +1,6 @@
 import type { Colour, Point } from "@quorvel/core/geometry/geometry";
 import { roundTo } from "@quorvel/core/geometry/numbers";
-import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { countMarkerSize } from "../../geometry/bounds/boxKinds";
 import { toolNameOf } from "../../geometry/bounds/measured";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
@@ -27,7 +27,7 @@ export function privateElement(markup: Annotation, measureRest: object | undefin
     measure: measureRest,
   };
   if (Object.values(members).every((value) => value === undefined)) return null;
-  return makeElement(PRIVATE_CHILD, [], [JSON.stringify({ v: VERSION, ...members })]);
+  return makeJsonElement(PRIVATE_CHILD, { v: VERSION, ...members });
 }
 
 function partialAlpha({ a }: Colour): number | undefined {

@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import { Inflate } from "fflate";
 
 const MIB = 1024 * 1024;
@@ -50,7 +51,7 @@ export class ZipPackage {
 
   /** Null for what is no zip archive. */
   static open(bytes: Uint8Array): ZipPackage | null {
-    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    const view = viewBytes(bytes);
     const directory = findDirectory(view);
     if (!directory) return null;
     if (directory.count > MAX_ENTRIES) throw new ZipError("It holds more than 10,000 files.");

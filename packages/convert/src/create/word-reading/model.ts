@@ -10,7 +10,7 @@ export interface WordDocument {
   readonly margin: number;
 }
 
-export type WordBlock = WordParagraph | WordPicture | WordTable;
+export type WordBlock = WordParagraph | DocumentPicture | WordTable;
 
 export interface WordParagraph {
   readonly kind: "p";
@@ -22,7 +22,7 @@ export interface WordParagraph {
   readonly runs: readonly WordRun[];
 }
 
-export interface WordPicture {
+export interface DocumentPicture {
   readonly kind: "img";
   readonly bytes: Uint8Array;
   readonly w: number;

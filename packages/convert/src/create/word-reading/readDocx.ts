@@ -10,7 +10,7 @@ import {
   SOURCE_PICTURE_LIMITS,
 } from "../source-files/sourceFileLimits";
 import { ZipPackage } from "../source-files/zipPackage";
-import type { WordBlock, WordDocument, WordParagraph, WordPicture } from "./model";
+import type { DocumentPicture, WordBlock, WordDocument, WordParagraph } from "./model";
 import { WordNumbering } from "./numbering";
 import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./officeValues";
 import { paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
@@ -122,7 +122,7 @@ class PictureReader {
   }
 
   /** Null for a drawing without a picture that can be shown. */
-  read(drawing: XmlElement): WordPicture | null {
+  read(drawing: XmlElement): DocumentPicture | null {
     // The picture in a text box has a drawing of its own.
     if (this.#left === 0 || firstNamed(drawing, "drawing")) return null;
     const [extent, blip] = [firstNamed(drawing, "extent"), firstNamed(drawing, "blip")];

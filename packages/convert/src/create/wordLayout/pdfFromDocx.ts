@@ -2,7 +2,7 @@ import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { buildFaceSet, type CreatedFileOptions, type FaceSet } from "../faces/faceSet";
 import { DocumentPictures, newDocument } from "../source-files/newDocument";
 import { noteNothing } from "../source-files/sourceFileLimits";
-import type { WordBlock, WordParagraph, WordPicture, WordTable } from "../word-reading/model";
+import type { DocumentPicture, WordBlock, WordParagraph, WordTable } from "../word-reading/model";
 import { readDocx } from "../word-reading/readDocx";
 import { PageFlow } from "./flow";
 import { TableLayout } from "./tableLayout";
@@ -58,7 +58,7 @@ class WordLayout {
     }
   }
 
-  async #picture({ bytes, w, h }: WordPicture): Promise<void> {
+  async #picture({ bytes, w, h }: DocumentPicture): Promise<void> {
     const { flow } = this;
     const image = await this.pictures.embed(bytes);
     if (!image) return;

@@ -1,6 +1,6 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
-import { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { contentBytes, contentText } from "../../pages/content/streams/streamTokens";
 import { isSignedFile, loadPdf } from "../../pages/frame/loadAndSavePdf";
@@ -29,10 +29,11 @@ async function pageWith(content: string, resources = "", others: Record<number, 
 
 test("crops within the page, and snips a part onto a page of its size", async () => {
   const document = await pageWith("0 0 50 50 re f 150 0 5 5 re f");
+  pageByIndex(document, 0).set(PDFName.of("UserUnit"), PDFNumber.of(2));
   expect(cropPage(document, 0, { x1: 150, y1: 90, x2: -10, y2: 10 })).toEqual(rectFromCoords(0, 10, 150, 90));
   expect(() => cropPage(document, 0, rectFromCoords(300, 0, 400, 50))).toThrow("the crop area is empty");
   expect(await snipToNewPage(document, 0, rectFromCoords(20, 30, 120, 80))).toBe(1);
-  expect(pageInfoOf(document)[1]).toMatchObject({ mediaBox: rectFromCoords(0, 0, 100, 50), rotation: 90 });
+  expect(pageInfoOf(document)[1]).toMatchObject({ mediaBox: rectFromCoords(0, 0, 100, 50), rotation: 90, userUnit: 2 });
   const forms = document.context
     .enumerateIndirectObjects()
     .flatMap(([, object]) =>

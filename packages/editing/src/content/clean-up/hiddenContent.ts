@@ -1,11 +1,10 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectFromPoints } from "@quorvel/core/geometry/rect";
+import { rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import { appearancePathIdsInArea, isOnlyPainted, objectIdsInArea, paintedBounds } from "../geometry/areaQueries";
-import { rectsOverlap } from "../geometry/pathCutting";
 import { openPageObjects } from "../objects/page-objects/listPageObjects";
 import { namesInBytes, type ScanLimits, scanContentBounds } from "../stream/boundedScan";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedPath } from "../stream/interpreter";

@@ -1,6 +1,6 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { polygonArea } from "@quorvel/core/geometry/polygon";
-import { rectFromCoords, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { rectFromCoords, rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import {
   flattenSegments,
@@ -8,7 +8,6 @@ import {
   polygonMinusRect,
   polygonRectOverlapArea,
   polylineOutsideRect,
-  rectsOverlap,
   segmentRangeInRect,
 } from "./pathCutting";
 

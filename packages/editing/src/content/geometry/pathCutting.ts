@@ -151,11 +151,6 @@ export function polylineOutsideRect(line: readonly Point[], rect: Rect): Point[]
   return pieces;
 }
 
-/** False for rectangles that only touch. */
-export function rectsOverlap(a: Rect, b: Rect): boolean {
-  return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;
-}
-
 /** Null for a matrix that flattens everything to a line, or nearly so. */
 export function invertIfRegular(matrix: Matrix): Matrix | null {
   const determinant = Math.abs(matrix[0] * matrix[3] - matrix[1] * matrix[2]);

@@ -1,9 +1,9 @@
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix";
-import { rectFromCoords, rectFromPoints } from "@quorvel/core/geometry/rect";
+import { rectFromCoords, rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
+import { invertIfRegular } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
 import type { ContentItem, FillColour, PlacedImage, PlacedText } from "../stream/interpreter";
 import { begunLayer, type ContentOp, finiteOr } from "../stream/operations/contentOp";

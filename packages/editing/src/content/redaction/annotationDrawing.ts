@@ -1,13 +1,13 @@
 import { dictEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
-import { rectContainsRect, rectFromPoints, transformRect } from "@quorvel/core/geometry/rect";
+import { rectContainsRect, rectFromPoints, rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { appearancePlacement, boxEntry, matrixEntry } from "../../pages/content/pictures/appearancePlacement";
 import { noRotateMatrix } from "../../pages/output/flatten/placementMatrix";
 import { rotationOf } from "../../pages/sequence/pageGeometry";
 import { ResourceScope } from "../fonts/font-metrics/resourceScope";
-import { flattenSegments, polygonRectOverlapArea, rectsOverlap, segmentRangeInRect } from "../geometry/pathCutting";
+import { flattenSegments, polygonRectOverlapArea, segmentRangeInRect } from "../geometry/pathCutting";
 import { type ContentItem, interpretContent, type PlacedPath } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { readStreamBytes } from "../stream/streamData";

@@ -9,10 +9,10 @@ import {
   rectFromArray,
   rectHeight,
   rectIntersection,
+  rectsOverlap,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { rectsOverlap } from "../geometry/pathCutting";
 import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../stream/streamData";
 import { AnnotationDrawing } from "./annotationDrawing";
 

@@ -1,7 +1,7 @@
 import { BLACK, luminance } from "@quorvel/core/geometry/colour";
 import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { rectContainsPoint, rectContainsRect } from "@quorvel/core/geometry/rect";
+import { rectContainsPoint, rectContainsRect, rectsOverlap } from "@quorvel/core/geometry/rect";
 import {
   type PDFDict,
   type PDFDocument,
@@ -12,7 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { keepEntries } from "../../pages/content/rewriting/rewriteContent";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
-import { polygonRectOverlapArea, rectsOverlap } from "../geometry/pathCutting";
+import { polygonRectOverlapArea } from "../geometry/pathCutting";
 import {
   type DecodedPicture,
   decodePicture,

@@ -35,7 +35,7 @@ export function removeStructureTexts(document: PDFDocument, cutPages: readonly P
   removeTexts(document, ({ page, id }) => id !== null && marks.get(document.context.lookup(page))?.has(id) === false);
 }
 
-/** The same for what stands for pages and annotations that are about to go. */
+/** As `removeStructureTexts`, for what stands for pages and annotations that are about to go. */
 export function removeTextsOf(document: PDFDocument, dead: ReadonlySet<PDFObject | undefined>): void {
   if (dead.size === 0 || !document.catalog.has(PDFName.of("StructTreeRoot"))) return;
   removeTexts(document, ({ page, object }) => dead.has(page) || dead.has(object));

@@ -1,5 +1,4 @@
-import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
-import { type FormLine, TextForms } from "@quorvel/annotations/pdf/textForms";
+import { type FormLine, type TextFormOptions, TextForms } from "@quorvel/annotations/pdf/textForms";
 import { colourFromPdf } from "@quorvel/core/geometry/colour";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 import { contentNumbers, type ShownText, StandardFont, textOperators, turn } from "./pageDrawing";
@@ -28,10 +27,10 @@ export class LineFont {
     document: PDFDocument,
     name: `${StandardFonts}`,
     texts: readonly string[],
-    loadFont: FontFileLoader | null = pdfFontFetcher(),
+    options?: TextFormOptions,
   ): Promise<LineFont> {
     const lines = texts.map((text) => lineOf(name, { text, size: 10, colour: BLACK }));
-    return new LineFont(document, name, await TextForms.for(document, lines, loadFont));
+    return new LineFont(document, name, await TextForms.for(document, lines, options));
   }
 
   get ref(): PDFRef {

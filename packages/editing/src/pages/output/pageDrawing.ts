@@ -44,7 +44,7 @@ export interface UprightPage extends Size {
   readonly matrix: Matrix;
 }
 
-export function uprightPage({ cropBox, rotation }: Pick<PageInfo, "cropBox" | "rotation">): UprightPage {
+function uprightPage({ cropBox, rotation }: Pick<PageInfo, "cropBox" | "rotation">): UprightPage {
   const { x1, y1, x2, y2 } = cropBox;
   const matrices: Readonly<Record<PageInfo["rotation"], Matrix>> = {
     0: [1, 0, 0, 1, x1, y1],

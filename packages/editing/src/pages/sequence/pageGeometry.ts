@@ -6,7 +6,7 @@ import {
   rectFromArray,
   rectFromCoords,
   rectHeight,
-  rectIntersection,
+  rectOverlap,
   rectsEqual,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
@@ -69,7 +69,7 @@ export function pageInfoOf(document: PDFDocument): PageInfo[] {
 export function pageInfoAt(page: PDFDict, index: number): PageInfo {
   const mediaBox = boxOf(page, "MediaBox") ?? DEFAULT_BOX;
   const stored = boxOf(page, "CropBox");
-  const cropBox = (stored && intersect(stored, mediaBox)) ?? mediaBox;
+  const cropBox = (stored && rectOverlap(stored, mediaBox)) ?? mediaBox;
   const rotation = rotationOf(page);
   const size = rotatedSize({ width: rectWidth(cropBox), height: rectHeight(cropBox) }, rotation);
   const cropped = !rectsEqual(cropBox, mediaBox, LEAST_DIFFERENCE);
@@ -100,7 +100,7 @@ export async function cropFilePages(bytes: Uint8Array, pages: readonly number[],
   return savePdf(document);
 }
 
-/** The same for a document that is read already; of no use any more when it fails. */
+/** As `cropFilePages`, for a document that is read already; of no use any more when it fails. */
 export function cropPagesOf(document: PDFDocument, pages: readonly number[], spec: CropSpec): void {
   for (const [index, { node }] of chosenPages(document, pages)) {
     if (spec.kind === "reset") resetCrop(node);
@@ -143,7 +143,7 @@ function crop(page: PDFDict, index: number, spec: Exclude<CropSpec, { kind: "res
 
 function boxFor({ index, mediaBox }: PageInfo, spec: Extract<CropSpec, { kind: "box" | "boxes" }>): Rect | null {
   const box = spec.kind === "box" ? spec.box : spec.boxes.get(index);
-  return box ? intersect(rectFromCoords(box.x1, box.y1, box.x2, box.y2), mediaBox) : null;
+  return box ? rectOverlap(rectFromCoords(box.x1, box.y1, box.x2, box.y2), mediaBox) : null;
 }
 
 /** Not normalised: margins that meet leave a box of negative size. */
@@ -159,12 +159,6 @@ function withinMargins({ cropBox, rotation, userUnit }: PageInfo, margins: PageM
 
 function setCrop(page: PDFDict, { x1, y1, x2, y2 }: Rect): void {
   page.set(CROP_BOX, page.context.obj([x1, y1, x2, y2]));
-}
-
-/** The overlap of two boxes, or null when it has no area. */
-export function intersect(a: Rect, b: Rect): Rect | null {
-  const overlap = rectIntersection(a, b);
-  return overlap && rectWidth(overlap) > 0 && rectHeight(overlap) > 0 ? overlap : null;
 }
 
 /** From the page as seen to its own space. */

@@ -16,7 +16,7 @@ export type KerningGroup = readonly [adjustment: number, pairs: string];
 export interface FaceKerning {
   /** Characters that kern alike as the first of a pair: the groups name only the first of each text. */
   readonly firsts: readonly string[];
-  /** The same for the second of a pair. */
+  /** As `firsts`, for the second of a pair. */
   readonly seconds: readonly string[];
   readonly groups: readonly KerningGroup[];
 }

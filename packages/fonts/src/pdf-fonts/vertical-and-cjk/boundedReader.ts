@@ -1,9 +1,10 @@
+import { viewBytes } from "@quorvel/core/bytes";
 /** Big-endian reads at byte offsets from the start of a view. A read outside it throws the range error "cut". */
 export class BoundedReader {
   private readonly view: DataView;
 
   constructor(bytes: Uint8Array) {
-    this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    this.view = viewBytes(bytes);
   }
 
   u16(at: number): number {

@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import {
   CFF_OPERATORS,
   type CffIndex,
@@ -51,7 +52,7 @@ export function readCff(bytes: Uint8Array, wantsCids = false): CffReading {
   if (!isSound) return NOTHING;
   const [charStrings] = top.get(CFF_OPERATORS.charStrings) ?? [];
   if (charStrings === undefined) return NOTHING;
-  const glyphCount = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength).getUint16(charStrings);
+  const glyphCount = viewBytes(bytes).getUint16(charStrings);
   if (glyphCount < 2 || glyphCount > LIMITS.glyphs) return NOTHING;
   const [charsetAt = 0] = top.get(CFF_OPERATORS.charset) ?? [];
   const charset = charsetOf(bytes, charsetAt, glyphCount);

@@ -1,3 +1,5 @@
+import { viewBytes } from "@quorvel/core/bytes";
+
 /** The parts that every file in the Compact Font Format is made of (Adobe's Technical Note 5176). */
 
 const MAX_OPERANDS = 48;
@@ -63,7 +65,7 @@ export type CffDict = ReadonlyMap<number, readonly number[]>;
 
 /** Reads on behind what makes no sense, after telling of it. */
 export function readCffDict(bytes: Uint8Array, onFault = () => {}): CffDict {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const view = viewBytes(bytes);
   const entries = new Map<number, readonly number[]>();
   let operands: number[] = [];
   for (let at = 0; at < bytes.length; ) {
@@ -115,7 +117,7 @@ function realAt(bytes: Uint8Array, start: number): { value: number; end: number 
 
 /** The string id, or the CID, of each glyph, from a charset that the file has itself. Throws for one that breaks off. */
 export function readCffCharset(data: Uint8Array, start: number, glyphCount: number): number[] {
-  const view = new DataView(data.buffer, data.byteOffset, data.byteLength);
+  const view = viewBytes(data);
   const format = view.getUint8(start);
   const ids = [0];
   for (let at = start + 1; ids.length < glyphCount; ) {

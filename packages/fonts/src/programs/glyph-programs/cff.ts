@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   CFF_OPERATORS,
@@ -68,7 +69,7 @@ class CffFile {
     private readonly data: Uint8Array,
     maxGlyphs: number,
   ) {
-    this.view = new DataView(data.buffer, data.byteOffset, data.byteLength);
+    this.view = viewBytes(data);
     this.privateBytesLeft = data.length;
     if (data.length < 8 || data[0] !== 1) throw new Error("cff: header");
     const names = readCffIndex(data, data[2]);

@@ -128,7 +128,7 @@ function decrypt(bytes: Uint8Array, key: number, dropped: number): Uint8Array {
 
 interface PrivatePart {
   readonly data: Uint8Array;
-  /** The same, one character for each byte. */
+  /** As `data`, one character for each byte. */
   readonly text: string;
   readonly randomBytes: number;
 }

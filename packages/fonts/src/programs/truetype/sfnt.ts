@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 /** Big-endian reads at byte offsets from the start of `bytes`; a read outside them throws. */
 export class SfntReader {
   readonly bytes: Uint8Array;
@@ -5,7 +6,7 @@ export class SfntReader {
 
   constructor(bytes: Uint8Array) {
     this.bytes = bytes;
-    this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    this.view = viewBytes(bytes);
   }
 
   u8(at: number): number {
@@ -80,7 +81,7 @@ export function parseTrueType(reader: SfntReader): TableDirectory {
 
 /** The sum, modulo 2^32, of the data read as 32-bit words, the last one padded with zeros. */
 export function tableChecksum(bytes: Uint8Array): number {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const view = viewBytes(bytes);
   const whole = bytes.length - (bytes.length % 4);
   let sum = 0;
   for (let at = 0; at < whole; at += 4) sum = (sum + view.getUint32(at)) >>> 0;

@@ -1,5 +1,5 @@
 import { child, DerError, type DerNode, expect, isUniversal, readOid, readString, TAG } from "../asn1/derReader";
-import type { CertificateName, NameAttribute } from "./certificate";
+import type { CertificateName, NameAttribute, ParsedCertificate } from "./certificate";
 
 const LABELS: ReadonlyMap<string, string> = new Map([
   ["2.5.4.3", "CN"],
@@ -48,4 +48,8 @@ export function nameKey({ attributes }: CertificateName): string {
 
 export function isSameCertificateName(a: CertificateName, b: CertificateName): boolean {
   return nameKey(a) === nameKey(b);
+}
+
+export function holderNames(certificates: readonly ParsedCertificate[]): string[] {
+  return certificates.map(({ subject }) => holderName(subject));
 }

@@ -1,6 +1,6 @@
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { ChainPurpose, ParsedCertificate, RevocationFetch } from "../certificates/certificate";
-import { holderName } from "../certificates/certificateNames";
+import { holderNames } from "../certificates/certificateNames";
 import { checkChain } from "../certificates/checkChain";
 import { readableCertificates } from "../certificates/parseCertificate";
 import { TrustStore } from "../certificates/trustStore";
@@ -99,16 +99,12 @@ export async function addValidationData(bytes: Uint8Array, options: ValidationOp
       revoked.push(...found.revoked);
     }
     records.push({ contents, entry });
-    report.push({ field, covered: answered.length, missing: namesOf(unanswered), revoked: namesOf(revoked) });
+    report.push({ field, covered: answered.length, missing: holderNames(unanswered), revoked: holderNames(revoked) });
   }
   const updated = await writeDss(plain, { ...known, signatures: records });
   if (updated === plain) return { bytes, written: false, signatures: report };
   const written = options.encrypted && plain !== bytes ? await options.encrypted.lockUpdate(plain, updated) : updated;
   return { bytes: written, written: true, signatures: report };
-}
-
-function namesOf(certificates: readonly ParsedCertificate[]): string[] {
-  return certificates.map(({ subject }) => holderName(subject));
 }
 
 async function openPlain(

@@ -18,7 +18,7 @@ export interface DssContents extends ValidationLists {
 }
 
 /** How much of a store is looked at. */
-export const MAX_STORED = 2000;
+const MAX_STORED = 2000;
 
 /** Gives an empty store where there is none, or none that can be read without a key. */
 export function readDss(file: Uint8Array | PdfObjects): DssContents {

@@ -104,14 +104,22 @@ export class FieldControl {
     if (field?.type === "signature") this.#showSignature();
     if (!field || !entry) return;
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
-    else if (entry instanceof HTMLSelectElement) {
-      const chosen = listOf(field.value);
-      for (const option of entry.options) option.selected = chosen.includes(option.value);
-      if (chosen.length === 0) entry.selectedIndex = -1;
-    } else if (document.activeElement !== entry) {
+    else if (entry instanceof HTMLSelectElement) showChoice(entry, listOf(field.value));
+    else if (document.activeElement !== entry) {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
     }
+  }
+
+  /** Browsers don't tell of a first choice that they had put there before: it is taken when the field is left. */
+  #leave(entry: Entry): void {
+    const isMissed =
+      entry instanceof HTMLSelectElement &&
+      !entry.multiple &&
+      entry.selectedIndex >= 0 &&
+      entry.value !== listOf(this.#field?.value ?? null)[0];
+    if (isMissed && this.isFillable) this.#take(entry);
+    else this.refresh();
   }
 
   #showSignature(): void {
@@ -153,7 +161,7 @@ export class FieldControl {
     else (entry as HTMLInputElement).readOnly = !canFill;
     if (!canFill) entry.tabIndex = -1;
     entry.addEventListener("focus", () => this.#begin(entry));
-    entry.addEventListener("blur", () => this.refresh());
+    entry.addEventListener("blur", () => this.#leave(entry));
     entry.addEventListener("input", () => this.#take(entry));
     return entry;
   }
@@ -268,6 +276,13 @@ function choice(field: FormField): HTMLSelectElement {
   if (field.type === "list") entry.size = Math.max(2, field.options.length);
   entry.append(...field.options.map(({ display, value }) => new Option(display, value)));
   return entry;
+}
+
+function showChoice(entry: HTMLSelectElement, chosen: readonly string[]): void {
+  const options = [...entry.options];
+  // To take a choice away from a list of one would choose its first.
+  if (!entry.multiple) entry.selectedIndex = options.findIndex(({ value }) => chosen.includes(value));
+  else for (const option of options) option.selected = chosen.includes(option.value);
 }
 
 /** A choice that takes other texts, too. */

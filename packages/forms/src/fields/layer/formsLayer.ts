@@ -36,6 +36,12 @@ function isInvisible({ rect }: PageWidget): boolean {
   return rectWidth(rect) < SMALLEST_SEEN || rectHeight(rect) < SMALLEST_SEEN;
 }
 
+/** The badges of signatures stand upright, and at the same corner, however the page is turned. */
+function placeUpright(shown: FormPage): void {
+  place(shown);
+  shown.element.dataset.turn = String(shown.view.rotation);
+}
+
 /** Shows the fields of a form on its pages, over what the file itself shows of its annotations. */
 export class FormsLayer implements ViewerLayer {
   readonly id = "forms";
@@ -79,7 +85,7 @@ export class FormsLayer implements ViewerLayer {
     layer.append(element);
     const shown = { root: layer, element, view, controls: new Map(), hasPictures: false };
     this.#pages.set(page, shown);
-    place(shown);
+    placeUpright(shown);
     this.#fill(page, shown).catch(() => {}); // the drawing was closed, or its form can't be read
   }
 
@@ -94,7 +100,7 @@ export class FormsLayer implements ViewerLayer {
     const shown = this.#pages.get(page)!;
     if (shown.view === view) return;
     shown.view = view;
-    place(shown);
+    placeUpright(shown);
   }
 
   bitmapShown(page: number): void {

@@ -105,7 +105,7 @@ export function listOf(value: FieldValue): readonly string[] {
   return typeof value === "string" ? [value] : value;
 }
 
-/** The same, and none for a check box or radio button that is off. In other fields "Off" is a text like any other. */
+/** As `listOf`, and none for a check box or radio button that is off. In other fields "Off" is a text like any other. */
 export function chosenOf({ type, value }: Pick<FormField, "type" | "value">): readonly string[] {
   return isToggle({ type }) && value === OFF ? [] : listOf(value);
 }

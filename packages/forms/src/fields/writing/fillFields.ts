@@ -4,9 +4,8 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { AppearanceFonts } from "@quorvel/annotations/pdf/appearance-fonts/appearanceFonts";
 import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/appearanceResources";
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
-import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
+import { FaceWriter } from "@quorvel/annotations/pdf/faceObjects";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -191,12 +190,7 @@ export class FieldWriter {
     const drawn = this.#looks.map((look) => ({ look, markup: drawnAs(look) }));
     const markups = drawn.map(({ markup }) => markup);
     const fonts = await AppearanceFonts.for(markups, loadFont);
-    const faces = new Map<EmbeddedFace, PDFRef>();
-    const faceRef = (face: EmbeddedFace) => {
-      const ref = faces.get(face) ?? context.nextRef();
-      faces.set(face, ref);
-      return ref;
-    };
+    const faces = new FaceWriter(context);
     const before = context.largestObjectNumber;
     for (const { look, markup } of drawn) {
       const { content, resources } = appearanceStream(markup, { fonts });
@@ -205,11 +199,11 @@ export class FieldWriter {
         Type: "XObject",
         Subtype: "Form",
         BBox: [x1, y1, x2, y2],
-        Resources: (await appearanceResources(this.document, resources, faceRef)) ?? {},
+        Resources: (await appearanceResources(this.document, resources, faces.refOf)) ?? {},
       });
       this.#setLook(look, context.register(stream));
     }
-    for (const [face, ref] of faces) writeFaceObjects(context, face.parts(), ref);
+    faces.write();
     for (const [ref] of context.enumerateIndirectObjects()) if (ref.objectNumber > before) this.changed.add(ref);
   }
 

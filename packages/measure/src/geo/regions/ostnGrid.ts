@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import type { LatLon } from "../coordinate-systems/coordinateSystem";
 import { installShiftGrid, type ShiftGrid } from "../coordinate-systems/shiftGrid";
 
@@ -88,7 +89,7 @@ export class OstnGrid implements ShiftGrid {
 /** Null for anything that is not a whole, sound grid file. */
 export function readOstnGrid(bytes: Uint8Array): OstnGrid | null {
   if (bytes.length < HEADER_BYTES || String.fromCharCode(...bytes.subarray(0, 4)) !== MAGIC) return null;
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const view = viewBytes(bytes);
   const cols = view.getUint32(4, true);
   const rows = view.getUint32(8, true);
   const cells = cols * rows;

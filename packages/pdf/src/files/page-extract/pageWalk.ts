@@ -16,7 +16,7 @@ export interface InheritedEntries {
   readonly Rotate?: PdfValue;
 }
 
-export interface FoundPage {
+export interface WalkedPage {
   readonly index: number;
   readonly dict: PdfDict;
   readonly geometry: InheritedEntries;
@@ -24,7 +24,7 @@ export interface FoundPage {
 
 /** Finds the pages from `first` up to `end`, excluded, and passes over the subtrees before them. */
 export class PageWalk {
-  readonly pages: FoundPage[] = [];
+  readonly pages: WalkedPage[] = [];
   /** False once a limit or a node that can't be read cut the walk short. */
   isWhole = true;
   #index = 0;

@@ -211,6 +211,7 @@ export class PdfObjects {
     const { isChainWhole, xref, bytes } = this.state;
     if (!isChainWhole) return false;
     for (const [num, entry] of xref) {
+      if (entry.kind === "stream" && xref.get(entry.stream)?.kind !== "offset") return false;
       if (entry.kind === "offset" && entry.offset > 0 && !startsObject(bytes, entry.offset, num, entry.gen))
         return false;
     }

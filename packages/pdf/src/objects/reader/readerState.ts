@@ -14,7 +14,7 @@ export interface ObjectStreamIndex {
   readonly data: Uint8Array;
   /** By object number, counted from `first`. */
   readonly offsets: ReadonlyMap<number, number>;
-  /** The same in the order of the stream's own list, which may hold a number twice. */
+  /** As `offsets`, in the order of the stream's own list, which may hold a number twice. */
   readonly members: readonly { readonly num: number; readonly offset: number }[];
   readonly first: number;
 }

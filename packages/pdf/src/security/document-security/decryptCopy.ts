@@ -45,7 +45,7 @@ export function repairedCopy(bytes: Uint8Array, reader: PdfObjects): Uint8Array 
   return rewriteWhole(headerVersion(bytes), items, trailerEntries(entries.get("Root"), entries.get("Info"), id), false);
 }
 
-/** The same with what can be read of the file, for those who only look at it. */
+/** As `repairedCopy`, with what can be read of the file, for those who only look at it. */
 export function readableCopy(bytes: Uint8Array, reader: PdfObjects): Uint8Array {
   const { items } = collectItems(reader, null, "read", true);
   const root = reader.trailer?.entries.get("Root");

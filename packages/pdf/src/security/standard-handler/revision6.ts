@@ -1,4 +1,4 @@
-import { firstBytesEqual, joinBytes } from "@quorvel/core/bytes";
+import { firstBytesEqual, joinBytes, viewBytes } from "@quorvel/core/bytes";
 import type { EncryptionParameters } from "../../objects/reader/encryptionParameters";
 import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock } from "../ciphers/aes";
 import { sha256, sha384, sha512 } from "../ciphers/hashes";
@@ -58,7 +58,7 @@ function provenPermissions({ p, perms }: EncryptionParameters, key: Uint8Array):
   if (!perms || perms.length < 16) return p;
   const block = aesDecryptBlock(key, perms.slice(0, 16));
   if (String.fromCharCode(...block.slice(9, 12)) !== "adb") return p;
-  return p & new DataView(block.buffer, block.byteOffset).getInt32(0, true);
+  return p & viewBytes(block).getInt32(0, true);
 }
 
 /** The hash of revision 6 (ISO 32000-2, algorithm 2.B). */

@@ -1,14 +1,13 @@
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
-import { writtenRotation } from "@quorvel/core/geometry/page";
 import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectCorners, rectFromCoords, rectFromPoints, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { inheritedEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
-import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
+import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs/wrapParagraphs";
 import type { KeptLook, LetterSpacing, LetterStretch } from "../text-blocks/textBlock";
 import { type FaceUse, measureText } from "../textFaces/faceUse";
@@ -52,12 +51,6 @@ export function textSize({ size }: Pick<TextStyle, "size">): number {
   return Math.max(LEAST_SIZE, size);
 }
 
-/** In degrees. */
-export function uprightAngle(page: PDFPageLeaf): number {
-  const rotation = inheritedEntry(page, "Rotate");
-  return writtenRotation(rotation instanceof PDFNumber ? rotation.asNumber() : 0);
-}
-
 /** From a text's own space, with its first baseline on the x axis, to the page. */
 export function textMatrix({ x, y }: Point, angle: number): Matrix {
   const [cos, sin] = [Math.cos(degToRad(angle)), Math.sin(degToRad(angle))];
@@ -71,7 +64,7 @@ export function newTextPlace(
   box: Rect,
   size: number,
 ): Pick<NewText, "origin" | "width"> {
-  const matrix = textMatrix(ORIGIN, uprightAngle(pageByIndex(document, index)));
+  const matrix = textMatrix(ORIGIN, rotationOf(pageByIndex(document, index)));
   const shown = transformRect(invertMatrix(matrix), box);
   const origin = transformPoint(matrix, { x: shown.x1, y: shown.y2 - ASCENT * size });
   return { origin, width: rectWidth(shown) };
@@ -79,7 +72,7 @@ export function newTextPlace(
 
 /** Breaks a text into lines and chooses its face. Nothing is written yet. */
 export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
-  const { origin, angle = uprightAngle(page) } = request;
+  const { origin, angle = rotationOf(page) } = request;
   const { stretch = USUAL_SHAPE, spacing, baseFont } = request.look ?? {};
   // Letters are laid out in their usual shape, and the matrix stretches the whole.
   const across = stretch.wide / stretch.tall;

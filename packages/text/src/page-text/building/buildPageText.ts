@@ -22,7 +22,7 @@ export function buildPageText(page: number, runs: readonly TextRun[], options: P
   return atOnce(pageTextSteps(page, runs, options));
 }
 
-/** The same step by step, for callers that let other work run in between. */
+/** As `buildPageText`, step by step, for callers that let other work run in between. */
 export function* pageTextSteps(
   page: number,
   runs: readonly TextRun[],

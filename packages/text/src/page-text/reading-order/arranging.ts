@@ -1,12 +1,12 @@
+import type { WorkLimit } from "@quorvel/core/workLimit";
 import { type BandedLine, type Block, blockOf, follows, MAX_LINE_STEP } from "./blocks";
 import { byFirstLine, orderByPrecedence } from "./precedence";
-import type { PageWorkBudget } from "./workBudget";
 
 export interface Arranging {
   readonly lines: readonly BandedLine[];
   /** Columns are read from the right. */
   readonly rightToLeft: boolean;
-  readonly work: PageWorkBudget;
+  readonly work: WorkLimit;
 }
 
 const MAX_CUTS = 200;
@@ -19,7 +19,7 @@ const MAX_HEAD_WIDTH = 0.75;
 
 /** Parts the blocks wherever a straight line across the whole page lies between them; the highest come first. */
 export function cutAcross(blocks: readonly Block[], arranging: Arranging): Block[][] {
-  if (!arranging.work.charge(blocks.length * Math.max(1, Math.ceil(Math.log2(blocks.length))))) return [[...blocks]];
+  if (!arranging.work.spend(blocks.length * Math.max(1, Math.ceil(Math.log2(blocks.length))))) return [[...blocks]];
   const sorted = blocks.toSorted((a, b) => b.maxBase - a.maxBase || a.first - b.first);
   const stacks = splitAtGaps(
     sorted,
@@ -37,7 +37,7 @@ function joinTorn(stacks: readonly Block[][], { lines, work }: Arranging): Block
   const joined: Block[][] = [];
   for (const stack of stacks) {
     const above = joined.at(-1) ?? [];
-    const isTorn = work.charge(above.length + stack.length) && goesOn(above, stack, lines);
+    const isTorn = work.spend(above.length + stack.length) && goesOn(above, stack, lines);
     const whole = isTorn ? [...above, ...stack] : [];
     if (cutAlong(whole).length > 1) joined[joined.length - 1] = whole;
     else joined.push(stack);

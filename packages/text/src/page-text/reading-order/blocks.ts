@@ -1,5 +1,5 @@
+import type { WorkLimit } from "@quorvel/core/workLimit";
 import { type LineExtent, overlapOf } from "./lineExtent";
-import type { PageWorkBudget } from "./workBudget";
 
 /** Lines that were cut from one band stand next to each other, from left to right. */
 export interface BandedLine extends LineExtent {
@@ -40,20 +40,20 @@ export function blockOf(indexes: readonly number[], lines: readonly BandedLine[]
 }
 
 /** Joins each line to the one block that it continues; a line with no such block, or with a rival, starts its own. */
-export function buildBlocks(lines: readonly BandedLine[], work: PageWorkBudget): Block[] {
+export function buildBlocks(lines: readonly BandedLine[], work: WorkLimit): Block[] {
   const stacks: number[][] = [];
   let open: number[][] = [];
   const lastLine = (stack: readonly number[]) => lines[stack[stack.length - 1]];
 
   for (const band of bandsOf(lines)) {
-    if (!work.charge(open.length + band.length)) return [];
+    if (!work.spend(open.length + band.length)) return [];
     const top = lines[band[0]];
     const tallest = band.reduce((most, index) => Math.max(most, lines[index].height), 0);
     open = open.filter((stack) => {
       const last = lastLine(stack);
       return last.base - top.base <= VERTICAL_REACH * Math.max(last.height, tallest);
     });
-    if (!work.charge(open.length * band.length)) return [];
+    if (!work.spend(open.length * band.length)) return [];
 
     const goesOn = (stack: readonly number[], line: BandedLine) =>
       follows(line, lastLine(stack)) && !(band.length > 1 && isTitle(stack, line));

@@ -1,6 +1,6 @@
+import type { WorkLimit } from "@quorvel/core/workLimit";
 import type { Block } from "./blocks";
 import { overlapOf } from "./lineExtent";
-import type { PageWorkBudget } from "./workBudget";
 
 const MAX_ORDERED_BLOCKS = 60;
 
@@ -9,9 +9,9 @@ export function byFirstLine(blocks: readonly Block[]): Block[] {
 }
 
 /** Orders blocks that no straight cut parts: each comes after all that must be read before it. */
-export function orderByPrecedence(blocks: readonly Block[], rightToLeft: boolean, work: PageWorkBudget): Block[] {
+export function orderByPrecedence(blocks: readonly Block[], rightToLeft: boolean, work: WorkLimit): Block[] {
   const sorted = byFirstLine(blocks);
-  if (sorted.length > MAX_ORDERED_BLOCKS || !work.charge(sorted.length ** 3)) return sorted;
+  if (sorted.length > MAX_ORDERED_BLOCKS || !work.spend(sorted.length ** 3)) return sorted;
 
   const earlier = new Map(
     sorted.map((block) => [block, sorted.filter((other) => precedes(other, block, sorted, rightToLeft))]),

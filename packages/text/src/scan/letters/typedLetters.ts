@@ -90,7 +90,7 @@ export function blurMask(mask: CoverageMask, sigma: number): CoverageMask {
   return spreadMask(mask, weights);
 }
 
-/** The same with a weight for each neighbour, the pixel itself in their middle. */
+/** As `blurMask`, with a weight for each neighbour, the pixel itself in their middle. */
 export function spreadMask({ width, height, coverage }: CoverageMask, weights: readonly number[]): CoverageMask {
   const radius = weights.length >> 1;
   const sum = weights.reduce((total, weight) => total + weight, 0);
@@ -145,7 +145,7 @@ export function patchPaperLevel({ rgb }: RgbPicture, paperCut: number): number {
   return upperMedian(levels);
 }
 
-/** The same of the scan's paper in a ring round the box, so many pixels wide. */
+/** As `patchPaperLevel`, of the scan's paper in a ring round the box, so many pixels wide. */
 export function ringPaperLevel(pixels: ScanPixels, box: PixelBox, ring: number, paperCut: number): number {
   return upperMedian(paperRing(pixels, box, ring, paperCut).map((pixel) => luminanceAt(pixels, pixel)));
 }

@@ -58,7 +58,7 @@ export function splitWordByWidths(
   return boxes?.every(isWideEnough) ? boxes : null;
 }
 
-/** The same for letters that are all as wide. */
+/** As `splitWordByWidths`, for letters that are all as wide. */
 export function splitWordEvenly(pixels: ScanPixels, box: PixelBox, cut: number, letters: number): PixelBox[] | null {
   if (!isWholeBoxInside(box, pixels) || !isLetterCount(letters) || box.x2 - box.x1 < 2 * letters) return null;
   const map = inkMapOf(pixels, box, cut);

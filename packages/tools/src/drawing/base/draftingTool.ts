@@ -20,7 +20,7 @@ import {
 } from "@quorvel/measure/scales/scale";
 import { defaultPrecision } from "@quorvel/measure/units/precision";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle, styleInUnit } from "../defaults/drawStyle";
+import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle, styleOnPage } from "../defaults/drawStyle";
 import { notifyOwnSettings, toolOptions } from "../defaults/toolOptions";
 import { displayUnitsOf, type LabelDisplay, labelInUnits, withMeasureLabel } from "./draftLabels";
 import type { Tool, ToolContext, ToolEmitter } from "./tool";
@@ -142,14 +142,19 @@ export abstract class DraftingTool implements Tool {
 
   /** The markup's extras with the style's hatch; undefined where neither has one. */
   protected hatchExtrasFor(markup: Annotation): MarkupExtras | null | undefined {
-    const { hatch } = this.style;
+    const { hatch } = this.styleOn(markup.page);
     if (!hatch?.pattern && !hatchSettingsOf(markup).pattern) return undefined;
     return setHatch(markup, hatch?.pattern ? { angle: 45, ...hatch } : { pattern: null });
   }
 
+  /** How many units of a page so many points of paper are. */
+  protected unitsOn(page: number, points: number): number {
+    return points / (this.#context?.page(page)?.userUnit ?? 1);
+  }
+
   /** The style with pen and letters in the units of a page: they look the same on every sheet. */
   protected styleOn(page: number): DrawStyle {
-    return styleInUnit(this.style, this.#context?.page(page)?.userUnit);
+    return styleOnPage(this.style, this.#context?.page(page) ?? null);
   }
 
   /** The fields that every new markup on a page takes from the style. */
@@ -215,7 +220,7 @@ export abstract class DraftingTool implements Tool {
 
   protected create<T extends MarkupType>(type: T, fields: NewMarkup<T>): MarkupOf<T> {
     const { idGenerator, clock, currentUser } = this.requireContext();
-    const extras = fields.extras === undefined ? newHatchExtras(type, this.style.hatch) : undefined;
+    const extras = fields.extras === undefined ? newHatchExtras(type, this.styleOn(fields.page).hatch) : undefined;
     return createAnnotation(
       type,
       { ...fields, ...(extras && { extras }) },

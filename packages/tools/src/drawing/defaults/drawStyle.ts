@@ -1,8 +1,9 @@
+import { scaledBorder } from "@quorvel/annotations/geometry/paths/clouds";
 import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
-import type { HatchPatch } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { type HatchPatch, hatchOnPage } from "@quorvel/annotations/model/data-records/hatchSettings";
 import { type MarkupBorder, type MarkupFont, SOLID_BORDER } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, RED, TRANSPARENT, YELLOW } from "@quorvel/core/geometry/colour";
-import type { Colour } from "@quorvel/core/geometry/geometry";
+import type { Colour, PageGeometry } from "@quorvel/core/geometry/geometry";
 
 /** The look a tool gives its markups. Always frozen, colours included, so tools and drafts share it without copying. */
 export interface DrawStyle {
@@ -106,14 +107,16 @@ export function applyStyle(style: DrawStyle, patch?: DrawStylePatch | null): Dra
   return freezeDrawStyle({ ...style, ...Object.fromEntries(changes) });
 }
 
-/** The style, whose sizes are points of paper, for a page on which one unit is so many of them. */
-export function styleInUnit(style: DrawStyle, userUnit = 1): DrawStyle {
-  if (userUnit === 1) return style;
-  const { strokeWidth, border, font } = style;
+/** The style, whose sizes are points of paper and whose angles are those that people see, as a page stores it. */
+export function styleOnPage(style: DrawStyle, page: Pick<PageGeometry, "userUnit" | "rotation"> | null): DrawStyle {
+  if (!page || (page.userUnit === 1 && (page.rotation === 0 || !style.hatch))) return style;
+  const { userUnit } = page;
+  const { strokeWidth, border, font, hatch } = style;
   return applyStyle(style, {
     strokeWidth: strokeWidth / userUnit,
-    border: { ...border, ...(border.dashes && { dashes: border.dashes.map((dash) => dash / userUnit) }) },
+    border: scaledBorder(border, 1 / userUnit),
     font: { ...font, size: font.size / userUnit },
+    hatch: hatch && hatchOnPage(hatch, page),
   });
 }
 

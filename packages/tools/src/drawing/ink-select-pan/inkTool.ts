@@ -13,7 +13,7 @@ export interface InkToolOptions extends DrawingToolOptions {
   /** Milliseconds within which the next stroke joins the same markup. */
   readonly joinWithinMs?: number;
   readonly simplifyPen?: boolean;
-  /** Page units. */
+  /** Points of paper. */
   readonly simplifyTolerance?: number;
 }
 
@@ -27,7 +27,7 @@ interface InkDrawing {
 }
 
 const MAX_STROKE_POINTS = 10_000;
-/** A highlighter stroke that stays within so many page units of a level or upright line becomes one. */
+/** A highlighter stroke that stays within so many points of a level or upright line becomes one. */
 const STRAIGHT_WITHIN = 30;
 
 /** The pen and the highlighter: strokes drawn by hand, gathered into one markup. */
@@ -131,9 +131,10 @@ export class InkTool extends DrawingTool {
 
   #closeStroke(drawing: InkDrawing): void {
     if (!drawing.current) return;
-    const stroke = this.#isHighlighter ? straightened(drawing.current) : drawing.current;
+    const { page, current } = drawing;
+    const stroke = this.#isHighlighter ? straightened(current, this.unitsOn(page, STRAIGHT_WITHIN)) : current;
     const simplifies = this.#simplifyPen && drawing.pointerKind === "pen";
-    drawing.strokes.push(simplifies ? simplifyStroke(stroke, this.#simplifyTolerance) : stroke);
+    drawing.strokes.push(simplifies ? simplifyStroke(stroke, this.unitsOn(page, this.#simplifyTolerance)) : stroke);
     drawing.current = null;
   }
 
@@ -160,9 +161,9 @@ export class InkTool extends DrawingTool {
 }
 
 /** The stroke along its mean line, when it was meant to be level or upright. */
-function straightened(points: Stroke): Stroke {
+function straightened(points: Stroke, within: number): Stroke {
   for (const axis of ["y", "x"] as const) {
-    if (points.some((point) => Math.abs(point[axis] - points[0][axis]) > STRAIGHT_WITHIN)) continue;
+    if (points.some((point) => Math.abs(point[axis] - points[0][axis]) > within)) continue;
     const mean = points.reduce((sum, point) => sum + point[axis], 0) / points.length;
     return points.map((point) => ({ ...point, [axis]: mean }));
   }

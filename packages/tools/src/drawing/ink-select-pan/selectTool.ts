@@ -33,7 +33,7 @@ const ARROWS = new Map([
   ["ArrowDown", { x: 0, y: 1 }],
 ]);
 
-/** Page units that an arrow key moves the selection; the larger step with Shift. */
+/** Points that an arrow key moves the selection; the larger step with Shift. */
 const STEP = 1;
 const LARGE_STEP = 10;
 
@@ -153,8 +153,9 @@ export class SelectTool extends DrawingTool {
     const page = context.page(markups[0].page);
     const view = page && makePageView(page, { zoom: 1, viewerRotation: this.#viewerRotation });
     const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
+    const units = step / (page?.userUnit ?? 1);
     const ids = markups.map(({ id }) => id);
-    nudgeMarkups(context.store, ids, direction.x * step, direction.y * step, {
+    nudgeMarkups(context.store, ids, direction.x * units, direction.y * units, {
       pages: (page) => context.page(page),
     });
   }

@@ -37,7 +37,7 @@ export function bulgedRun(points: readonly PathPoint[]): BulgedPath {
   return { vertices, bulges };
 }
 
-/** The same for a ring. A run that ends on its first vertex closes the ring with its last segment. */
+/** As `bulgedRun`, for a ring. A run that ends on its first vertex closes the ring with its last segment. */
 export function bulgedRing(points: readonly PathPoint[]): BulgedPath {
   const { vertices, bulges } = bulgedRun(points);
   const ring = openRing(vertices);

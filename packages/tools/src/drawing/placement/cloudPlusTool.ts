@@ -134,7 +134,8 @@ export class CloudPlusTool extends DrawingTool {
 
   #cloudBorder(page: number): MarkupBorder {
     const { dashes } = this.styleOn(page).border;
-    return { style: "cloudy", cloudIntensity: this.#intensity, ...(dashes && { dashes }) };
+    const cloudIntensity = this.#intensity / (this.context?.page(page)?.userUnit ?? 1);
+    return { style: "cloudy", cloudIntensity, ...(dashes && { dashes }) };
   }
 
   #calloutAt(point: Point, cloud: SquareMarkup, pointer: ViewerPointer): Annotation | null {

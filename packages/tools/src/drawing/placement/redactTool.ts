@@ -87,7 +87,7 @@ export class RedactTool extends TextRangeTool {
     const data = {
       [REDACT_KEYS.kind]: kind,
       [REDACT_KEYS.textColour]: toHexColour(textColour),
-      [REDACT_KEYS.fontSize]: fontSize / (this.requireContext().page(page)?.userUnit ?? 1),
+      [REDACT_KEYS.fontSize]: this.unitsOn(page, fontSize),
       ...(text !== "" && { [REDACT_KEYS.overlayText]: text }),
       ...(align !== "left" && { [REDACT_KEYS.align]: align }),
       ...(repeat && { [REDACT_KEYS.repeat]: true }),

@@ -57,8 +57,7 @@ export class StampTool extends TwoPointTool {
 
   /** The largest box of the stamp's shape between the points; a click, or a drag without room, takes the usual size. */
   #boxFor(page: number, start: Point, end: Point, rotation: PageRotation): Rect {
-    const { userUnit = 1 } = this.requireContext().page(page) ?? {};
-    const size = { width: this.#size.width / userUnit, height: this.#size.height / userUnit };
+    const size = { width: this.unitsOn(page, this.#size.width), height: this.unitsOn(page, this.#size.height) };
     const { width, height } = rotatedSize(size, rotation);
     const [dx, dy] = [end.x - start.x, end.y - start.y];
     const scale = Math.min(Math.abs(dx) / width, Math.abs(dy) / height);

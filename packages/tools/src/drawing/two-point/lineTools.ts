@@ -78,10 +78,9 @@ export class DistanceTool extends LineToolBase {
   }
 
   protected override lineFields(page: number): LineFields {
-    const { userUnit = 1 } = this.requireContext().page(page) ?? {};
     return {
       intent: "LineDimension",
-      leader: { length: LEADER_LENGTH / userUnit, extension: 0, offset: 0 },
+      leader: { length: this.unitsOn(page, LEADER_LENGTH), extension: 0, offset: 0 },
       caption: { show: true, position: "top", offset: ORIGIN },
       measure: this.newMeasure("distance"),
     };

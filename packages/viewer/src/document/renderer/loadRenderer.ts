@@ -1,6 +1,7 @@
 import drawingScript from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import parsingScript from "./mainWorker?worker&url";
 import preludeScript from "./preludes/runPreludes?worker&url";
+import { drawFineDashesSolid } from "./preludes/visibleDashes";
 import type { RendererLibrary } from "./rendererLibrary";
 
 /** Address of the script of the worker that draws pages. */
@@ -17,5 +18,6 @@ export async function loadRenderer(): Promise<RendererLibrary> {
   // The package's own types leave most of what we use open.
   const library = (await import("pdfjs-dist")) as unknown as RendererLibrary;
   library.GlobalWorkerOptions.workerSrc = parsingScript;
+  drawFineDashesSolid(globalThis.CanvasRenderingContext2D, globalThis.OffscreenCanvasRenderingContext2D);
   return library;
 }

@@ -169,7 +169,7 @@ export interface RendererPage {
   recordedBBoxes: OperationBoxes | null;
   getViewport(options: ViewportOptions): PageViewport;
   getTextContent(): Promise<TextContent>;
-  /** The same, piece by piece as it is read. */
+  /** As `getTextContent`, piece by piece as it is read. */
   streamTextContent(): ReadableStream<TextContent>;
   getOperatorList(options?: { readonly intent?: string; readonly annotationMode?: number }): Promise<OperatorList>;
   getAnnotations(options?: { readonly intent?: string }): Promise<readonly AnnotationData[]>;

@@ -1,3 +1,4 @@
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { RendererDocument } from "../renderer/rendererLibrary";
 
 const MAX_DOCUMENTS = 3;
@@ -11,7 +12,7 @@ export interface DerivedDocument {
 /** Renderer documents made to draw looks that the drawing's own can't, the oldest first. */
 export class DerivedDocuments {
   readonly #documents = new Map<string, DerivedDocument>();
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #drawing = new WorkQueue();
   #isClosed = false;
 
   /**
@@ -23,12 +24,10 @@ export class DerivedDocuments {
     open: () => Promise<DerivedDocument | null>,
     draw: (derived: DerivedDocument) => Promise<Result>,
   ): Promise<Result | null> {
-    const drawn = this.#last.then(async () => {
+    return this.#drawing.run(async () => {
       const derived = this.#documents.get(key) ?? (await this.#open(key, open));
       return derived && draw(derived);
     });
-    this.#last = drawn.catch(() => {});
-    return drawn;
   }
 
   /** Destroys all at once; what is being drawn from them fails. */

@@ -43,11 +43,9 @@ export async function widgetObjects(
 
 async function readByRanges(document: WidgetDocument, buttons: readonly PdfRef[]): Promise<PdfObjects | null> {
   const { file, widgetState, cMapUrl } = document;
-  const reading = widgetState.rangedReading.then(
+  const objects = await widgetState.rangedReading.run(
     async () => (await file.rangedObjects())?.pageObjects(buttons) ?? null,
   );
-  widgetState.rangedReading = reading.catch(() => {});
-  const objects = await reading;
   if (objects && cMapUrl) await loadDocumentCMaps(objects, cMapLoader(cMapUrl));
   return objects;
 }

@@ -1,3 +1,4 @@
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts/fontCache";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { WIDGET_LIMITS } from "../../widget-looks/icon-looks/widgetLimits";
@@ -27,7 +28,7 @@ export class WidgetState {
   /** Readers of what the widgets of a page need, in a file that is read by ranges. */
   readonly rangedReaders = new Map<number, Promise<PdfObjects | null>>();
   /** Resolves when the ranged reader, which does one thing at a time, is free. */
-  rangedReading: Promise<unknown> = Promise.resolve();
+  readonly rangedReading = new WorkQueue();
   /** The full name of the field of each field and widget id. */
   fieldNames: Promise<ReadonlyMap<string, string>> | null = null;
 

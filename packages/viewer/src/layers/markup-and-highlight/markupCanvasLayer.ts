@@ -561,7 +561,7 @@ function paintingWork(markups: readonly Annotation[]): number {
   return piecesOf(markups) + inkPoints;
 }
 
-/** The same of what can be painted bit by bit. */
+/** As `paintingWork`, of what can be painted bit by bit. */
 function piecesOf(markups: readonly Annotation[]): number {
   return markups.reduce((sum, markup) => sum + Math.max(1, cloudArcCount(markup) / ARCS_A_MARKUP), 0);
 }

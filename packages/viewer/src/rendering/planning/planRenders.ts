@@ -1,7 +1,7 @@
 import type { PageView, Rect } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { viewSize } from "@quorvel/core/geometry/page";
-import { inflateRect, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectHeight, rectOverlap, rectWidth } from "@quorvel/core/geometry/rect";
 import { type VisiblePage, viewRegion } from "../../layout/pageLayout";
 import type { RenderRequest } from "./renderRequest";
 
@@ -13,7 +13,7 @@ export interface RenderPlanOptions {
   readonly maxPixelRatio?: number;
   /** The longer side, in device pixels, of the picture behind a region; 0 for none. */
   readonly backdropPixels?: number;
-  /** The same of the picture that shows something at once; 0 for none. */
+  /** As `backdropPixels`, of the picture that shows something at once; 0 for none. */
   readonly quickPixels?: number;
   /** The page that gets such a quick picture. */
   readonly quickPage?: number;
@@ -59,10 +59,10 @@ export function planRenders(
       pages.push({ ...whole, role: "page" });
       continue;
     }
-    const seen = overlap(bounds, wideArea);
+    const seen = rectOverlap(bounds, wideArea);
     if (!seen) continue;
     const region = viewRegion(view, seen);
-    const needed = overlap(bounds, coverageArea);
+    const needed = rectOverlap(bounds, coverageArea);
     pages.push({ ...whole, region, role: "page", coverage: needed ? viewRegion(view, needed) : region });
 
     const backdropZoom = zoomFor(backdropPixels);
@@ -71,12 +71,6 @@ export function planRenders(
     }
   }
   return [...quick, ...pages, ...backdrops];
-}
-
-/** Null also for rectangles that only touch. */
-function overlap(a: Rect, b: Rect): Rect | null {
-  const shared = rectIntersection(a, b);
-  return shared && rectWidth(shared) > 0 && rectHeight(shared) > 0 ? shared : null;
 }
 
 function longerSide({ box: [x1, y1, x2, y2] }: PageView): number {

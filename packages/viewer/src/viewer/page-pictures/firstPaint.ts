@@ -4,7 +4,7 @@ const MAX_WAIT_MS = 250;
 /** Tells when the first sharp page picture of a drawing is before the user's eyes. */
 export class FirstPaint {
   readonly done: Promise<void>;
-  /** The same, but just before it is painted. */
+  /** As `done`, but just before it is painted. */
   readonly placed: Promise<void>;
   /** Called when there is nothing to wait for, or no longer. */
   readonly end: () => void;

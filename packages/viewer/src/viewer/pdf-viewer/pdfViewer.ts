@@ -233,7 +233,7 @@ export class PdfViewer {
     return this.#state.firstPaint.done;
   }
 
-  /** The same, but just before the picture is painted. */
+  /** As `whenFirstPainted`, but just before the picture is painted. */
   get whenFirstPlaced(): Promise<void> {
     return this.#state.firstPaint.placed;
   }

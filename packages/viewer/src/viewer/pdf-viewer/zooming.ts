@@ -17,7 +17,7 @@ export function setZoom(state: PdfViewerState, wanted: number, anchor?: Point): 
 }
 
 /** Leaves the fit as it is. */
-export function changeZoom(state: PdfViewerState, zoom: number, anchor?: Point): void {
+function changeZoom(state: PdfViewerState, zoom: number, anchor?: Point): void {
   const previous = state.zoom;
   if (zoom === previous) return;
   const change = () => {

@@ -12,7 +12,7 @@ import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useEffect, useState } from "react";
-import { type Envelope, voidEnvelope } from "../../../cloud/eSignature";
+import { type SentEnvelope, voidEnvelope } from "../../../cloud/eSignature";
 import { FolderList } from "../../shared/FolderList";
 import { PromptDialog, useDialogWork } from "../../shared/prompts";
 
@@ -80,7 +80,7 @@ export function CopyToAccountDialog({ arg: item }: { readonly arg: LibraryItem }
   );
 }
 
-export function VoidEnvelopeDialog({ arg: envelope }: { readonly arg: Envelope }) {
+export function VoidEnvelopeDialog({ arg: envelope }: { readonly arg: SentEnvelope }) {
   const send = async (reason: string) => {
     await voidEnvelope(envelope, reason);
     showToast("Signature request voided.");

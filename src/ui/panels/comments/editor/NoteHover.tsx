@@ -60,7 +60,7 @@ const OFFSET = 20;
 const MARGIN = 8;
 
 /** Right of and below the pointer, or on its other side where the window ends. */
-export function besidePointer(at: number, size: number, room: number): number {
+function besidePointer(at: number, size: number, room: number): number {
   const place = at + OFFSET + size > room - MARGIN ? at - OFFSET - size : at + OFFSET;
   return Math.max(MARGIN, place);
 }

@@ -3,6 +3,7 @@ import { draftRuns } from "@app/markuplist/comments/commentPanelStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { announceLive } from "../../../shell/accessibility/liveRegion";
 import { type EditorHandle, RichReplyEditor } from "./RichReplyEditor";
 import { offerTextOfGone } from "./storedComments";
 
@@ -33,6 +34,7 @@ export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }
     const text = runsText(latest.current);
     const rich = hasRunStyle(latest.current) ? latest.current : null;
     if (!replyToMarkup(markupId, text, rich)) return;
+    announceLive("Reply added"); // others see it above the field
     latest.current = [];
     setDraft("");
     setSent(({ count }) => ({ count: count + 1, byKey }));

@@ -12,6 +12,7 @@ import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow"
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
@@ -41,6 +42,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
   const richDraft = useCommentPanelStore(({ richDrafts }) => richDrafts[id]);
   const hidesReactions = useCommentPanelStore(({ filter }) => filter.hideReactions);
   const unread = useUnreadIds();
+  const { key: keyOf } = useShortcutHints();
   const isText = row.kind === "freeText" || row.kind === "callout";
   const canEdit = !isFixed(row);
 
@@ -63,11 +65,14 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
     : [
         { id: "lock", label: locked ? "Unlock" : "Lock", icon: locked ? "unlock" : "lock" },
         { id: "style", label: "Style", icon: "palette" },
-        { id: "duplicate", label: "Duplicate", icon: "copy", hint: "Ctrl+D", disabled: locked },
+        { id: "duplicate", label: "Duplicate", icon: "copy", hint: keyOf("duplicate"), disabled: locked },
       ];
   const removal: readonly MenuRow[] = notMine
     ? []
-    : ["separator", { id: "delete", label: "Delete", icon: "trash", hint: "Del", danger: true, disabled: locked }];
+    : [
+        "separator",
+        { id: "delete", label: "Delete", icon: "trash", hint: keyOf("delete"), danger: true, disabled: locked },
+      ];
   const actions: { readonly [action: string]: () => void } = {
     edit: () => setIsEditing(true),
     lock: () => updateSelectedMarkups({ locked: !locked }),

@@ -166,7 +166,7 @@ function FontFields({ style, onChange }: FieldsProps) {
   );
 }
 
-export function readFontSize(text: string): number {
+function readFontSize(text: string): number {
   const size = Number(text.trim().replace(",", ".")) || DEFAULT_FONT_SIZE;
   return clamp(size, 4, 144);
 }

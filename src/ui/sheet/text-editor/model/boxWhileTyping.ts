@@ -18,7 +18,7 @@ export interface TypingSize extends Size {
   readonly capped: boolean;
 }
 
-export function isTurned({ rotation }: FreeTextMarkup): boolean {
+function isTurned({ rotation }: FreeTextMarkup): boolean {
   return Number.isFinite(rotation) && rotation % 360 !== 0;
 }
 

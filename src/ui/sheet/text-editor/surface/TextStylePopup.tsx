@@ -1,6 +1,8 @@
+import { inPoints } from "@app/adapter/markups/styles/styleOfMarkup";
 import { inkIn } from "@app/measure/floating/ink";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { grownRect } from "@app/state/clientRects";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { useStore } from "@app/state/useStore";
 import { currentPalettes } from "@app/ui/panels/style/form/palettes";
@@ -33,11 +35,14 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
   useEscape(list !== null, () => setList(null));
   const { markup } = session;
   if (!markup) return null;
-  const look = session.selectedLook() ?? fontLook(markup.font);
+  const { userUnit = 1 } = currentAdapter().readerSpace(markup.page + 1) ?? {};
+  const stored = session.selectedLook() ?? fontLook(markup.font);
+  const look = { ...stored, size: inPoints(stored.size, userUnit) };
 
   const change = (values: Partial<TextLook>) => {
     setList(null);
-    if (session.setValues(values)) return;
+    const { size } = values;
+    if (session.setValues({ ...values, ...(size !== undefined && { size: size / userUnit }) })) return;
     session.keep();
     applyTextStyle(id, values);
   };

@@ -39,6 +39,7 @@ export async function snipToNewPage(
   node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
   node.set(PDFName.of("Resources"), context.obj({ XObject: { Snip: context.register(form) } }));
   node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
+  if (info.userUnit !== 1) node.set(PDFName.of("UserUnit"), PDFNumber.of(info.userUnit));
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });
   return insertAt;

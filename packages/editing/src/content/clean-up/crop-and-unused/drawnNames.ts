@@ -91,7 +91,7 @@ function otherUsers(document: PDFDocument, page: PDFPageLeaf): PDFStream[] | nul
 }
 
 /** The streams that an annotation may be drawn with, in all its states. */
-export function appearanceStreams(annotation: PDFDict): PDFStream[] {
+function appearanceStreams(annotation: PDFDict): PDFStream[] {
   const looks = lookupEntry(annotation, "AP");
   if (!(looks instanceof PDFDict)) return [];
   return ["N", "D", "R"].flatMap((key) => {

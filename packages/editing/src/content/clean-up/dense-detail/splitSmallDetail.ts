@@ -26,7 +26,7 @@ export interface SplitDetail {
   readonly count: number;
 }
 
-export const MAX_DEPTH = 64;
+const MAX_DEPTH = 64;
 const KEPT_DISTANCE = 2;
 export const EVERYWHERE: Rect = {
   x1: Number.NEGATIVE_INFINITY,

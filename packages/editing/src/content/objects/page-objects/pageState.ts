@@ -1,4 +1,5 @@
 import { joinBytes } from "@quorvel/core/bytes";
+import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { PagesError } from "../../../pages/frame/pagesError";
@@ -56,7 +57,7 @@ export function takePageState(document: PDFDocument, index: PageIndex): PageStat
   keptStates.delete(document);
   if (kept?.index !== index) return readPageState(document, index);
   const key = pageContentKey(pageByIndex(document, index));
-  return key && isSameKey(key, kept.key) ? kept.state : readPageState(document, index);
+  return key && isSameList(key, kept.key) ? kept.state : readPageState(document, index);
 }
 
 /** As `takePageState`. `leave` keeps what was read for the next call that needs the same page. */
@@ -90,10 +91,6 @@ function pageContentKey(page: PDFPageLeaf): PageKey | null {
     }
   }
   return key;
-}
-
-function isSameKey(a: PageKey, b: PageKey): boolean {
-  return a.length === b.length && a.every((part, index) => part === b[index]);
 }
 
 export function writePageState({ page, rest }: PageState, ops: readonly ContentOp[]): void {

@@ -1,7 +1,7 @@
 import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
-import { transformRect } from "@quorvel/core/geometry/rect";
+import { rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFDict,
   type PDFDocument,
@@ -13,9 +13,9 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
 import { withContent } from "../../../pages/content/rewriting/rewriteContent";
+import { PagesError } from "../../../pages/frame/pagesError";
 import { patternPaints } from "../../clean-up/crop-and-unused/paintedPatterns";
 import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
-import { rectsOverlap } from "../../geometry/pathCutting";
 import {
   type ContentItem,
   FIRST_CLIPPING_MODE,
@@ -62,7 +62,12 @@ export interface RedactionContext extends PictureRedaction {
   readonly traces: RedactionTraces;
   readonly drawnGlyphs: DrawnGlyphs;
   readonly reach: ContentReach;
+  /** How many forms may still be looked into: see `MOST_FORMS`. */
+  readonly forms: { left: number };
 }
+
+/** On one page. A form within others counts as many times as their number squared: such can draw one another without end. */
+export const MOST_FORMS = 20_000;
 
 /** The content of a page, or of something that it draws. */
 export interface DrawnContent {
@@ -227,6 +232,10 @@ async function redactedCopy(
   if (!bytes) {
     traces.replaced.set(stream, null);
     return null;
+  }
+  context.forms.left -= (path.length + 1) ** 2;
+  if (context.forms.left < 0) {
+    throw new PagesError("unreadable", "A sheet draws more forms than can be looked into, so nothing was redacted.");
   }
   const inner = scope.child(stream);
   const resources = new OwnResources(() => nearestResources(inner)?.clone() ?? document.context.obj({}));

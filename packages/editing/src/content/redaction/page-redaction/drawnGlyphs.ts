@@ -2,11 +2,10 @@ import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
-import { rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import { rectHeight, rectsOverlap, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
 import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
-import { rectsOverlap } from "../../geometry/pathCutting";
 import { interpretContent, type PlacedGlyph, type PlacedText } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";

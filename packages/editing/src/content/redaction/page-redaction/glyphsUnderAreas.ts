@@ -1,7 +1,7 @@
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
-import { rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
-import { clipPolygonToRect, rectsOverlap } from "../../geometry/pathCutting";
+import { rectContainsPoint, rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
+import { clipPolygonToRect } from "../../geometry/pathCutting";
 
 /** A glyph goes when this much of its width and of its height is covered, or this much of its area by all areas together. */
 const MIN_SHARE_ALONG = 0.5;

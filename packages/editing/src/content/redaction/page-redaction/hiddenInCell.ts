@@ -1,7 +1,7 @@
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { transformVector } from "@quorvel/core/geometry/matrix";
-import { inflateRect, moveRect, rectIntersection, transformRect } from "@quorvel/core/geometry/rect";
-import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
+import { inflateRect, moveRect, rectIntersection, rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
+import { invertIfRegular } from "../../geometry/pathCutting";
 
 /** What a pattern repeats. */
 export interface RepeatedCell {

@@ -1,13 +1,7 @@
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { inflateRect, rectContainsRect, rectFromPoints } from "@quorvel/core/geometry/rect";
-import {
-  flattenSegments,
-  invertIfRegular,
-  polygonMinusRect,
-  polylineOutsideRect,
-  rectsOverlap,
-} from "../../geometry/pathCutting";
+import { inflateRect, rectContainsRect, rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
+import { flattenSegments, invertIfRegular, polygonMinusRect, polylineOutsideRect } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { PlacedPath } from "../../stream/interpreter";
 import { type ContentOp, finiteOr } from "../../stream/operations/contentOp";

@@ -25,7 +25,7 @@ import {
 } from "../../stream/streamData";
 import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
-import { type RedactionContext, redactContent } from "./contentRedactor";
+import { MOST_FORMS, type RedactionContext, redactContent } from "./contentRedactor";
 import { DrawnGlyphs } from "./drawnGlyphs";
 import { ContentReach } from "./itemBounds";
 import type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
@@ -94,6 +94,7 @@ async function redactOnePage(
     traces,
     drawnGlyphs: new DrawnGlyphs(),
     reach: new ContentReach(),
+    forms: { left: MOST_FORMS },
   };
   let ops: readonly ContentOp[] = withBalancedStates(parseContentStream(pageContentBytes(page)));
   if (areas.length > 0) {

@@ -266,3 +266,20 @@ test("changes nothing when one of the pages can't be read whole", async () => {
   );
   expect(contentText(pageContentBytes(pageByIndex(document, 0)))).toContain("0 0 5 5 re f");
 });
+
+test("forms that draw one another without end are refused in time", async () => {
+  const form = (next: number, content: string) =>
+    testStream(
+      content,
+      `/Type /XObject /Subtype /Form /BBox [0 0 200 100] /Resources << /XObject << /X ${next} 0 R >> >>`,
+    );
+  const levels = Object.fromEntries(
+    Array.from({ length: 10 }, (_, level) => [10 + level, form(11 + level, "/X Do ".repeat(10))]),
+  );
+  const page = testPage("/Contents 4 0 R /Resources << /XObject << /X 10 0 R >> >>");
+  const document = await loadPdf(
+    testPdf({ 3: page, 4: testStream("/X Do"), ...levels, 20: form(21, "0 0 200 100 re f") }),
+  );
+  const area = { rects: [rectFromCoords(0, 0, 9, 9)], fill: null };
+  await expect(redactPage(document, 0, [area])).rejects.toThrow("more forms than can be looked into");
+});

@@ -7,11 +7,12 @@ import {
   rectContainsRect,
   rectFromArray,
   rectIntersection,
+  rectsOverlap,
   transformRect,
 } from "@quorvel/core/geometry/rect";
 import { PDFArray, PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
-import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
+import { invertIfRegular } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { ContentItem } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";

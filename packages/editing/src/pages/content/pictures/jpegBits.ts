@@ -62,7 +62,7 @@ export class BitReader {
     return (this.hold >>> this.count) & ((1 << length) - 1);
   }
 
-  /** The same, with those below zero that have a leading 0. */
+  /** As `plain`, with those below zero that have a leading 0. */
   number(length: number): number {
     if (length === 0) return 0;
     const value = this.plain(length);

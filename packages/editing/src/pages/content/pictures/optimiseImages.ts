@@ -25,7 +25,7 @@ import { type DownsampleOptions, type ImageDetail, type ImageResult, PictureRepo
 import { drawnDpi, isTooFine, PictureWork, type Recompressed, recompress, reducedSize } from "./recompression";
 import { type Pixels, resized } from "./resizePixels";
 
-export const MAX_IMAGES = 4000;
+const MAX_IMAGES = 4000;
 
 export interface ScannedImage {
   /** Its object, "12 0". */

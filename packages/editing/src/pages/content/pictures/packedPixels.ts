@@ -2,7 +2,7 @@ import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding/predictor";
 
 /** The most that a picture may decode to, in bytes. */
-export const MAX_PICTURE_BYTES = 128 * 1024 * 1024;
+const MAX_PICTURE_BYTES = 128 * 1024 * 1024;
 
 const HIGHEST_PNG_FILTER = 4;
 

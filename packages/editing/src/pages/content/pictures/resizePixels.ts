@@ -116,7 +116,7 @@ export function psnr(a: Uint8Array, b: Uint8Array): number {
 
 const SMALL_COPY_SIDE = 96;
 
-/** The same of small copies of two pictures, which may differ in size. */
+/** As `psnr`, of small copies of two pictures, which may differ in size. */
 export function smallCopyQuality(old: Pixels, now: Pixels): number {
   const scale = Math.min(1, SMALL_COPY_SIDE / Math.max(old.width, old.height));
   const width = Math.max(1, Math.round(old.width * scale));

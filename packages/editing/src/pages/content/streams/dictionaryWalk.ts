@@ -28,7 +28,7 @@ export function forEachDictionary(document: PDFDocument, visit: DictionaryVisito
   return forEachObject(document, visitObject, maxVisits);
 }
 
-/** The same with all lists. */
+/** As `forEachDictionary`, with all lists. */
 export function forEachObject(document: PDFDocument, visit: ObjectVisitor, maxVisits = MAX_VISITS): boolean {
   let visits = 0;
   let isWhole = true;

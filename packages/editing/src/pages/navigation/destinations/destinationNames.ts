@@ -13,7 +13,7 @@ export const NAME_LIMITS = {
 } as const;
 
 /** Names of one kind, with the changes that are to be written. Of entries with the same name the first one counts. */
-export class NameList {
+class NameList {
   readonly #stored = new Map<string, NameEntry>();
   readonly #removed = new Set<string>();
   readonly #added = new Map<string, NameEntry>();

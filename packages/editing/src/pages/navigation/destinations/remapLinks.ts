@@ -163,7 +163,7 @@ class LinkRemapper {
     return true;
   }
 
-  /** The same for an action that was copied with its page: the pages it names by themselves are right already. */
+  /** As `remap`, for an action that was copied with its page: the pages it names by themselves are right already. */
   remapAction(action: PDFDict): boolean {
     const value = entryOf(action, "D");
     const isRight = value instanceof PDFArray && value.size() > 0 && value.get(0) instanceof PDFRef;

@@ -6,22 +6,23 @@ import { AppearanceFonts } from "@quorvel/annotations/pdf/appearance-fonts/appea
 import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/appearanceResources";
 import { drawnLine } from "@quorvel/annotations/pdf/appearance-fonts/drawnLine";
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
-import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
+import { FaceWriter } from "@quorvel/annotations/pdf/faceObjects";
 import { colourFromPdf } from "@quorvel/core/geometry/colour";
 import { inflateRect } from "@quorvel/core/geometry/rect";
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFont } from "../pageDrawing";
 import type { FieldLines } from "./fieldDrawing";
 
 /** Draws the texts of fields whose letters the standard fonts don't have, with fonts that come into the file. */
 export class EmbeddedTexts {
-  readonly #faces = new Map<EmbeddedFace, PDFRef>();
+  readonly #faces: FaceWriter;
 
   private constructor(
     private readonly document: PDFDocument,
     private readonly fonts: AppearanceFonts | null,
-  ) {}
+  ) {
+    this.#faces = new FaceWriter(document.context);
+  }
 
   static async for(
     document: PDFDocument,
@@ -49,20 +50,14 @@ export class EmbeddedTexts {
         Type: "XObject",
         Subtype: "Form",
         BBox: [x1, y1, x2, y2],
-        Resources: (await appearanceResources(document, resources, (face) => this.#faceRef(face))) ?? {},
+        Resources: (await appearanceResources(document, resources, this.#faces.refOf)) ?? {},
       }),
     );
   }
 
-  #faceRef(face: EmbeddedFace): PDFRef {
-    const ref = this.#faces.get(face) ?? this.document.context.nextRef();
-    this.#faces.set(face, ref);
-    return ref;
-  }
-
   /** Writes the fonts, once all texts are drawn. */
   write(): void {
-    for (const [face, ref] of this.#faces) writeFaceObjects(this.document.context, face.parts(), ref);
+    this.#faces.write();
   }
 }
 

@@ -38,7 +38,7 @@ export class OwnFonts {
   }
 }
 
-export class OwnFont implements LetterFont {
+class OwnFont implements LetterFont {
   constructor(
     readonly ref: PDFRef,
     private readonly info: FontInfo,

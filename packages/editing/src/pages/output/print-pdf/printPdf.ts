@@ -2,6 +2,7 @@
 
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectOverlap } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage } from "../../frame/collectGarbage";
 import { arrayEntry } from "../../frame/dictionaryEntries";
@@ -9,7 +10,7 @@ import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { setPages } from "../../frame/pageTree";
 import { applyPlanToDoc } from "../../sequence/apply-plan/applyPlan";
-import { intersect, pageInfoOf } from "../../sequence/pageGeometry";
+import { pageInfoOf } from "../../sequence/pageGeometry";
 import { planSubset } from "../../sequence/pagePlan";
 import { type CommentSummaryEntry, summaryPages } from "./commentSummary";
 import { drawWatermark, type PrintWatermark } from "./printWatermark";
@@ -81,7 +82,7 @@ function keepFormsOnly(page: PDFPageLeaf): void {
 function clipPage(document: PDFDocument, { position, box }: NonNullable<PrintRequest["clip"]>): void {
   const info = pageInfoOf(document)[position];
   if (!info) throw new PagesError("range", "The page to clip is not in the print.");
-  const visible = intersect(box, info.mediaBox);
+  const visible = rectOverlap(box, info.mediaBox);
   if (!visible) return;
   const { x1, y1, x2, y2 } = visible;
   document.getPages()[position].node.set(PDFName.of("CropBox"), document.context.obj([x1, y1, x2, y2]));

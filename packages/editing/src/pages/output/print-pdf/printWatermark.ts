@@ -25,7 +25,7 @@ export async function drawWatermark(
 ): Promise<void> {
   const typed = printable(text).replaceAll("\n", " ").trim();
   if (!typed) return;
-  const font = await LineFont.for(document, "Helvetica-Bold", [typed]);
+  const font = await LineFont.for(document, "Helvetica-Bold", [typed], { isTranslucent: true });
   const line = font.drawable(typed);
   const { context } = document;
   const state = context.register(context.obj({ Type: "ExtGState", ca: opacity, CA: opacity }));

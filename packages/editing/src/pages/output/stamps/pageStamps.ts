@@ -66,7 +66,7 @@ async function stampTools(document: PDFDocument, spec: StampSpec, loadFont?: Fon
   const image = spec.kind === "Watermark" ? spec.image : undefined;
   return {
     look,
-    font: await LineFont.for(document, look.font, textsOf(spec), loadFont),
+    font: await LineFont.for(document, look.font, textsOf(spec), { loadFont, isTranslucent: look.opacity < 1 }),
     picture: image ? await embedPicture(document, checkedPicture(image)) : null,
   };
 }

@@ -50,7 +50,7 @@ export function markLayersToSplit({ catalog }: PDFDocument): void {
   dictEntry(catalog, "OCProperties")?.set(SPLIT_MARK, bytesString(secureRandom(16)));
 }
 
-/** The same for parts whose layers nobody has changed; null for other files. */
+/** Equal for all parts of one split file whose layers nobody has changed; null for other files. */
 function splitKey(file: PDFDocument, properties: PDFDict): string | null {
   const mark = entryOf(properties, SPLIT_MARK.decodeText());
   if (!isString(mark)) return null;

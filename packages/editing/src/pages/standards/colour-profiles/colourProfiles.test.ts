@@ -1,10 +1,11 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
+import { viewBytes } from "@quorvel/core/bytes";
 import { expect, test } from "vitest";
 import { PDFX_PROFILE_SHA256 } from "./outputIntents";
 import { cmykProfileInfo, makeCmm } from "./pressProfile";
-import { findTag, viewOf } from "./profileFile";
+import { findTag } from "./profileFile";
 import { srgbProfile } from "./srgbProfile";
 
 const PRESS = new Uint8Array(
@@ -13,7 +14,7 @@ const PRESS = new Uint8Array(
 
 test("the screen's profile has the layout that other programs read", () => {
   const profile = srgbProfile();
-  expect([profile.length, viewOf(profile).getUint32(0), viewOf(profile).getUint32(128)]).toEqual([2520, 2520, 9]);
+  expect([profile.length, viewBytes(profile).getUint32(0), viewBytes(profile).getUint32(128)]).toEqual([2520, 2520, 9]);
   const places = ["desc", "cprt", "wtpt", "bXYZ", "rTRC", "bTRC"].map((name) => Object.values(findTag(profile, name)!));
   expect(places).toEqual([
     [240, 103],
@@ -23,7 +24,7 @@ test("the screen's profile has the layout that other programs read", () => {
     [460, 2060],
     [460, 2060],
   ]);
-  expect([0, 512, 1023].map((point) => viewOf(profile).getUint16(472 + 2 * point))).toEqual([0, 14_057, 65_535]);
+  expect([0, 512, 1023].map((point) => viewBytes(profile).getUint16(472 + 2 * point))).toEqual([0, 14_057, 65_535]);
 });
 
 test("the press profile that comes with the application is the one that is expected", () => {

@@ -1,5 +1,6 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import { PagesError } from "../../frame/pagesError";
-import { findTag, isProfile, profileSpace, textAt, viewOf } from "./profileFile";
+import { findTag, isProfile, profileSpace, textAt } from "./profileFile";
 import { linearLight } from "./srgbProfile";
 
 const MAX_PROFILE_BYTES = 8 * 1024 * 1024;
@@ -12,7 +13,7 @@ export function cmykProfileInfo(bytes: Uint8Array): { readonly description: stri
   const tag = findTag(bytes, "desc");
   if (!tag || tag.offset + 12 > bytes.length) return { description: "" };
   const start = tag.offset + 12;
-  const length = Math.min(viewOf(bytes).getUint32(tag.offset + 8), MAX_DESCRIPTION, bytes.length - start);
+  const length = Math.min(viewBytes(bytes).getUint32(tag.offset + 8), MAX_DESCRIPTION, bytes.length - start);
   return { description: textAt(bytes, start, Math.max(0, length - 1)) };
 }
 
@@ -59,7 +60,7 @@ function inkTable(profile: Uint8Array): InkTable {
   const isWhole = tag && tag.size >= TABLE_HEADER && tag.offset + tag.size <= profile.length;
   if (!isWhole || textAt(profile, tag.offset, 4) !== "mft2") throw refused("has no 16-bit Lab to CMYK table");
   const bytes = profile.subarray(tag.offset, tag.offset + tag.size);
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   const gridPoints = bytes[10];
   if (bytes[8] !== AXES || bytes[9] !== INKS || gridPoints < 2) throw refusedTable("is not Lab to CMYK");
   const [inputLength, outputLength] = [view.getUint16(48), view.getUint16(50)];

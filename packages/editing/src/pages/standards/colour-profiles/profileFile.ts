@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 /** The frame that all colour profiles have in common: a header and a table of named parts. */
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 
@@ -10,10 +11,6 @@ export function textAt(bytes: Uint8Array, start: number, length: number): string
   return latin1Text(bytes.subarray(start, start + length));
 }
 
-export function viewOf(bytes: Uint8Array): DataView {
-  return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-}
-
 export interface ProfileTag {
   readonly offset: number;
   readonly size: number;
@@ -22,7 +19,7 @@ export interface ProfileTag {
 /** Where a part lies, as the table tells it: it may lead out of the file. */
 export function findTag(bytes: Uint8Array, name: string): ProfileTag | null {
   if (bytes.length < FIRST_TAG) return null;
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   const count = Math.min(view.getUint32(TAG_COUNT), MAX_TAGS);
   for (let tag = 0, at = FIRST_TAG; tag < count && at + TAG_LENGTH <= bytes.length; tag++, at += TAG_LENGTH) {
     if (textAt(bytes, at, 4) === name) return { offset: view.getUint32(at + 4), size: view.getUint32(at + 8) };

@@ -1,5 +1,5 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import { contentBytes } from "../../content/streams/streamTokens";
-import { viewOf } from "./profileFile";
 
 const HEADER_LENGTH = 128;
 const FIRST_DATA = 240;
@@ -48,7 +48,7 @@ function builtProfile(): Uint8Array {
     end = start + data.length;
   }
   const bytes = new Uint8Array(end);
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   writeHeader(bytes, view);
   view.setUint32(HEADER_LENGTH, tags.length);
   tags.forEach(([name, data], index) => {
@@ -79,20 +79,20 @@ function writeFixed(view: DataView, start: number, numbers: readonly number[]): 
 function descriptionData(text: string): Uint8Array {
   const bytes = new Uint8Array(text.length + 91);
   bytes.set(contentBytes(`desc\0\0\0\0\0\0\0\0${text}`));
-  viewOf(bytes).setUint32(8, text.length + 1);
+  viewBytes(bytes).setUint32(8, text.length + 1);
   return bytes;
 }
 
 function placeData(numbers: readonly number[]): Uint8Array {
   const bytes = new Uint8Array(20);
   bytes.set(contentBytes("XYZ "));
-  writeFixed(viewOf(bytes), 8, numbers);
+  writeFixed(viewBytes(bytes), 8, numbers);
   return bytes;
 }
 
 function curveData(): Uint8Array {
   const bytes = new Uint8Array(12 + 2 * CURVE_POINTS);
-  const view = viewOf(bytes);
+  const view = viewBytes(bytes);
   bytes.set(contentBytes("curv"));
   view.setUint32(8, CURVE_POINTS);
   for (let point = 0; point < CURVE_POINTS; point++) {

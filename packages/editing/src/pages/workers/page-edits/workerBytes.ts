@@ -1,3 +1,4 @@
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { PageEditsRequest, ReleaseMessage } from "./pageEditsMessages";
 
 /** Keeps the one file that was sent last, so that a big one crosses to the worker once. */
@@ -21,12 +22,9 @@ export class WorkerBytesHolder {
 export const BIG_FILE_BYTES = 128 * 1024 * 1024;
 
 export class BigJobQueue {
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #big = new WorkQueue();
 
   run<Result>(size: number, task: () => Promise<Result>): Promise<Result> {
-    if (size <= BIG_FILE_BYTES) return task();
-    const result = this.#last.then(task);
-    this.#last = result.catch(() => {}); // whoever asked for it is told
-    return result;
+    return size <= BIG_FILE_BYTES ? task() : this.#big.run(task);
   }
 }

@@ -1,3 +1,4 @@
+import { viewBytes } from "@quorvel/core/bytes";
 import { type RandomSource, secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import {
   child,
@@ -173,7 +174,7 @@ async function decryptContent(content: DerNode, readKey: ReadContentKey): Promis
   key.fill(0);
   if (!plain || (plain.length !== SEED_BYTES && plain.length < SEED_BYTES + 4)) return null;
   // Without a word everything is allowed.
-  const view = new DataView(plain.buffer, plain.byteOffset);
+  const view = viewBytes(plain);
   const p = plain.length === SEED_BYTES ? -1 : view.getInt32(SEED_BYTES);
   const seed = plain.slice(0, SEED_BYTES);
   plain.fill(0);

@@ -42,7 +42,7 @@ export const KDF_HASH: ReadonlyMap<string, DigestName> = new Map([
   [`${SECG}.14.3`, "SHA-512"],
 ]);
 
-/** The same by HKDF, for X25519 and X448 only. */
+/** As `KDF_HASH`, by HKDF, for X25519 and X448 only. */
 export const HKDF_HASH: ReadonlyMap<string, DigestName> = new Map([
   ["1.2.840.113549.1.9.16.3.19", "SHA-256"],
   ["1.2.840.113549.1.9.16.3.20", "SHA-384"],

@@ -24,11 +24,26 @@ export function emptyLook({ context }: PDFDocument): PDFRef {
   return context.register(context.stream("", { Type: "XObject", Subtype: "Form", BBox: [0, 0, 0, 0] }));
 }
 
+/** Smaller letters can hardly be read on paper. */
+const LEGIBLE = 5;
+
+/** The room as it is, or along its other side where the lines could else not be read. */
+export function legibleRoom(size: LookSize, lines: readonly string[]): LookSize {
+  const { width, height, turned } = size;
+  const along: LookSize = { width: height, height: width, turned: turned % 180 === 0 ? 90 : 0 };
+  const letters = letterSize(size, lines);
+  return letters < LEGIBLE && letterSize(along, lines) > letters ? along : size;
+}
+
+/** The largest letters with which the lines fit. */
+function letterSize({ width, height }: LookSize, lines: readonly string[]): number {
+  return Math.min(height / (lines.length * 1.25 + 0.4), (width - 4) / widest(lines), 14);
+}
+
 /** Lines of text alone. */
 export function textLook(document: PDFDocument, size: LookSize, lines: readonly string[]): PDFRef {
-  const { width, height } = size;
-  const room = [height / (lines.length * 1.25 + 0.4), (width - 4) / widest(lines), 14];
-  const fontSize = Math.max(4, Math.min(...room));
+  const { height } = size;
+  const fontSize = Math.max(4, letterSize(size, lines));
   const content = lines.map((text, i) => {
     return standardTextOperators(text, PLAIN_SIGNATURE_FONT, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
   });

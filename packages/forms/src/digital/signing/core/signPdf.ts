@@ -3,7 +3,7 @@ import { sameBytes } from "@quorvel/core/bytes";
 import { loadPdfAsIs, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
-import { holderName } from "../../certificates/certificateNames";
+import { holderName, holderNames } from "../../certificates/certificateNames";
 import { buildSignedData } from "../../cms/buildSignedData";
 import { parseSignedData } from "../../cms/signedData";
 import type { DigestName } from "../../keys/provider/algorithms";
@@ -56,7 +56,7 @@ export interface SignOptions extends FieldWishes {
 export interface SignedPdf {
   readonly bytes: Uint8Array;
   readonly field: string;
-  readonly validation?: { readonly where: ValidationPlace; readonly missing: string[] };
+  readonly validation?: { readonly where: ValidationPlace; readonly missing: string[]; readonly revoked?: string[] };
   readonly audit?: AuditRecord;
 }
 
@@ -133,7 +133,7 @@ class Signing {
   async run(): Promise<SignedPdf> {
     const { certificate, chain, certify, reason, location, audit, validation, lockUpdate, lockedBefore } = this.options;
     const answers = validation ? await askIssuers(certificate, chain, this.#time, validation.fetch) : null;
-    const [revoked] = namesOf(answers?.found.revoked ?? []);
+    const [revoked] = holderNames(answers?.found.revoked ?? []);
     if (revoked) throw new SignError(`The certificate of ${revoked} was revoked, so nothing was signed`, "key");
     const { name, field, widget } = await fieldToSign(this.#changes, this.options);
     for (const signature of this.earlier) refuseIfForbidden(signature, name);
@@ -152,8 +152,8 @@ class Signing {
     const result = {
       bytes: stored?.bytes ?? file,
       field: name,
-      ...(inside && { validation: { where: "signature" as const, missing: namesOf(inside.found.missing) } }),
-      ...(stored && { validation: { where: "store" as const, missing: stored.missing } }),
+      ...(inside && { validation: { where: "signature" as const, missing: holderNames(inside.found.missing) } }),
+      ...(stored && { validation: { where: "store" as const, ...stored.told } }),
     };
     if (!audit) return result;
     const record = await auditRecord({
@@ -270,19 +270,17 @@ class Signing {
     file: Uint8Array,
     field: string,
     known: ValidationLists,
-  ): Promise<{ bytes: Uint8Array; missing: string[] }> {
+  ): Promise<{ bytes: Uint8Array; told: { missing: string[]; revoked?: string[] } }> {
     try {
       const { fetch } = this.options.validation!;
       const { bytes, signatures } = await addValidationData(file, { fetch, fields: [field], at: this.#time, known });
-      return { bytes, missing: [...(signatures[0]?.missing ?? [this.#name])] };
+      const [{ missing, revoked } = { missing: [this.#name], revoked: [] }] = signatures;
+      // The signer's own would have been refused, so it is the time stamp authority's.
+      return { bytes, told: { missing: [...missing], ...(revoked.length > 0 && { revoked: [...revoked] }) } };
     } catch {
-      return { bytes: file, missing: [this.#name] };
+      return { bytes: file, told: { missing: [this.#name] } };
     }
   }
-}
-
-function namesOf(certificates: readonly ParsedCertificate[]): string[] {
-  return certificates.map(({ subject }) => holderName(subject));
 }
 
 /** Refuses what would break an earlier signature. */

@@ -13,7 +13,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { sealLines, signerLines } from "../appearance/signatureLines";
-import { emptyLook, type LookSize, pictureLook, textLook } from "../appearance/signatureLook";
+import { emptyLook, type LookSize, legibleRoom, pictureLook, textLook } from "../appearance/signatureLook";
 import { sheetHash } from "../update/sheetHash";
 import type { DictionaryPlace, UpdatedObjects } from "./documentChanges";
 import { findSignatureField, formFields, widgetsOf } from "./formFields";
@@ -158,14 +158,15 @@ export async function dressWidget(
   { name, time, reason }: SignerText,
 ): Promise<void> {
   const { document } = changes;
-  const size = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
+  const room = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
   if (appearance || !widget.dict.has(PDFName.of("AP"))) {
-    const own = appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason);
+    const lines = appearance?.lines ?? (appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason));
+    const size = room && appearance?.turn === undefined ? legibleRoom(room, lines) : room;
     const look = !size
       ? emptyLook(document)
       : appearance
-        ? await pictureLook(document, size, appearance.graphic, appearance.lines ?? own)
-        : textLook(document, size, own);
+        ? await pictureLook(document, size, appearance.graphic, lines)
+        : textLook(document, size, lines);
     changes.set(widget, "AP", document.context.obj({ N: look }));
   }
   const flags = widget.dict.lookup(PDFName.of("F"));

@@ -1,4 +1,5 @@
 import type { SignatureGraphic, SignRequest } from "@quorvel/core/bridge/signing";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
@@ -57,6 +58,9 @@ test("a certified form is filled in, signed by a second person and sealed, and e
   ]);
   const { signatures } = await checkAsDrawn(sealed.bytes, { trust });
   expect(await checkSeals(sealed.bytes, signatures)).toMatchObject([{ field: "Signature2", state: "valid", page: 0 }]);
+  const typed = Buffer.from(Buffer.from(sealed.bytes).toString("latin1").replaceAll("(250)", "(300)"), "latin1");
+  const { signatures: judged } = await writeAsRevision(sealed.bytes, new Uint8Array(typed));
+  expect(judged.at(-1)).toEqual({ field: "Signature2", status: "allowed", breaksSeal: true });
 });
 
 test("lists of fields and annotations that are objects of their own keep earlier signatures valid", async () => {
@@ -66,6 +70,20 @@ test("lists of fields and annotations that are objects of their own keep earlier
   const second = await signPdf(first.bytes, { ...ben, newFieldName: "owner" });
   expect(second.field).toBe("owner2");
   expect(await badges(second.bytes)).toEqual(["owner valid allowed", "owner2 valid unmodified"]);
+});
+
+test.each([
+  ["wide", "[10 10 90 40]", "", undefined],
+  ["narrow", "[10 10 40 90]", "", [0, 1, -1, 0, 0, 0]],
+  ["wide as it is seen", "[10 10 40 90]", "/Rotate 90", [0, 1, -1, 0, 0, 0]],
+  ["narrow as it is seen", "[10 10 90 40]", "/Rotate 90", undefined],
+])("the texts run along a field that is %s", async (_, rect, rotate, matrix) => {
+  const field = `<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /P 3 0 R /Rect ${rect} >>`;
+  const page = `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 99 99] ${rotate} /Annots [6 0 R 7 0 R] >>`;
+  const { bytes } = await signPdf(form({ 3: page, 7: field }), { ...ada, field: "owner" });
+  const objects = PdfObjects.open(bytes);
+  const looks = objects.dict(objects.dict(objects.get(7))?.entries.get("AP"));
+  expect(objects.dict(looks?.entries.get("N"))?.entries.get("Matrix")).toEqual(matrix);
 });
 
 test("what would break an earlier signature, and what can't be signed, is refused", async () => {

@@ -3,7 +3,7 @@ import type { RevocationFetch } from "../../certificates/certificate";
 import type { TimestampFetch } from "../../time-stamps/requestTimestamp";
 
 /** How long servers may take, in milliseconds. */
-export const SERVER_LIMITS = { timestampMs: 30_000, revocationMs: 20_000, revocationBytes: 20_971_520 } as const;
+const SERVER_LIMITS = { timestampMs: 30_000, revocationMs: 20_000, revocationBytes: 20_971_520 } as const;
 
 /** Where a request goes that the relay passes on; the server's own address when there is no relay. */
 function relayed(url: string, relay: string | null | undefined): string {

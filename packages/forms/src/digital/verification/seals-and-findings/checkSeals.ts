@@ -166,7 +166,7 @@ class SealReader {
 }
 
 /** What signing again and adding validation data does to a file. Filled fields and markups have changes of their own. */
-function leavesSealsAlone({ kind, type, added }: ObjectChange): boolean {
+export function leavesSealsAlone({ kind, type, added }: ObjectChange): boolean {
   if (kind === "signature" || kind === "validation") return true;
   if (kind === "appearance") return added;
   return kind === "form" && FORM_CHANGES.includes(type);

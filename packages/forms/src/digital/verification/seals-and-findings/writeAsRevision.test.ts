@@ -13,7 +13,7 @@ import { type EncryptedRevisions, writeAsRevision } from "./writeAsRevision";
 
 const sitePlan = new Uint8Array(plainFile(SITE_PLAN));
 
-/** The same with objects packed into object 3, as most programs write them, and a stream whose length is an object. */
+/** As `sitePlan`, with objects packed into object 3, as most programs write them, and a stream whose length is an object. */
 const packed = new TestFile()
   .objectStream(3, {
     1: "<< /Type /Catalog /Pages 2 0 R >>",

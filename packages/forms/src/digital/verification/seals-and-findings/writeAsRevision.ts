@@ -6,12 +6,20 @@ import { changesAfter, compareRevisions } from "../revisions/compare";
 import { ratePermission } from "../revisions/rating";
 import { generationsOf, openRevision, reachableObjects, sameValue } from "../revisions/revisionValues";
 import { scanPdfSignatures, validByteRange } from "../revisions/scanSignatures";
-import type { PermissionStatus, RevisionObjects, SignatureEntry } from "../revisions/signaturesAndChanges";
+import type {
+  PermissionStatus,
+  RevisionChanges,
+  RevisionObjects,
+  SignatureEntry,
+} from "../revisions/signaturesAndChanges";
+import { leavesSealsAlone } from "./checkSeals";
 
 /** What a signature says of the revision that was written after it. */
 export interface SignatureStatus {
   readonly field: string;
   readonly status: PermissionStatus;
+  /** A seal in the field would no longer hold, though the signature allows the changes. */
+  readonly breaksSeal?: true;
 }
 
 export interface RevisionResult {
@@ -133,33 +141,39 @@ async function rate(
   const statuses: SignatureStatus[] = [];
   for (const [index, signature] of signatures.entries()) {
     const isTooMany = encrypted && index >= (encrypted.maxRevisions ?? MAX_ENCRYPTED_REVISIONS);
-    const status = isTooMany ? "disallowed" : await statusOf(signature, now, signed, encrypted);
-    statuses.push({ field: signature.field, status });
+    const changes = isTooMany ? null : await changesSince(signature, now, signed, encrypted);
+    statuses.push(statusOf(signature, changes));
   }
   return statuses;
 }
 
 /** Whatever can't be compared may break the signature, so it counts as if it did. */
-async function statusOf(
-  { byteRange, docMdp, lock, field }: SignatureEntry,
+function statusOf({ docMdp, lock, field }: SignatureEntry, changes: RevisionChanges | null): SignatureStatus {
+  if (!changes) return { field, status: "disallowed" };
+  const { status } = ratePermission(changes, docMdp, lock, field);
+  const breaksSeal = status === "allowed" && !changes.changes.every(leavesSealsAlone);
+  return { field, status, ...(breaksSeal && { breaksSeal }) };
+}
+
+/** Null for what can't be compared. */
+async function changesSince(
+  { byteRange }: SignatureEntry,
   now: RevisionObjects,
   signed: RevisionObjects,
   encrypted: EncryptedRevisions | undefined,
-): Promise<PermissionStatus> {
+): Promise<RevisionChanges | null> {
   const signedFile = encrypted?.original ?? signed.bytes;
-  if (!validByteRange(byteRange, signedFile.length)) return "disallowed";
+  if (!validByteRange(byteRange, signedFile.length)) return null;
   const end = byteRange[2] + byteRange[3];
   try {
-    if (!encrypted) {
-      // Mostly the last signature covers the signed file whole, which is open already.
-      const isOpen = end === signed.bytes.length && now !== signed;
-      const changes = isOpen ? compareRevisions(signed, now) : await changesAfter(now.bytes, end, now);
-      return ratePermission(changes, docMdp, lock, field).status;
+    if (encrypted) {
+      const plain = await encrypted.unlock(signedFile.subarray(0, end));
+      return plain && compareRevisions(openRevision(plain), now);
     }
-    const plain = await encrypted.unlock(signedFile.subarray(0, end));
-    if (!plain) return "disallowed";
-    return ratePermission(compareRevisions(openRevision(plain), now), docMdp, lock, field).status;
+    // Mostly the last signature covers the signed file whole, which is open already.
+    const isOpen = end === signed.bytes.length && now !== signed;
+    return isOpen ? compareRevisions(signed, now) : await changesAfter(now.bytes, end, now);
   } catch {
-    return "disallowed";
+    return null;
   }
 }

@@ -1,4 +1,5 @@
 import { sameBytes } from "@quorvel/core/bytes";
+import type { ReadDrawn } from "@quorvel/pdf/objects/drawnObjects";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import { readCertificates } from "../../certificates/readCertificates";
@@ -50,16 +51,19 @@ async function openFile(bytes: Uint8Array, options: SignatureCheckOptions): Prom
   }
   const objects = PdfObjects.open(bytes);
   const read = await readSignatures(bytes, objects, plain, tell);
-  const checks = [bytes, ...(shown ? [shown] : [])].map((state) => ({ state, check: drawingCheck(state, readDrawn) }));
-  const isDrawnAsChecked: IsDrawnAsChecked = async (end) => {
-    for (const { state, check } of checks) {
-      const isContinued = state === bytes || sameBytes(state.subarray(0, end), bytes.subarray(0, end));
-      if (isContinued && !(await check(end))) return false;
-    }
-    return true;
-  };
-  const context = { full: { objects, bytes }, isDrawnAsChecked };
+  const context = { full: { objects, bytes }, isDrawnAsChecked: checkOfStates(bytes, shown, readDrawn) };
   return { read, store: readDss(objects), context };
+}
+
+/** After a save the sheets are still drawn from the state before it, so that one has to be read alike, too. */
+function checkOfStates(bytes: Uint8Array, shown: Uint8Array | undefined, readDrawn: ReadDrawn): IsDrawnAsChecked {
+  const isDrawn = drawingCheck(bytes, readDrawn);
+  if (!shown) return isDrawn;
+  const isShown = drawingCheck(shown, readDrawn);
+  return async (end) => {
+    const isContinued = sameBytes(shown.subarray(0, end), bytes.subarray(0, end));
+    return (await isDrawn(end)) && (!isContinued || (await isShown(end)));
+  };
 }
 
 async function readValidation(store: DssContents, contents: Uint8Array | null): Promise<ReadValidation> {

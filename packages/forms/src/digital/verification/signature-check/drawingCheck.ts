@@ -27,7 +27,9 @@ export function drawingCheck(bytes: Uint8Array, readDrawn: ReadDrawn, key?: Stan
     if (end >= bytes.length) return true; // nothing stands behind it that could change how it is read
     whole ??= readTwice(bytes);
     const { checked, drawn } = await whole;
-    return drawn !== null && (await isDrawnAlike(await readTwice(bytes.subarray(0, end)), { checked, drawn }));
+    if (!drawn) return false;
+    const before = await readTwice(bytes.subarray(0, end));
+    return isDrawnAlike(before, { checked, drawn }).catch(() => false); // it nests deeper than anybody can follow
   };
 }
 

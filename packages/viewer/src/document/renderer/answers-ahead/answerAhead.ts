@@ -3,7 +3,7 @@ import {
   PICTURE_INTENT,
   questionKey,
   REPLY,
-  type Sheet,
+  type SheetAnswers,
   STREAM,
   type WorkerMessage,
 } from "./answers";
@@ -26,7 +26,7 @@ class StandIn {
   readonly #post: (message: WorkerMessage, transfers: Transferable[]) => void;
   readonly #answers: Pick<AnswersAhead, "opened" | "replies">;
   /** Until it is shown. */
-  #sheet: Sheet | null;
+  #sheet: SheetAnswers | null;
   #document: string | null = null;
   /** Whether the worker itself has opened it. */
   #isOpen = false;
@@ -69,7 +69,7 @@ class StandIn {
   }
 
   /** When the browser refuses a font, the renderer needs the outlines of its letters: the worker is asked after all. */
-  async #giveList(question: WorkerMessage, { fonts, list }: Sheet): Promise<void> {
+  async #giveList(question: WorkerMessage, { fonts, list }: SheetAnswers): Promise<void> {
     for (const font of fonts) this.#tell(question, font);
     if (!(await areAccepted(fonts))) {
       this.#pass(question);

@@ -15,7 +15,7 @@ export interface AnswersAhead {
   readonly paths: PathTexts;
 }
 
-export type Sheet = Pick<AnswersAhead, "fonts" | "list" | "paths">;
+export type SheetAnswers = Pick<AnswersAhead, "fonts" | "list" | "paths">;
 
 /** What the page and the parsing worker send each other, as far as it matters here. */
 export interface WorkerMessage {

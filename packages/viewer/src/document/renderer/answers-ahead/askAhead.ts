@@ -6,7 +6,7 @@ import {
   PICTURE_INTENT,
   questionKey,
   REPLY,
-  type Sheet,
+  type SheetAnswers,
   STREAM,
   type WorkerMessage,
 } from "./answers";
@@ -102,7 +102,7 @@ class PageSide extends EventTarget {
     return this.#unlessFailed(reply);
   }
 
-  async askForList(): Promise<Sheet> {
+  async askForList(): Promise<SheetAnswers> {
     const isWhole = new Promise<unknown>((resolve) => this.#waiting.set("list", resolve));
     const page = { pageId: 0, pageIndex: 0, pageProxyId: 0, cacheKey: "" };
     const data = { ...page, intent: PICTURE_INTENT, annotationStorage: null, modifiedIds: new Set() };

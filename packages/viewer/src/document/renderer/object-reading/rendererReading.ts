@@ -1,3 +1,4 @@
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { DrawnObjects } from "@quorvel/pdf/objects/drawnObjects";
 import type { PdfName, PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { latin1Bytes, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax/text";
@@ -48,13 +49,12 @@ export interface Parser {
   initializeFromPort(port: EventTarget): void;
 }
 
-let lastReading: Promise<unknown> = Promise.resolve();
+/** Two at once would get each other's readers. */
+const readings = new WorkQueue();
 
 /** Reads a file with the renderer's own reader, exactly as it reads what it draws. */
 export function rendererReading(bytes: Uint8Array, parser: Parser, key?: StandardDecryptor): Promise<DrawnObjects> {
-  const reading = lastReading.then(() => read(bytes, parser, key)); // two at once would get each other's readers
-  lastReading = reading.catch(() => {});
-  return reading;
+  return readings.run(() => read(bytes, parser, key));
 }
 
 async function read(bytes: Uint8Array, parser: Parser, key: StandardDecryptor | undefined): Promise<DrawnObjects> {

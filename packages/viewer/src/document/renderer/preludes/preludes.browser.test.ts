@@ -3,6 +3,7 @@ import { RENDERER_PRELUDES } from "../loadRenderer";
 import { keepTransforms } from "./keptTransform";
 import { LightPath } from "./lightPath";
 import { installLightPaths } from "./lightPaths";
+import { drawFineDashesSolid } from "./visibleDashes";
 
 const NativePath = Path2D;
 installLightPaths({ Path2D: NativePath, OffscreenCanvasRenderingContext2D, navigator });
@@ -159,4 +160,19 @@ test("a worker that runs the preludes has light paths and keeps alpha channels",
   });
   worker.terminate();
   expect(answer).toEqual({ light: true, alpha: true, willReadFrequently: true });
+});
+
+test.each([
+  ["dashes that can be seen stay", [4, 4], 1, [255, 0]],
+  ["finer ones are drawn solid, without taking minutes", [2 ** -20, 2 ** -20], 1, [255, 255]],
+  ["so are those that are scaled down behind their backs", [4, 4], 1e-6, [255, 255]],
+])("%s", (_, dashes, scale, alphas) => {
+  drawFineDashesSolid(OffscreenCanvasRenderingContext2D);
+  const context = new OffscreenCanvas(80, 20).getContext("2d")!;
+  context.setLineDash(dashes);
+  context.scale(scale, scale);
+  context.lineWidth = 10 / scale;
+  for (let line = 0; line < 50; line++) context.stroke(new Path2D(`M0 ${10 / scale} H${80 / scale}`));
+  expect([2, 6].map((x) => context.getImageData(x, 10, 1, 1).data[3])).toEqual(alphas);
+  expect(context.getLineDash()).toEqual(dashes);
 });

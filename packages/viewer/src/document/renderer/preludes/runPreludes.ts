@@ -4,10 +4,12 @@ import { PathUnpacker } from "../packedPaths";
 import { OPERATOR_LIST_MESSAGE, type OperatorListChunk } from "../workers";
 import { keepTransforms } from "./keptTransform";
 import { installLightPaths } from "./lightPaths";
+import { drawFineDashesSolid } from "./visibleDashes";
 
 keepAlphaChannels(globalThis.OffscreenCanvas);
 installLightPaths(globalThis);
 keepTransforms(globalThis);
+drawFineDashesSolid(globalThis.OffscreenCanvasRenderingContext2D);
 unpackPaths(globalThis);
 
 /** Gives the packed paths of drawing lists their operands back as they arrive. */

@@ -1,4 +1,4 @@
-/** Keeps a comparison of very many outlines from stalling the page: what it does is counted, in vertices looked at. */
+/** Keeps long work from stalling the page: whoever does it counts what they do, in units of their own. */
 export class WorkLimit {
   #left: number;
 

@@ -1,0 +1,204 @@
+// node bench/ownWork.mjs [minutes] [seed]
+// Works in the real window at random on equal copies of one drawing, in folders of their own, while all ways that there are
+// bring another one to the front: also right after a command was started, and over open dialogs. Now and then everything is
+// killed. Prints what landed in another file than its own, and what was offered where it doesn't belong.
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { openApp } from "../scripts/appDriver.mjs";
+import { buildIfChanged } from "../scripts/build.mjs";
+import { encodePng } from "../scripts/screenPicture.mjs";
+
+const ROOT = join(import.meta.dirname, "..");
+const HOST = join(ROOT, "dist", "desktop", "main.cjs");
+const PAGE = { left: 260, top: 160, width: 620, height: 360 };
+const PAGE_COMMANDS = ["Rotate page clockwise", "Rotate page counter-clockwise"];
+const DIALOGS = ["Document properties", "Page labels", "Destinations", "Flatten", "Signature"];
+
+const [minutes = "10", seedText = String(Date.now() % 100_000)] = process.argv.slice(2);
+let seed = Number(seedText);
+/** The same numbers for the same seed. */
+function pick(below) {
+  seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
+  return Math.floor((seed / 2 ** 32) * below);
+}
+const oneOf = (list) => list[pick(list.length)];
+
+const folder = mkdtempSync(join(tmpdir(), "quorvel-own-"));
+const userData = join(folder, "data");
+const drawings = ["north", "south", "west"].map((place) => {
+  mkdirSync(join(folder, place));
+  const path = join(folder, place, "plan.pdf");
+  copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
+  return { place, path, words: [], isChanged: false, mayHaveOtherPages: false };
+});
+const faults = [];
+let log = [];
+let typed = 0;
+let app = null;
+
+function note(text) {
+  faults.push(`${text}\n    ${log.slice(-14).join("; ")}`);
+  console.log(faults.at(-1));
+}
+
+/** As a second start of the application does, with a click on the file. */
+async function show({ path }) {
+  const DISPLAY = /DISPLAY=([^\0]+)/.exec(readFileSync(`/proc/${app.hostId}/environ`, "latin1"))[1];
+  const env = { ...process.env, DISPLAY, QUORVEL_PDF_USER_DATA: userData };
+  await once(spawn(process.execPath, [HOST, path], { env, stdio: "ignore" }), "exit");
+}
+
+/** For who goes on to work there. */
+async function goTo(drawing) {
+  await show(drawing);
+  await wait(1500);
+  await app.waitFor(`document.querySelector(".page-nav") !== null`, 30_000);
+  await app.evaluate("document.activeElement?.blur()");
+  for (const _ of [1, 2]) await app.key("Escape");
+}
+
+const WAYS = {
+  "next tab": () => app.key("ctrl+alt+Right"),
+  "a click on a tab": () =>
+    app.evaluate(`document.querySelectorAll("[role=tab][title^=plan]")[${pick(drawings.length)}]?.click()`),
+  "a second start": () => show(oneOf(drawings)),
+};
+
+async function leave() {
+  const way = oneOf(Object.keys(WAYS));
+  log.push(way);
+  await WAYS[way]();
+}
+
+async function command(label) {
+  await app.key("ctrl+shift+k");
+  await wait(300);
+  await app.type(label);
+  await wait(300);
+  await app.key("Return");
+}
+
+const STEPS = {
+  async text(drawing) {
+    await app.key("t");
+    const [x, y] = [PAGE.left + pick(PAGE.width), PAGE.top + pick(PAGE.height)];
+    await app.drag([x, y], [x + 40, y + 20], [x + 120, y + 40]);
+    await wait(300);
+    const word = `${drawing.place}${++typed}x`;
+    await app.type(word);
+    if (!(await app.evaluate("document.activeElement?.textContent")).includes(word)) return;
+    drawing.words.push(word);
+    drawing.isChanged = true;
+  },
+  async "a page command"(drawing) {
+    drawing.mayHaveOtherPages = true;
+    drawing.isChanged = true;
+    const label = oneOf(PAGE_COMMANDS);
+    log.push(label);
+    await command(label);
+    await wait(pick(200));
+  },
+  async "a dialog"(drawing) {
+    const label = oneOf(DIALOGS);
+    log.push(label);
+    await command(label);
+    await wait(500 + pick(500));
+    await leave();
+    await wait(1000);
+    const left = await app.evaluate(`document.querySelector("dialog[open] h2")?.textContent ?? null`);
+    if (left && !(await isInFront(drawing))) note(`"${left}" of ${drawing.place} stays open over another drawing`);
+  },
+};
+
+/** The name of the tab in front, told apart by its place in the row. */
+const frontTab = () =>
+  app.evaluate(
+    `[...document.querySelectorAll("[role=tab][title^=plan]")].findIndex((tab) => tab.ariaSelected === "true")`,
+  );
+async function isInFront(drawing) {
+  return (await frontTab()) === drawing.tab;
+}
+
+async function save(drawing) {
+  await goTo(drawing);
+  log.push(`save ${drawing.place}`);
+  await app.key("ctrl+s");
+  await wait(1500);
+  await app
+    .waitFor(`/^Saved/.test(document.querySelector(".save-status")?.innerText ?? "")`, 20_000)
+    .catch(async () => {
+      note(`${drawing.place} can't be saved: ${await app.evaluate(`document.body.innerText.slice(0, 300)`)}`);
+    });
+  drawing.isChanged = false;
+}
+
+const pagesOf = (path) => {
+  const { stdout } = spawnSync("qpdf", ["--json", "--json-key=pages", "--json-key=qpdf", path], { maxBuffer: 2 ** 30 });
+  const text = stdout.toString("latin1");
+  return `${(text.match(/"pageposfrom1"/g) ?? []).length} pages, turned ${(text.match(/"\/Rotate": \d+/g) ?? []).join()}`;
+};
+const textOf = (path) => {
+  const { stdout } = spawnSync("qpdf", ["--qdf", "--object-streams=disable", path, "-"], { maxBuffer: 2 ** 30 });
+  return stdout.toString("latin1").replaceAll("\0", "").replaceAll("\\000", "");
+};
+
+function checkFiles() {
+  for (const drawing of drawings) {
+    const text = textOf(drawing.path);
+    for (const other of drawings) {
+      const strange = other === drawing ? null : other.words.find((word) => text.includes(word));
+      if (strange) note(`${drawing.place} has ${strange}`);
+    }
+    if (!drawing.mayHaveOtherPages && pagesOf(drawing.path) !== PAGES) note(`${drawing.place} has other pages`);
+  }
+}
+
+async function start() {
+  app = await openApp({ files: drawings.map(({ path }) => path), userData });
+  await app.waitFor(`document.querySelectorAll("[role=tab][title^=plan]").length === ${drawings.length}`, 60_000);
+  for (const drawing of drawings) {
+    await goTo(drawing);
+    drawing.tab = await frontTab();
+    await wait(2000); // drafts are laid over the markups of the file
+    const told = await app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
+    if (!drawing.isChanged && /draft|unsaved/i.test(told)) note(`${drawing.place} was saved, and is told "${told}"`);
+  }
+}
+
+await buildIfChanged();
+const PAGES = pagesOf(drawings[0].path);
+console.log(`Seed ${seedText}, ${minutes} minutes, in ${folder}`);
+const end = Date.now() + Number(minutes) * 60_000;
+let rounds = 0;
+await start();
+try {
+  for (; Date.now() < end; rounds++) {
+    log = [];
+    for (let steps = 3 + pick(5); steps > 0; steps--) {
+      const drawing = oneOf(drawings);
+      await goTo(drawing);
+      const step = oneOf(Object.keys(STEPS));
+      log.push(`${drawing.place}: ${step}`);
+      await STEPS[step](drawing);
+      if (pick(2) === 0) await leave();
+    }
+    for (const drawing of drawings) if (pick(2) === 0) await save(drawing);
+    await wait(2000);
+    log.push("everything is killed");
+    await app.crash();
+    checkFiles();
+    await start();
+  }
+} catch (error) {
+  writeFileSync(join(folder, "end.png"), encodePng(await app.picture()));
+  note(`The run broke off: ${error.message}. See ${folder}/end.png.`);
+} finally {
+  await app.crash().catch(() => {});
+}
+console.log(`${rounds} rounds, ${typed} words; ${faults.length} faults.`);
+if (faults.length === 0) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+process.exitCode = faults.length > 0 ? 1 : 0;

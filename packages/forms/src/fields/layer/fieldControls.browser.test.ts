@@ -1,0 +1,30 @@
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
+import { expect, test } from "vitest";
+import { FormModel } from "../model/formModel";
+import { FieldControl } from "./fieldControls";
+
+const DROPDOWN = 1 << 17;
+const WIDGET: PageWidget = {
+  ...{ id: "1", page: 0, fieldName: "kind", fieldType: "Ch", rect: { x1: 0, y1: 0, x2: 90, y2: 20 } },
+  ...{ fieldFlags: DROPDOWN, annotationFlags: 4, value: "", defaultValue: null, appearanceStates: [] },
+  ...{ maxLength: null, alignment: 0, fontSize: null, rotation: 0, actions: {} },
+  options: ["New building", "Extension"].map((value) => ({ value, display: value })),
+};
+
+test("a dropdown keeps the first choice, which browsers don't always tell of, and values that aren't in its list", async () => {
+  const kindAfterLeaving = async (value: string, chosen: number | null) => {
+    const widget = { ...WIDGET, value };
+    const document = { pageCount: 1, widgets: async () => [widget], calculationOrder: async () => [] };
+    const form = await FormModel.fromPageAccess(document, {
+      policy: { submitForm: () => false, launch: () => false },
+    });
+    const control = new FieldControl(form, widget, {});
+    const list = control.element.querySelector("select")!;
+    if (chosen !== null) list.selectedIndex = chosen;
+    list.dispatchEvent(new FocusEvent("blur"));
+    return [form.field("kind")?.value, list.selectedIndex];
+  };
+  expect(await kindAfterLeaving("", 0)).toEqual(["New building", 0]);
+  expect(await kindAfterLeaving("", null)).toEqual(["", -1]);
+  expect(await kindAfterLeaving("Ruin", null)).toEqual(["Ruin", -1]);
+});

@@ -1,0 +1,29 @@
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
+import type { SearchHit } from "@quorvel/text/search/searchHit";
+import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";
+import { findMatches } from "@quorvel/text/search/text-search/findMatches";
+import { hitContext } from "@quorvel/text/search/text-search/hitContext";
+import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
+
+const ANSWERED: readonly string[] = ["text", "dropdown", "list"];
+
+/** Where the fields of a form show a text that somebody filled in: no page has it among its own. */
+export function answerHits(
+  form: Pick<FormModel, "fields" | "displayValue">,
+  query: string,
+  options: SearchOptions,
+): SearchHit[] {
+  const search = compileSearch(query, options);
+  return form.fields.flatMap(({ name, type, widgets }) => {
+    const answer = ANSWERED.includes(type) ? (form.displayValue(name) ?? "") : "";
+    const match = findMatches(answer, search)[0];
+    if (!match) return [];
+    const { start, end } = match;
+    const context = hitContext(answer, start, end);
+    return widgets.map(({ page, rect }) => ({
+      ...{ page, range: { page, start, end }, text: answer.slice(start, end) },
+      ...{ quads: [quadFromRect(rect)], context },
+    }));
+  });
+}

@@ -1,0 +1,182 @@
+import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
+import { hubStore } from "@app/adapter/models/hubStore";
+import { draftStorage } from "@app/drawings/drafts/draftStorage";
+import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { runSave } from "@app/drawings/save-state/runSave";
+import { saveBadge } from "@app/drawings/save-state/saveBadge";
+import { saveState, saveTargetOf } from "@app/drawings/save-state/saveState";
+import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
+import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { desktopHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { SaveAnswer } from "@app/state/saveQuestion";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import type { CloudConnector } from "../../cloud/connectors/cloudConnector";
+import { setProfile, setSessionServer } from "../../hubSettings";
+import { playInPage } from "../../test-server/playInPage";
+import { TestSessionServer } from "../../test-server/TestSessionServer";
+import { addSharedProject, projectsApi } from "../shared-spaces/sharedProjects";
+import { PERSONAL } from "./libraryItems";
+import { library } from "./opened";
+import { openFromAccount, openFromLibrary } from "./openingDrawings";
+import { openLibrary } from "./openLibrary";
+
+const askToSave = vi.hoisted(() => vi.fn<(name: string) => Promise<SaveAnswer>>());
+vi.mock("@app/state/saveQuestion", () => ({ askToSave }));
+const box = vi.hoisted(() => ({ read: vi.fn(), write: vi.fn(), canWriteAt: () => true }) as Partial<CloudConnector>);
+vi.mock("../../cloud/connectors/connectAccount", () => ({ connectorOf: async () => box }));
+
+let screen: TestScreen;
+let plan: Uint8Array;
+/** Where something was written, in this order. */
+let written: string[] = [];
+
+beforeAll(async () => {
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  installTabs();
+  installSaveWatch();
+  await openLibrary();
+  plan = await samplePlan();
+  const save = library().saveFile.bind(library());
+  vi.spyOn(library(), "saveFile").mockImplementation((...request) => {
+    written.push("library");
+    return save(...request);
+  });
+  vi.mocked(box.read!).mockImplementation(async () => plan.slice());
+  vi.mocked(box.write!).mockImplementation(async (_, name) => {
+    written.push("account");
+    return { id: "new", name, kind: "file" };
+  });
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    written.push(`download of .${this.download.split(".").at(-1)}`);
+  });
+});
+afterEach(async () => {
+  liveSessionHooks.savingOf = undefined;
+  delete desktopHooks.save;
+  askToSave.mockResolvedValue("discard");
+  for (let drawing = frontDrawing(); drawing; drawing = frontDrawing()) await close(drawing.id);
+});
+
+const PLACE = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "application/pdf" };
+const ORIGINS: Record<string, () => Promise<unknown>> = {
+  async disk() {
+    desktopHooks.save = (within) =>
+      runSave(
+        frontDrawing()!,
+        async (_, announce) => {
+          await announce([plan, new Uint8Array(9)], "token");
+          written.push("disk");
+          return { ok: true };
+        },
+        within,
+      );
+    await openBytes(plan.slice(), "plan.pdf", { token: "token" });
+  },
+  async "My documents"() {
+    await openFromLibrary(await library().addDrawing(PLACE, plan, writeXfdf([])));
+  },
+  async project() {
+    const address = "http://sessions.example";
+    playInPage(new TestSessionServer(), address);
+    setSessionServer(address);
+    setProfile({ name: "Ann Lee", email: "ann@site.example" });
+    const project = await projectsApi().create("Mill Lane", "Ann Lee");
+    addSharedProject(project);
+    await openFromLibrary(await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([])));
+  },
+  async account() {
+    hubStore.set({ accounts: [{ id: "box", service: "box", label: "Box", mode: "test", connected: "2026-01-01" }] });
+    await openFromAccount("box", null, "7", "plan.pdf");
+  },
+  async session() {
+    await openBytes(plan.slice(), "plan.pdf");
+    liveSessionHooks.savingOf = () => ({ status: "open", pending: 1 });
+  },
+};
+
+const badgeOf = (drawing: Drawing) => {
+  const { state, file } = saveState.get();
+  const live = liveSessionHooks.savingOf?.(drawing) ?? null;
+  const options = { dirty: isUnsaved(drawing), file, name: drawing.name, saveKey: "Ctrl+S", live };
+  return saveBadge(state, saveTargetOf(drawing), Date.now(), options).text.replace(/ \d.*/, "");
+};
+const draw = ({ store }: Drawing, id: string) =>
+  store.add(createAnnotation("square", { id, page: 0, box: { x1: 9, y1: 9, x2: 30, y2: 30 }, rotation: 0 }));
+
+interface Promised {
+  /** What the header says once the person rests, and where the work is then: a crash takes nothing away that is anywhere. */
+  readonly rest: readonly [header: string, ...places: string[]];
+  readonly save: readonly [header: string, ...places: string[]];
+  /** What closes with it unsaved: nothing is asked where the work is safe. */
+  readonly close: "asks" | "closes";
+  /** Where the answer "Save" puts it. */
+  readonly answer: readonly string[];
+}
+
+test.each<[string, Promised]>([
+  ["disk", { rest: ["Draft kept", "draft"], save: ["Saved", "disk"], close: "asks", answer: ["disk"] }],
+  [
+    "My documents",
+    {
+      rest: ["Saved", "library"],
+      save: ["Saved", "download of .xfdf", "library"],
+      close: "asks",
+      answer: ["download of .xfdf", "library"],
+    },
+  ],
+  [
+    "project",
+    {
+      rest: ["Saved", "library"],
+      save: ["Saved", "download of .xfdf", "library"],
+      close: "asks",
+      answer: ["download of .xfdf", "library"],
+    },
+  ],
+  [
+    "account",
+    { rest: ["Draft kept", "draft"], save: ["Draft kept", "download of .xfdf"], close: "asks", answer: ["account"] },
+  ],
+  [
+    "session",
+    { rest: ["Syncing..."], save: ["Syncing...", "download of .xfdf"], close: "asks", answer: ["download of .xfdf"] },
+  ],
+])(
+  "%s: what the header says is so",
+  async (origin, promised) => {
+    await ORIGINS[origin]!();
+    await screen.adapter.settleBackgroundWork("reading");
+    const drawing = frontDrawing()!;
+    const said = async () => {
+      await vi.waitFor(() => expect(badgeOf(drawing)).not.toMatch(/Unsaved|Saving/), { timeout: 8000 });
+      const { draft } = await draftStorage().read(drawing.drafts[0]?.key ?? "");
+      const places = isUnsaved(drawing) && draft?.xfdf.includes('name="a"') ? ["draft"] : [];
+      return [badgeOf(drawing), ...written.splice(0), ...places];
+    };
+    written = [];
+    draw(drawing, "a");
+    expect(await said()).toEqual(promised.rest);
+    draw(drawing, "b");
+    await saveMarkups();
+    expect((await said()).filter((place) => place !== "draft")).toEqual(promised.save);
+
+    draw(drawing, "c");
+    askToSave.mockReset();
+    askToSave.mockResolvedValue("save");
+    await close(drawing.id);
+    expect([askToSave.mock.calls.length > 0 ? "asks" : "closes", written.splice(0)]).toEqual([
+      promised.close,
+      promised.answer,
+    ]);
+    expect(frontDrawing()).toBeNull();
+  },
+  40_000,
+);

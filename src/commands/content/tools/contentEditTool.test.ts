@@ -1,0 +1,29 @@
+import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { expect, test, vi } from "vitest";
+import { pageEditStore } from "../redaction-marks/pageEditStore";
+import { ContentEditTool } from "./contentEditTool";
+
+const line = vi.hoisted(() => ({ id: "4", bounds: { x1: 0, y1: 0, x2: 90, y2: 1 }, segments: [], source: "page" }));
+const moveLines = vi.hoisted(() => vi.fn());
+vi.mock("../edit-commands", () => ({ moveLines }));
+vi.mock("../contentHandle", () => ({
+  pageObjectsFor: () => [],
+  pagePathsFor: () => [line as unknown as PathObject],
+  pathAt: () => line,
+}));
+
+test("a click that slips chooses a line, at every zoom; only a drag moves it", async () => {
+  const tool = new ContentEditTool();
+  const at = (x: number) => ({ page: 0, pdf: { x, y: 0 }, shift: false, view: null }) as unknown as ViewerPointer;
+  const drag = (by: number, unitsPerPixel: number) => {
+    pageEditStore.set({ selected: null, path: null, busy: null });
+    tool.overlay(0, unitsPerPixel);
+    tool.pointerDown(at(10));
+    tool.pointerMove(at(10 + by));
+    tool.pointerUp();
+    return pageEditStore.get().path?.object.id ?? "moved";
+  };
+  expect([drag(11, 4), drag(13, 4), drag(0.9, 0.1), drag(1.1, 0.1)]).toEqual(["4", "moved", "4", "moved"]);
+  await expect.poll(() => moveLines).toHaveBeenCalled();
+});

@@ -1,0 +1,97 @@
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { setInterfaceScale } from "@app/state/interface-options/interfaceOptions";
+import { setThemeMode } from "@app/state/theme/themeChanges";
+import { wait } from "@quorvel/core/events/wait";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import checker from "axe-core/axe.min.js?raw";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { showFrame } from "./testFrame";
+import { forEachView } from "./testViews";
+
+declare global {
+  interface Window {
+    axe: typeof import("axe-core");
+  }
+}
+
+beforeEach(async () => {
+  const [script, style] = ["script", "style"].map((name) => document.createElement(name));
+  script!.textContent = checker;
+  style!.textContent = "* { transition: none !important }"; // colours on their way to others are no faults
+  document.head.append(script!, style!);
+  return showFrame();
+});
+afterEach(() => setInterfaceScale(100));
+
+const CONTROLS = "button, input:not([type=color], [type=file]), select, textarea, a[href], [role='tab'], summary";
+const WINDOWS = [
+  [1440, 900, 100],
+  [1024, 768, 150],
+  [768, 1024, 150],
+] as const;
+
+test("every dialog, panel and card can be read and reached in small windows and with large letters", {
+  timeout: 600_000,
+}, async () => {
+  await openBytes(testDrawing(["Door 7", "", "Roof"]), "A drawing with a long name, as offices give them, rev C.pdf");
+  await wait(1000);
+  const faults: string[] = [];
+  const views: string[] = [];
+  await forEachView(async (view, name) => {
+    views.push(name);
+    for (const [width, height, scale] of WINDOWS) {
+      await page.viewport(width, height);
+      setInterfaceScale(scale);
+      await wait(100);
+      faults.push(...faultsOf(view).map((fault) => `${name}, ${width} wide at ${scale}%: ${fault}`));
+    }
+    await page.viewport(1300, 900);
+    setInterfaceScale(100);
+    for (const mode of ["light", "dark"] as const) {
+      setThemeMode(mode);
+      faults.push(...(await unreadable(view)).map((fault) => `${name}, ${mode}: ${fault}`));
+    }
+    setThemeMode("light");
+  });
+  expect(faults).toEqual([]);
+  expect(views.length).toBeGreaterThan(50);
+});
+
+/** What an accessibility checker says of colours, names and roles. */
+async function unreadable(view: HTMLElement): Promise<string[]> {
+  if (!view.isConnected) return []; // a card goes with its tool
+  const { violations } = await window.axe.run(view, { resultTypes: ["violations"] });
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id} at ${html.slice(0, 120)}`));
+}
+
+/** Controls that nobody can press, and texts that are cut without telling the rest. */
+function faultsOf(view: HTMLElement): string[] {
+  const elements = [...view.querySelectorAll<HTMLElement>("*")].filter(isSeen);
+  return [
+    ...elements.filter((element) => element.matches(CONTROLS)).flatMap((control) => whyUnreachable(control) ?? []),
+    ...elements.filter(isCut).map(({ textContent }) => `"${textContent}" is cut`),
+  ];
+}
+
+function isSeen(element: HTMLElement): boolean {
+  const { width, height } = element.getBoundingClientRect();
+  const isShown = element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+  return isShown && width > 1 && height > 1 && element.closest(".unseen") === null;
+}
+
+function whyUnreachable(control: HTMLElement): string | null {
+  control.scrollIntoView({ block: "nearest", inline: "nearest" });
+  const { left, top, right, bottom } = control.getBoundingClientRect();
+  const name = control.ariaLabel ?? (control as HTMLInputElement).labels?.[0]?.textContent ?? control.textContent;
+  if (left < -1 || top < -1 || right > innerWidth + 1 || bottom > innerHeight + 1) return `"${name}" lies outside`;
+  const hit = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+  const isHit = hit !== null && (control.contains(hit) || hit.closest("label")?.contains(control));
+  return isHit ? null : `"${name}" is covered by ${hit?.tagName} ${hit?.className}`;
+}
+
+function isCut(element: HTMLElement): boolean {
+  const hasText = [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim());
+  if (!hasText || element.scrollWidth <= element.clientWidth + 1) return false;
+  return getComputedStyle(element).overflowX !== "visible" && element.closest("[title]") === null;
+}

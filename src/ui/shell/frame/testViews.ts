@@ -1,0 +1,56 @@
+import { appStore } from "@app/state/app-store/appStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { allCommands } from "@app/ui/menus/testCommands";
+import { wait } from "@quorvel/core/events/wait";
+import { userEvent } from "vitest/browser";
+
+/** They lie over all others. */
+const LAYERS = "dialog[open], .pop:popover-open";
+const VIEWS = `${LAYERS}, .panel, .card, [role=dialog]`;
+/** They ask the browser for files, leave the page, or do their work without a view. */
+const WITHOUT_VIEW =
+  /^(?:Open|Open as a set|Open set file|Open the sample plan|Load markups|Create PDF|Save|Download|Export (?:markups|measurement)|Markups summary|Work together|Print|Full screen|Close drawing|Exit)\b/;
+const SHOWN_WITHIN_MS = 300;
+/** A view comes with its code, then with what it reads of the drawing. */
+const SETTLED_MS = 400;
+
+/** The dialog or popup that is open, or else the panels and cards that show. */
+export function shownViews(): readonly HTMLElement[] {
+  const shown = [...document.querySelectorAll<HTMLElement>(VIEWS)].filter((view) => view.checkVisibility());
+  const layer = shown.findLast((view) => view.matches(LAYERS));
+  return layer ? [layer] : shown;
+}
+
+export function viewName(view: Element): string {
+  return view.ariaLabel ?? view.querySelector("h2")?.textContent ?? view.className;
+}
+
+/**
+ * For tests of the whole window: opens every dialog, panel and card that a command opens, and hands each over once. New
+ * ones are among them by themselves.
+ */
+export async function forEachView(visit: (view: HTMLElement, name: string) => Promise<void>): Promise<void> {
+  const seen = new Set<string>();
+  const fresh = () => shownViews().filter((view) => !seen.has(viewName(view)));
+  for (const { label, kind, disabled, run } of allCommands()) {
+    if (disabled || kind !== undefined || WITHOUT_VIEW.test(label)) continue;
+    run();
+    for (let waited = 0; waited < SHOWN_WITHIN_MS && fresh().length === 0; waited += 50) await wait(50);
+    if (fresh().length > 0) await wait(SETTLED_MS);
+    for (const view of fresh()) {
+      seen.add(viewName(view));
+      await visit(view, viewName(view));
+    }
+    await closeViews();
+  }
+}
+
+async function closeViews(): Promise<void> {
+  for (let pressed = 0; pressed < 3 && document.querySelector("dialog[open], .pop"); pressed++) {
+    await userEvent.keyboard("{Escape}");
+  }
+  const stuck = document.querySelector("dialog[open]");
+  if (stuck) throw new Error(`Escape leaves "${viewName(stuck)}" open`);
+  viewerStore.set({ dialog: null, readMode: false, presentation: false, help: false });
+  appStore.set({ popup: null });
+}
