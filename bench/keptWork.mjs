@@ -11,6 +11,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
+import { randomFrom } from "./randomFrom.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 /** What was typed so long ago is in the drafts, whatever the header says. */
@@ -18,16 +19,8 @@ const IN_DRAFT_MS = 1000;
 const PAGE = { left: 260, top: 140, width: 620, height: 380 };
 
 const [minutes = "60", seedText = String(Date.now() % 100_000)] = process.argv.slice(2);
-let seed = Number(seedText);
-/** The same numbers for the same seed. */
-function pick(below) {
-  seed = (seed + 0x6d2b79f5) >>> 0;
-  let mixed = Math.imul(seed ^ (seed >>> 15), seed | 1);
-  mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61);
-  return ((mixed ^ (mixed >>> 14)) >>> 0) % below;
-}
+const { pick, oneOf } = randomFrom(Number(seedText));
 const GIVEN_UP = "quits without saving";
-const oneOf = (list) => list[pick(list.length)];
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-kept-"));
 const userData = join(folder, "data");

@@ -25,7 +25,7 @@ const server = await createServer({
 });
 await server.listen();
 const browser = await chromium.launch({ executablePath: chromiumPath() });
-const tally = { redacted: 0, refused: 0, named: 0, left: 0, failed: 0 };
+const tally = { redacted: 0, refused: 0, alarmed: 0, named: 0, left: 0, failed: 0 };
 let page = null;
 
 for (let seed = Number(first); seed < Number(first) + Number(count); seed++) {
@@ -73,6 +73,12 @@ function judge(name, seed, { saved, pageWords, markupWords, passed, told }) {
     return;
   }
   tally.redacted++;
+  // What lay under the area has just been taken out: the check should see nothing there.
+  const alarms = told.filter((sentence) => /still (?:inside|crosses|under)|could not/.test(sentence));
+  if (alarms.length > 0) {
+    tally.alarmed++;
+    console.log(`${seed} ${name}: ${alarms[0]}`);
+  }
   const path = join(kept, `${seed} ${name}`);
   writeFileSync(path, Buffer.from(saved, "base64"));
   const [before, after] = [join(folder, name), path].map((file) => run("pdftotext", [file, "-"]).normalize("NFKC"));
@@ -109,7 +115,7 @@ function countOf(text, word) {
 function isIn(text, word) {
   const wide = Buffer.from(word, "utf16le").swap16();
   const forms = [word.toLowerCase(), wide.toString("hex"), wide.toString("latin1").toLowerCase()];
-  return forms.some((form) => new RegExp(`(?<![a-z0-9])${form.replace(/[^a-z0-9]/g, "\\$&")}(?![a-z0-9])`).test(text));
+  return forms.some((form) => new RegExp(`(?<![a-z0-9/])${form.replace(/[^a-z0-9]/g, "\\$&")}(?![a-z0-9])`).test(text));
 }
 
 function run(program, args) {

@@ -14,6 +14,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { drawPageAsPicture } from "@quorvel/convert/pictures/drawnPages";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
+import { readPagesForWriting } from "@quorvel/convert/reading/pageReading";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix, matrixScale, transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
@@ -218,6 +219,7 @@ function textPlaces(bytes: Uint8Array, start: string): Promise<(number[] | null)
   );
 }
 
+let readings: ReturnType<typeof readPagesForWriting> | null = null;
 const MARGINS = { top: 30, bottom: 30, left: 40, right: 40 };
 const ALL = STORED_SHEETS.map((_, index) => index);
 
@@ -239,6 +241,11 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
   "labels are read from a box": (page) => {
     const box = transformRect(STORED_SHEETS[0].toPage, { x1: 470, y1: 30, x2: 560, y2: 70 });
     return textsInBox([page + 1], { page: 1, rect: box });
+  },
+  "the sheet is read for another kind of file": async (page) => {
+    readings ??= readPagesForWriting(file);
+    const rounded = (_: string, value: unknown) => (typeof value === "number" ? number(value) : value);
+    return JSON.stringify((await readings)[page], rounded);
   },
   "a text is pasted": (page) =>
     added(() => screen.adapter.pasteText("Hello", { page, point: onPage(page, 300, 200), atPointer: false })),
@@ -308,7 +315,17 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     }
     return all;
   },
+  "a room is filled": async (page) => {
+    screen.adapter.setPageScale(page + 1, metricScalePresets[8]);
+    const before = store().all().length;
+    const found = clicked(page, "dynamicFill", [300, 200]);
+    await vi.waitFor(() => expect(store().all().length).toBeGreaterThan(before), 5000);
+    await found;
+    return store().all().slice(before).map(seen);
+  },
   "words are marked": async (page) => {
+    // The tools would wait for the sheet's text.
+    await screen.adapter.textInRect(page + 1, STORED_SHEETS[page].geometry.cropBox);
     const tools = ["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const;
     const all = [];
     for (const tool of tools) all.push(await drawn(page, tool, [482, 46], [500, 46], [540, 46]));

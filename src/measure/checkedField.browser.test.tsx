@@ -1,4 +1,4 @@
-import { endTextEdit } from "@app/state/textEditing";
+import { keepTyped } from "@app/state/textEditing";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -14,8 +14,8 @@ test("a save takes along what is being typed, but nothing that can't be read", a
   root.render(<CheckedField label="Height" value="3" read={parseSize} onTake={onTake} />);
   const field = page.getByLabelText("Height");
   await userEvent.fill(field, "2.5");
-  endTextEdit(); // as a save does
+  keepTyped(); // as a save does
   await userEvent.fill(field, "2.5 x");
-  endTextEdit();
+  keepTyped();
   expect(onTake.mock.calls).toEqual([[2.5]]);
 });

@@ -25,6 +25,17 @@ test("texts and flags stand in the storage as they are", () => {
   expect([unit.get(), isOn.get(), [...stored.values()]]).toEqual(["ft", false, ["ft", "0"]]);
 });
 
+test("what another window sets is told", () => {
+  const stored = fakeStorage();
+  const told: string[] = [];
+  const listeners: ((event: { key: string }) => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, listener: (typeof listeners)[number]) => listeners.push(listener));
+  keptText("unit", (text) => text ?? "m").onSetElsewhere((unit) => told.push(unit));
+  stored.set("unit", "ft");
+  for (const key of ["other", "unit"]) for (const listener of listeners) listener({ key });
+  expect(told).toEqual(["ft"]);
+});
+
 test("without a storage, or with a full one, nothing fails", () => {
   const setting = keptFlag("key");
   expect([setting.set(true), setting.get()]).toEqual([false, false]);

@@ -10,6 +10,11 @@ export interface KeptSetting<Value> {
   readonly get: () => Value;
   /** False when the browser doesn't keep it. */
   readonly set: (value: Value) => boolean;
+  /**
+   * Tells of the value when another window sets it. Whoever holds a list in memory and stores it whole takes this over,
+   * or each window would delete what the others add.
+   */
+  readonly onSetElsewhere: (listener: (value: Value) => void) => void;
 }
 
 /**
@@ -26,7 +31,15 @@ export function keptText<Value>(
   read: (text: string | null) => Value,
   write: (value: Value) => string = String,
 ): KeptSetting<Value> {
-  return { get: () => read(storedText(key)), set: (value) => storeText(key, write(value)) };
+  const get = () => read(storedText(key));
+  return {
+    get,
+    set: (value) => storeText(key, write(value)),
+    onSetElsewhere: (listener) =>
+      globalThis.addEventListener?.("storage", (event) => {
+        if (event.key === key) listener(get());
+      }),
+  };
 }
 
 /** A yes or no; `usual` holds until the person has chosen. */

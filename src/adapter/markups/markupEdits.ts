@@ -10,6 +10,7 @@ import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { addReaction, isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
 import { type MarkupPatch, makeReply, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { carriesLabel } from "@quorvel/annotations/model/operations/labelAndComment";
 import {
   MARKUP_LIMITS,
   readReviewStatus,
@@ -40,7 +41,6 @@ import type { MarkupEngine } from "../engine/openDrawing";
 import { plainDashes } from "../tools/drawing-tools/engineStyle";
 import { refitFreeText } from "./creation/freeTextBoxes";
 import { fitted, preparedMarkups } from "./exchange/incomingMarkups";
-import { carriesLabel } from "./rows/rowOfMarkup";
 
 /** How far beside the originals people see their copies, in points of paper. */
 const COPY_OFFSET: Point = { x: 12, y: -12 };

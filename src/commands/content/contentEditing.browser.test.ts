@@ -1,7 +1,7 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
-import { endTextEdit } from "@app/state/textEditing";
+import { keepTyped } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
@@ -133,11 +133,21 @@ test("a drawing that is saved before a text has its turn counts as changed", asy
   openTextEditor(0, block);
   const writing = commitTextEdit({ text: "Roof", style: block.style });
   await Promise.resolve();
-  endTextEdit(); // as each save does
+  keepTyped(); // as each save does
   const { changes } = drawing;
   await Promise.resolve();
   expect(drawing.changes).toBe(changes + 1);
   expect(await writing).toBe(true);
+  await end();
+});
+
+test("whoever saves in the middle of a text goes on where they were", async () => {
+  const { end } = await openForCommands(plan());
+  const block = await textBlock("Ground floor");
+  openTextEditor(0, block);
+  expect(await commitTextEdit({ text: "Roof", style: block.style }, 2)).toBe(true);
+  expect(pageEditStore.get().editing).toMatchObject({ text: "Roof", caret: 2, block: { text: "Roof" } });
+  pageEditStore.set({ editing: null });
   await end();
 });
 

@@ -12,7 +12,7 @@ import { openInTurn, refuseToOpen } from "./openInTurn";
 const TAIL_BYTES = 65536;
 const UNREACHABLE =
   "The drawing could not be downloaded. The server may block other sites from reading it (CORS), or the address is wrong.";
-const NO_CONNECTION = "There is no connection to the network. Drawings of this computer open without one.";
+export const NO_CONNECTION = "There is no connection to the network. Drawings of this computer open without one.";
 
 /** Opens a drawing of the web in a new tab; null when that failed, which the page shows. */
 export async function openPdfUrl(address: string): Promise<Drawing | null> {

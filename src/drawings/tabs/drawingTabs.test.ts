@@ -6,6 +6,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks, documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS } from "@app/state/viewer-store/viewerSettings";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -68,6 +69,17 @@ test.each([
   await settled();
   expect(names().filter((name) => !name.endsWith("*"))).toEqual([saved]);
   expect(shown()).toBe(viewerStore.get().tabs.tabs.find(({ id }) => id === viewerStore.get().tabs.active)?.name);
+});
+
+test("whoever goes to another drawing while pages are being changed hears why it doesn't come", async () => {
+  await open("a");
+  await open("b");
+  pagePanelStore.set({ busy: "Insert pages" });
+  cycle(1);
+  pagePanelStore.set({ busy: null });
+  expect(appStore.get().toast?.text).toBe('This drawing comes when "Insert pages" has ended.');
+  await settled();
+  expect(shown()).toBe("a");
 });
 
 test("the text tool stays behind with the text that was being written, and goes along without one", async () => {

@@ -8,6 +8,7 @@ import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab } from "@app/state/viewer-store/tabList";
@@ -30,8 +31,15 @@ export async function activate(id: string, within?: Turn): Promise<boolean> {
   if (tabs.active !== id) {
     putTextToolAway();
     viewerStore.set({ tabs: { ...tabs, active: id }, textSelection: null, menu: null, compare: null });
+    if (!within) tellOfWait();
   }
   return inTurn(showActive, within);
+}
+
+/** The change of a drawing's pages keeps its turn. One that can be cancelled says so itself. */
+function tellOfWait(): void {
+  const { busy } = pagePanelStore.get();
+  if (busy !== null && !appStore.get().toast?.action) showToast(`This drawing comes when "${busy}" has ended.`);
 }
 
 const TEXT_KINDS: readonly string[] = ["freeText", "callout"];

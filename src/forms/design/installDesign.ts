@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { onOtherDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { formCommandHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
@@ -18,7 +19,8 @@ let shown: { readonly layer: DesignLayer; readonly remove: () => void; readonly 
 export function installDesign(openMenu: OpenFieldMenu): () => void {
   openFieldMenu = openMenu;
   formCommandHooks.run = runCommand;
-  const stops = [appStore.subscribe(follow), formsStore.subscribe(follow)];
+  // Another form may have fields of the same names, which nobody chose.
+  const stops = [appStore.subscribe(follow), formsStore.subscribe(follow), onOtherDrawing(() => selectFields([]))];
   follow();
   return () => {
     for (const stop of stops) stop();

@@ -163,11 +163,11 @@ export async function pressSignatureField({ fieldName: field }: PageWidget): Pro
     return;
   }
   if (frontDrawing() !== drawing) return;
-  const there = callEngine("Signing", () => signaturesOf(field)) ?? [];
+  const there = callEngine("Signing", () => signaturesOf(field), drawing) ?? [];
   if (there.length === 0) {
     const role = /initial/i.test(field) ? "initials" : "signature";
     askForSignature({ role, purpose: "field", field });
     return;
   }
-  callEngine("Signing", (adapter) => adapter.requireMarkupEngine().selection.set(there.map(({ id }) => id)));
+  callEngine("Signing", (engine) => engine.requireMarkupEngine().selection.set(there.map(({ id }) => id)), drawing);
 }

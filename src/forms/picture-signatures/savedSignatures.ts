@@ -19,6 +19,8 @@ const MAX_SAVED = 10;
 const kept = keptSetting("quorvel-markup.signatures", readEntries);
 const store = new Store<{ readonly entries: readonly SavedSignature[] }>({ entries: kept.get() });
 
+kept.onSetElsewhere((entries) => store.set({ entries }));
+
 export function useSavedSignatures(): readonly SavedSignature[] {
   return useStore(store, ({ entries }) => entries);
 }

@@ -15,6 +15,11 @@ const kept = keptText("quorvel.customStamps47", readStamps, JSON.stringify);
 const events = new Emitter<{ change: undefined }>();
 let known: readonly DynamicStamp[] | null = null;
 
+kept.onSetElsewhere((stamps) => {
+  known = stamps;
+  events.emit("change");
+});
+
 /** The user's own stamps. */
 export function customStamps(): readonly DynamicStamp[] {
   known ??= kept.get();

@@ -51,6 +51,7 @@ export function startTheme(): void {
     systemIsDark = darkSetting.matches;
     applyTheme();
   });
+  kept.onSetElsewhere((stored) => setThemePrefs(stored, false));
   applyTheme();
   // High contrast changes the bar that the window buttons stand on.
   subscribeAccessibility(colourWindowButtons);

@@ -4,6 +4,7 @@ import { peekNumberText } from "@app/model/countNumbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { toolLinkLabel } from "@app/model/saved-tools/toolLinks";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { useStore } from "@app/state/useStore";
 import { NameField } from "@app/widgets/field/NameField";
 import { Icon } from "@app/widgets/Icon";
@@ -11,6 +12,7 @@ import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
 import type { PopupAnchor } from "@app/widgets/popup/Popup";
 import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { chestStore } from "../model/toolChest";
+import { countedDrawing } from "../using-tools/counters";
 import { standingNumbers } from "../using-tools/standingNumbers";
 import { clickSavedTool, toolUse } from "../using-tools/takingTools";
 import { deleteTool, followToolLink, moveToolsToSet, renameTool, toggleToolMode } from "../using-tools/toolEdits";
@@ -151,7 +153,8 @@ function menuRows(tool: SavedTool, canMove: boolean): readonly MenuRow[] {
 
 /** What the next markup of a numbering tool gets. */
 function NextNumber({ tool: { sequence, counter } }: { readonly tool: SavedTool }) {
-  const doc = useAppStore((state) => state.doc.name);
+  useAppStore((state) => state.doc.name);
+  const doc = countedDrawing(frontDrawing());
   const page = useAppStore((state) => state.page - 1);
   const markups = useAppStore((state) => state.markups);
   const isNumbering = sequence?.enabled === true;

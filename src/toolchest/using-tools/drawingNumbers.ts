@@ -18,7 +18,7 @@ import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { chestHistory } from "../model/chestHistory";
-import { isNumbering, type NumberingTool, putCounters } from "./counters";
+import { countedDrawing, isNumbering, type NumberingTool, putCounters } from "./counters";
 import { finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
 import { labelledMarkups } from "./standingNumbers";
@@ -60,7 +60,7 @@ export class DrawingNumbers {
     const before = kept.get(drawing);
     this.#deleted = before?.deleted ?? new Map();
     this.#nextOn = before?.nextOn ?? new Map();
-    this.#name = drawing.name;
+    this.#name = countedDrawing(drawing);
     this.#pageIds = drawing.pageIds;
     if (before) this.#takeUp(before);
     this.#offs.push(
@@ -132,7 +132,7 @@ export class DrawingNumbers {
 
   /** Saving under another name makes it no other drawing. */
   #followName(): void {
-    const { name } = this.drawing;
+    const name = countedDrawing(this.drawing);
     if (name === this.#name) return;
     const counters = this.#tools().map(({ id, counter }) => [id, { ...counter, doc: name }] as const);
     this.#name = name;

@@ -14,7 +14,7 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { chestHooks } from "../chestHooks";
-import { isNumbering, type NumberingTool, putCounters } from "./counters";
+import { countedDrawing, isNumbering, type NumberingTool, putCounters } from "./counters";
 import { labelledMarkups, standingNumbers } from "./standingNumbers";
 
 /** Markups that a saved tool has just put on the sheet. */
@@ -38,7 +38,7 @@ export function finishPlacement(tool: SavedTool, placement: Placement): void {
 }
 
 function numberMarkups(adapter: DrawingEngine, tool: NumberingTool, { page, ids, isDrawn }: Placement): void {
-  const doc = frontDrawing()?.name ?? "";
+  const doc = countedDrawing(frontDrawing());
   const { text, value, counter } = takeNumber(tool.sequence, tool.counter, doc, page, standingNumbers(ids));
   const tagged = isDrawn ? tagDrawn(adapter, tool, ids[0]!, text) : tagCopy(adapter, ids, text);
   if (!tagged) return;

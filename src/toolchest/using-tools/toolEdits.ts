@@ -5,10 +5,12 @@ import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { readLinkTarget, type SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { asChestStep, offerUndoChest, shownName, shownToolName } from "../model/chestHistory";
 import type { Objection } from "../model/setEdits";
 import { chestLists, setChestLists } from "../model/toolChest";
+import { countedDrawing } from "./counters";
 import { endSavedTool, takeSavedTool } from "./takingTools";
 
 export function renameTool(id: string, typed: string): Objection {
@@ -59,7 +61,7 @@ export function setToolSequence(id: string, sequence: ToolSequence | null): void
 
 /** It counts from the start again, also where those numbers stand on the drawing. */
 export function restartToolCounter(id: string): void {
-  const { name } = appStore.get().doc;
+  const name = countedDrawing(frontDrawing());
   changeTool(id, (tool) => (tool.sequence ? { ...tool, counter: restartedCounter(tool.sequence, name) } : tool));
 }
 

@@ -1,25 +1,14 @@
-/**
- * What shows in the header and in the tool rows, but whose code stands elsewhere. What only shows after a drawing is open
- * comes `later`.
- */
+/** What shows in the header and in the tool rows only after a drawing is open. Its code stands elsewhere and comes `later`. */
 import type { ToolOptionProps } from "@app/measure/tool-options/optionParts";
 import { later } from "@app/ui/shell/frame/later";
 
 // In the header
 
-/** Starts a comparison, or closes the one that is running. */
-export { CompareButton } from "@app/search/compare/view/CompareButton";
 /** Who works on the drawing at the same time. */
 export const SessionChip = later(async () => (await import("@app/collab/session/view/SessionChip")).SessionChip);
-/** How a live session keeps the drawing in front; null outside one. */
-export { useIsInSession, useLiveSaving } from "@app/collab/session/client/forPanels";
-/** Ends the comparison that is running. */
-export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 
 // In the tool rows. Each decides itself whether it shows, and then begins with a `<i className="divider" />`.
 
-/** Whether some page has areas with coordinates: without them there are no points to read. */
-export { useHasGeoAreas } from "@app/measure/geo/geoStore";
 /** Opens under its button, beside "Quantities". */
 export const LegendPopup = later(async () => (await import("@app/ui/panels/measure-row/LegendPopup")).LegendPopup);
 export const ScaleControl = later(
@@ -36,6 +25,3 @@ export const RedactionToolbar = later(
 );
 export const FormsToolbar = later(async () => (await import("@app/forms/design/FormsToolbar")).FormsToolbar);
 export const FillAndSignBar = later(async () => (await import("@app/forms/filling/FillAndSignBar")).FillAndSignBar);
-
-// The style panel shows while there is something to style.
-export { noteMissingTarget, refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";

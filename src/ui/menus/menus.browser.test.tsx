@@ -3,6 +3,9 @@ import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { designStore } from "@app/forms/design/designStore";
 import { EMPTY_DOC, type TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -94,6 +97,18 @@ function addField(): HTMLInputElement {
   field.focus();
   return field;
 }
+
+test("what is typed into the command search stays there when another drawing comes", async () => {
+  root.render(<AppMenuBar />);
+  const drawings = ["a.pdf", "b.pdf"].map((name) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: [] }));
+  await inTurn((turn) => setFrontDrawing(drawings[0]!, turn));
+  runCommand("commandSearch");
+  const field = page.getByRole("combobox", { name: "Find a command" });
+  await field.fill("comm");
+  await inTurn((turn) => setFrontDrawing(drawings[1]!, turn));
+  await expect.element(field).toHaveValue("comm");
+  await inTurn((turn) => setFrontDrawing(null, turn));
+});
 
 test("whoever walks through all commands finds each with what it does, or why it can't", () => {
   const found = allCommands();

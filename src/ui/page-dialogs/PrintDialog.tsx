@@ -64,7 +64,7 @@ export function PrintDialog() {
       footer={
         <>
           <span className="fill" role="status">
-            {busy !== null ? busyText(progress) : sheetsText(sizes, layout.value)}
+            {busy !== null ? busyText(progress) : sheetsText(sizes, layout.value, range)}
           </span>
           <Button disabled={isOff} onClick={() => start(true)}>
             Save as PDF
@@ -216,9 +216,10 @@ function busyText(progress: { readonly done: number; readonly total: number } | 
   return progress ? `Preparing page ${progress.done + 1} of ${progress.total}` : "Preparing";
 }
 
-function sheetsText(pages: readonly Size[], layout: PrintLayout | null): string {
+function sheetsText(pages: readonly Size[], layout: PrintLayout | null, range: Range): string {
   if (pages.length === 0) return "No pages chosen";
   if (!layout) return countText(pages.length, "sheet");
+  if (layout.kind === "poster" && range === "view") return "What is on screen, as a poster";
   if (layout.kind === "poster") return countText(posterSheetCount(pages, layout.paper, layout.scale), "sheet");
   return `${countText(Math.ceil(pages.length / PAGES_ON_BOOKLET_SHEET), "sheet")}, both sides`;
 }

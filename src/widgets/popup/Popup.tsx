@@ -20,6 +20,8 @@ export interface PopupProps {
   readonly className?: string;
   /** It says how the next markup looks: the press that closes it draws that already. */
   readonly isForDrawing?: boolean;
+  /** It is about the application: what is typed there stays when another drawing comes. */
+  readonly outlivesDrawing?: boolean;
   /** Another place than under the anchor. */
   readonly place?: PlaceRule;
 }
@@ -39,6 +41,7 @@ export function Popup({
   children,
   className,
   isForDrawing = false,
+  outlivesDrawing = false,
   place = placeAtAnchor,
 }: PopupProps) {
   const popup = useRef<HTMLDivElement>(null);
@@ -49,7 +52,7 @@ export function Popup({
   });
   useFocusReturn(popup);
   const closeOnChange = useEffectEvent(onClose);
-  useEffect(() => closeWithDrawing(() => closeOnChange()), []);
+  useEffect(() => (outlivesDrawing ? undefined : closeWithDrawing(() => closeOnChange())), [outlivesDrawing]);
 
   const putInPlace = useEffectEvent(() => {
     if (popup.current) moveTo(popup.current, anchorBox(anchor), place);

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { MARKUP_DATA_KEYS } from "./dataKeys";
 import {
   cleanReviewText,
   readComment,
@@ -8,6 +9,7 @@ import {
   readReviewStatus,
   readStatusHistory,
   statusHistoryKey,
+  withDecision,
 } from "./reviewData";
 
 test.each<[(value: unknown) => unknown, unknown, unknown]>([
@@ -40,4 +42,18 @@ test("reads a status history, telling own changes from imported ones", () => {
   ]);
   expect(readStatusHistory(Array(250).fill(own))).toHaveLength(200);
   expect(readStatusHistory({ length: 1, 0: own })).toEqual([]);
+});
+
+test("the newer of two decisions counts: the one in the file, or the one here", () => {
+  const { status, history } = MARKUP_DATA_KEYS;
+  const at = (second: number) => Date.UTC(2027, 0, 1, 12, 0, second);
+  const here = { status: "accepted", author: "Ann", date: new Date(at(5) + 300).toISOString() };
+  const decided = { [status]: "accepted", [history]: [here] };
+  const told = (date: number | null) => ({ status: "rejected", author: "Otto", date }) as const;
+  expect(withDecision({ [status]: "open" }, told(null))).toEqual({ [status]: "rejected" });
+  expect(withDecision(decided, told(at(6)))).toBe(decided); // files round their seconds
+  expect(withDecision(decided, told(null))).toBe(decided);
+  const otto = { status: "rejected", author: "Otto", date: new Date(at(9)).toISOString() };
+  expect(withDecision(decided, told(at(9)))).toEqual({ [status]: "rejected", [history]: [here, otto] });
+  expect(withDecision(decided, { ...told(at(9)), status: "accepted" })).toBe(decided);
 });

@@ -1,5 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
+import { MARKUP_DATA_KEYS } from "./dataKeys";
+import { type Annotation, type MarkupData, REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
 
 /**
  * A markup's review data stands in its `data` map and comes from files, other viewers and live sessions. The readers
@@ -95,6 +96,52 @@ function readStatusChange(entry: unknown): StatusChange | null {
     author: cleanReviewText(author, MARKUP_LIMITS.author),
     date: cleanReviewText(date, MARKUP_LIMITS.date),
   };
+}
+
+/** What somebody decided about a markup, as its file tells it. */
+export interface ReviewDecision {
+  readonly status: ReviewStatus;
+  readonly author: string;
+  /** Null where it isn't told. Files know no parts of a second. */
+  readonly date: number | null;
+}
+
+/**
+ * Who gave a markup its status, and when; its own author where nobody was noted. Null for one about which nobody has
+ * decided anything.
+ */
+export function decisionOn({ data, author, modifiedAt }: Annotation, status: ReviewStatus): ReviewDecision | null {
+  const change = lastChange(data);
+  if (change?.status === status) return decisionOf(change);
+  return status === "open" ? null : { status, author: author ?? "", date: modifiedAt };
+}
+
+/** The data of a markup with a decision from its file, unless somebody changed the status later than that. */
+export function withDecision(data: MarkupData, told: ReviewDecision): MarkupData {
+  const { status, history } = MARKUP_DATA_KEYS;
+  if (readReviewStatus(data[status]) === told.status) return data;
+  const known = lastChange(data);
+  const isNewer = known === undefined || (told.date ?? 0) > wholeSeconds(decisionOf(known).date ?? 0);
+  if (!isNewer) return data;
+  if (told.date === null) return { ...data, [status]: told.status };
+  const change: StatusChange = { ...told, date: new Date(told.date).toISOString() };
+  const changes = [...readStatusHistory(data[history]), change].slice(-MARKUP_LIMITS.history);
+  return {
+    ...data,
+    [status]: told.status,
+    [history]: changes.map(({ status, author, date }) => ({ status, author, date })),
+  };
+}
+
+const wholeSeconds = (time: number) => Math.ceil(time / 1000) * 1000;
+
+function lastChange(data: MarkupData): StatusChange | undefined {
+  return readStatusHistory(data[MARKUP_DATA_KEYS.history]).at(-1);
+}
+
+function decisionOf({ status, author, date }: StatusChange): ReviewDecision {
+  const time = Date.parse(date);
+  return { status, author, date: Number.isNaN(time) ? null : time };
 }
 
 /** Tells one status change of a drawing from all others. */

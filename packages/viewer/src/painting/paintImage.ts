@@ -1,5 +1,6 @@
 import type { ImageItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
@@ -60,32 +61,61 @@ export function drawPagePicture(
   });
 }
 
+/** Of pictures drawn in full. A file of some kilobytes can take a second to decode, and be decoded again at every paint. */
+const MOST_PIXELS = 60_000_000;
+const REDUCED_PIXELS = 2_000_000;
+
 interface LoadedImage {
-  readonly image: HTMLImageElement;
-  ready: boolean;
+  /** Null until it can be drawn. */
+  source: CanvasImageSource | null;
 }
 
-/** Decodes each picture of the markups once. */
+/** Decodes each picture of the markups once. Where they are too many large ones, further ones are drawn less sharp. */
 export class DataImageCache implements PictureSource {
   /** By type and then by data: joining the two into one key would copy megabytes at every paint. */
   readonly #images = new Map<string, Map<string, LoadedImage>>();
+  #pixels = 0;
+  /** One after the other: together they could take all memory. */
+  #reducing: Promise<unknown> = Promise.resolve();
 
   /** `onLoaded` is called for every picture that has become ready to draw. */
   constructor(private readonly onLoaded: () => void = () => {}) {}
 
-  get({ mimeType, dataBase64 }: PictureData): HTMLImageElement | null {
+  get(picture: PictureData): CanvasImageSource | null {
     if (typeof Image === "undefined") return null;
+    const { mimeType, dataBase64 } = picture;
     const ofType = this.#images.get(mimeType) ?? new Map<string, LoadedImage>();
     this.#images.set(mimeType, ofType);
     const known = ofType.get(dataBase64);
-    if (known) return known.ready ? known.image : null;
-    const loading: LoadedImage = { image: new Image(), ready: false };
+    if (known) return known.source;
+    const loading: LoadedImage = { source: null };
     ofType.set(dataBase64, loading);
-    loading.image.onload = () => {
-      loading.ready = true;
+    const image = new Image();
+    const show = (source: CanvasImageSource) => {
+      loading.source = source;
       this.onLoaded();
     };
-    loading.image.src = `data:${mimeType};base64,${dataBase64}`;
+    image.onload = () => {
+      const pixels = image.naturalWidth * image.naturalHeight;
+      if (pixels <= REDUCED_PIXELS || this.#pixels + pixels <= MOST_PIXELS) {
+        this.#pixels += pixels;
+        show(image);
+      } else {
+        this.#reducing = this.#reducing.then(() => reducedPicture(picture, image)).then(show, () => {});
+      }
+    };
+    image.src = `data:${mimeType};base64,${dataBase64}`;
     return null;
   }
+}
+
+/** Decoded beside the page, which goes on meanwhile. */
+function reducedPicture({ mimeType, dataBase64 }: PictureData, image: HTMLImageElement): Promise<ImageBitmap> {
+  const { naturalWidth: width, naturalHeight: height } = image;
+  const scale = Math.sqrt(REDUCED_PIXELS / (width * height));
+  return createImageBitmap(new Blob([base64ToBytes(dataBase64)], { type: mimeType }), {
+    resizeWidth: Math.max(1, Math.round(width * scale)),
+    resizeHeight: Math.max(1, Math.round(height * scale)),
+    resizeQuality: "medium",
+  });
 }

@@ -225,6 +225,19 @@ test("a picture is drawn once it has loaded", async () => {
   expect(pixel(drawn, 100, 50)).toEqual([0, 0, 0, 0]);
 });
 
+test("of many huge pictures only the first are decoded in full", async () => {
+  const onLoaded = vi.fn();
+  const pictures = new DataImageCache(onLoaded);
+  const widths = [8000, 7999].map((width) => {
+    const dataBase64 = canvas(width, 4000).canvas.toDataURL().split(",")[1];
+    const picture = { mimeType: "image/png", dataBase64 } as const;
+    pictures.get(picture);
+    return () => (pictures.get(picture) as HTMLImageElement | ImageBitmap).width;
+  });
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(2), 20_000);
+  expect(widths.map((width) => width()).sort()).toEqual([2000, expect.toSatisfy((width) => width > 7000)]);
+});
+
 test("text in a font that isn't there yet is never measured too narrow", async () => {
   const measure = canvasTextMeasurer(document)!;
   const font = { family: "Slow Font", size: 20 };

@@ -4,6 +4,8 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
+import { withDecision } from "@quorvel/annotations/model/reviewData";
 import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
@@ -68,20 +70,22 @@ async function fileMarkups(
   adapter: Adapter,
   { drawing, backend }: OpenDrawing,
   { annotations }: XfdfContents,
-  { appearances, printOnly, statuses }: PdfAnnotations,
+  { appearances, printOnly, decisions }: PdfAnnotations,
 ): Promise<Annotation[] | null> {
   const ownLooks = new Set([...appearances.map(({ id }) => id), ...printOnly]);
   // The person may have drawn, or deleted, before.
   const isNew = ({ id, page }: Annotation) => !drawing.heldIds.has(id) && page < backend.pageCount;
   const prepared = await preparedMarkups(adapter, annotations.filter(isNew), ({ id }) => ownLooks.has(id));
   if (!prepared) return null;
-  const { status, ownLook } = MARKUP_DATA_KEYS;
+  const { ownLook } = MARKUP_DATA_KEYS;
   const pause = slicePause();
   const markups: Annotation[] = [];
   for (const markup of prepared) {
     await pause();
-    const told = markup.data[status] === undefined ? statuses.get(markup.id) : undefined;
-    const reviewed = told ? { ...markup, data: { ...markup.data, [status]: told } } : markup;
+    const told = decisions.get(markup.id);
+    const data = told ? withDecision(markup.data, told) : markup.data;
+    const decided = data === markup.data ? markup : { ...markup, data };
+    const reviewed = withCommentApart(decided);
     const isStamped = !ownLooks.has(markup.id) || markup.data[ownLook] !== undefined;
     const stamped = isStamped ? reviewed : stampOwnLook(reviewed);
     carryOwnLookFingerprint(reviewed, stamped);

@@ -7,7 +7,7 @@ import { markupListPosition } from "@quorvel/annotations/markup-list/markupListR
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
+import { carriesLabel } from "@quorvel/annotations/model/operations/labelAndComment";
 import {
   readComment,
   readLayerName,
@@ -36,11 +36,6 @@ export interface Belongings {
   readonly reactions: readonly MarkupReaction[];
   /** It is a caret with struck-out text beside it. */
   readonly headsReplacement: boolean;
-}
-
-/** The text of measurements and angles is their label: what people write on them stands elsewhere. */
-export function carriesLabel(markup: Annotation): boolean {
-  return markup.measure !== null || takeoffKindOf(markup) === "angle";
 }
 
 export function isoTime(time: number | null): string {

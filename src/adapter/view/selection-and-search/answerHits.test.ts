@@ -9,8 +9,8 @@ test("an answer is found at every place of its field, and what nobody filled in 
     ({ name, type, widgets: pages.map((page) => ({ page, rect })) }) as unknown as FormField;
   const fields = [field("owner", "text", 0, 2), field("quill", "text", 1), field("seal", "signature", 1)];
   const hits = answerHits({ fields, displayValue: (name) => answers[name] }, "quill", {});
-  expect(hits.map(({ page, text, context }) => [page, text, context.before])).toEqual([
-    [0, "Quill", "Ann "],
-    [2, "Quill", "Ann "],
+  expect(hits.map(({ hit, context }) => [hit.page, hit.text, context?.before, context?.clippedStart])).toEqual([
+    [0, "Quill", "Ann ", false],
+    [2, "Quill", "Ann ", false],
   ]);
 });

@@ -1,3 +1,4 @@
+import type { TextHit } from "@app/state/app-store/appState";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
@@ -5,6 +6,9 @@ import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";
 import { findMatches } from "@quorvel/text/search/text-search/findMatches";
 import { hitContext } from "@quorvel/text/search/text-search/hitContext";
 import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
+import { searchSnippet } from "../../viewer-support/searchSnippet";
+
+export type FoundHit = Pick<TextHit, "context"> & { readonly hit: SearchHit };
 
 const ANSWERED: readonly string[] = ["text", "dropdown", "list"];
 
@@ -13,17 +17,17 @@ export function answerHits(
   form: Pick<FormModel, "fields" | "displayValue">,
   query: string,
   options: SearchOptions,
-): SearchHit[] {
+): FoundHit[] {
   const search = compileSearch(query, options);
   return form.fields.flatMap(({ name, type, widgets }) => {
     const answer = ANSWERED.includes(type) ? (form.displayValue(name) ?? "") : "";
     const match = findMatches(answer, search)[0];
     if (!match) return [];
     const { start, end } = match;
-    const context = hitContext(answer, start, end);
+    const found = { text: answer.slice(start, end), context: hitContext(answer, start, end) };
     return widgets.map(({ page, rect }) => ({
-      ...{ page, range: { page, start, end }, text: answer.slice(start, end) },
-      ...{ quads: [quadFromRect(rect)], context },
+      hit: { ...found, page, range: { page, start, end }, quads: [quadFromRect(rect)] },
+      context: searchSnippet(answer, start, end),
     }));
   });
 }

@@ -11,7 +11,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { OpenPreview } from "../../engine/openPreview";
 import { searchSnippet } from "../../viewer-support/searchSnippet";
-import { answerHits } from "./answerHits";
+import { answerHits, type FoundHit } from "./answerHits";
 
 const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };
 export const PICKED: Colour = { r: 248, g: 153, b: 57, a: 0.5 };
@@ -59,8 +59,6 @@ export function searchOperations(adapter: Adapter): SearchOperations {
 /** For the first hits of a text, beside the search whose hits are listed: of each search only one runs at a time. */
 const quickSearches = new WeakMap<PageSearch, PageSearch>();
 
-type FoundHit = Pick<TextHit, "context"> & { readonly hit: SearchHit };
-
 async function drawingHits(
   { state }: Adapter,
   open: OpenDrawing,
@@ -85,10 +83,9 @@ async function drawingHits(
   });
   const { cancelled } = await running.done;
   found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
-  for (const hit of cancelled || !open.forms
-    ? []
-    : answerHits(open.forms, query, options).slice(0, limit - found.length))
-    found.push(shownHit(hit));
+  if (!cancelled && open.forms) {
+    found.push(...answerHits(open.forms, query, options).slice(0, limit - found.length));
+  }
   found.sort((a, b) => a.hit.page - b.hit.page); // what is filled in comes behind the page's own text
   const isReplaced = cancelled && found.length < limit;
   if (isListed && state.doc === open && !isReplaced) open.searchHits = found.map(({ hit }) => hit);

@@ -262,7 +262,9 @@ export class FolderReview {
     const ids = deleted.map(({ markup }) => markup.id);
     const redo = () => void this.drawing.store.remove(ids, FROM_FOLDER);
     if (frontDrawing() === this.drawing) {
-      recordCustomSteps([{ what: `${who}'s deletion of ${what}`, undo: bringBack, redo }]);
+      recordCustomSteps([
+        { what: `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`, undo: bringBack, redo },
+      ]);
     }
     showToast(`${who} deleted ${what} of yours.`, "info", { label: "Bring back", run: bringBack });
   }

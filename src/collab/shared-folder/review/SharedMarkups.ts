@@ -119,10 +119,12 @@ export class SharedMarkups {
     // Also where somebody else has the copy already: their file can disappear.
     for (const markup of markups) if (ownMarks.has(markOf(markup))) this.#held.add(markup.id);
     this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
-    const isOwn = ({ id }: SharedVersion) => folder.own.some((own) => own.id === id && own.deleted);
+    // Deleted by the person in another window, or there still as a copy.
+    const untold = new Set(folder.own.flatMap(({ id, deleted }) => (deleted ? id : [])));
+    for (const { conflictOf } of markups) if (conflictOf !== undefined) untold.add(conflictOf);
     const deleted = deletions.flatMap((version): DeletedMarkup[] => {
       const markup = store.get(version.id);
-      return markup && isBy(sheets.person, markup) && !isOwn(version) ? [{ markup, by: version.author }] : [];
+      return markup && isBy(sheets.person, markup) && !untold.has(version.id) ? [{ markup, by: version.author }] : [];
     });
     const copies = this.#show(markups, deletions, sheets);
     store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);

@@ -53,6 +53,20 @@ test("a folder without the drawing is refused", async () => {
   expect([toast(), sharedReviewFolder()]).toEqual([`Pick the folder that holds ${PLAN}.`, null]);
 });
 
+test("whose own file can't be read is told that nothing of theirs is shared", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  frontDrawing()!.store.add(square("a", "from Ann", "Ann Lee"));
+  await workTogether();
+  const own = (await folder.list()).find((name) => name !== PLAN)!;
+  viewerStore.set({ tabs: { tabs: [], active: null } }); // which ends the review
+  await expect.poll(sharedReviewFolder).toBeNull();
+  await openBytes(PDF, PLAN);
+  await folder.write(own, "<xfdf");
+  await workTogether();
+  expect(toast()).toBe(`You see the others' markups. Yours are not shared until ${own} can be read.`);
+});
+
 test("people share a drawing through a picked folder, also while they look at another one", async () => {
   const folder = browserFolder(root);
   await folder.write(PLAN, "%PDF");

@@ -7,13 +7,15 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectsEqual } from "@quorvel/core/geometry/rect";
+import { pointDistance } from "@quorvel/core/geometry/point";
+import { rectCentre, rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { userUnitOn } from "../contentCommands";
 import { openContentHandle, pageObjectsFor } from "../contentHandle";
 import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
+import { editableText } from "./editedText";
 import { canEditText } from "./scannedText";
 
 /** The family of the text tools that new texts followed last. */
@@ -96,6 +98,21 @@ export async function bringBackTyping(drawing: Drawing, { instead, ...typed }: T
 async function findBlock(page: PageIndex, wanted: Pick<TextBlock, "text" | "bounds">): Promise<TextBlock | null> {
   await openContentHandle();
   return pageObjectsFor(page)?.find((object) => isBlock(object, wanted)) ?? null;
+}
+
+type WrittenText = Pick<TextEditorState, "page" | "caret"> & { readonly text: string; readonly box: Rect };
+
+/** Opens the text field on what was just written there, if the page tells of it. */
+export async function openWrittenText(drawing: Drawing, written: WrittenText): Promise<void> {
+  const { page, text } = written;
+  await openContentHandle();
+  if (frontDrawing() !== drawing) return;
+  const away = ({ bounds }: TextBlock) => pointDistance(rectCentre(bounds), rectCentre(written.box));
+  const texts = (pageObjectsFor(page) ?? []).filter((object): object is TextBlock => object.kind === "text");
+  const [block] = texts.filter((one) => editableText(one) === text).sort((a, b) => away(a) - away(b));
+  if (!block) return;
+  const { bounds: box, style } = block;
+  reopenTextEditor(drawing, { ...written, opening: 0, pageId: drawing.pageIds[page], block, box, style });
 }
 
 /** Whatever changes a page gives its texts other names. */

@@ -2,6 +2,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
+import { holdKeys } from "@app/state/typeAhead";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -14,11 +15,12 @@ import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
 import { addVerticalText } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { userUnitOn } from "../contentCommands";
-import { pageEditStore } from "../redaction-marks/pageEditStore";
+import { pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
 import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
-import { forgetTyping, reopenTextEditor } from "./textEditor";
+import { forgetTyping, openWrittenText, reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
 
@@ -30,15 +32,28 @@ export interface TypedText {
   readonly alignChosen?: boolean;
 }
 
+const TEXT_FIELD = ".page-text textarea";
+/** Until the field has opened again. */
+const MOST_FRAMES = 60;
 const NO_LINK = "The link was left off: type a web address (https://...) or an e-mail address.";
 
 /**
  * Puts what was typed onto the page and closes the text field. True when the page has changed. When it could not be done,
  * the field is open again with all that was typed, as soon as its drawing is in front.
+ * With a `caret` it opens again there in any case, and gets what is typed until then.
  */
-export async function commitTextEdit(typed: TypedText): Promise<boolean> {
+export async function commitTextEdit(typed: TypedText, caret?: number): Promise<boolean> {
   const { editing } = pageEditStore.get();
   if (!editing) return false;
+  if (caret === undefined) return commit(editing, typed);
+  const release = holdKeys();
+  const isDone = await commit(editing, typed, caret);
+  for (let frame = 0; frame < MOST_FRAMES && !document.activeElement?.matches(TEXT_FIELD); frame++) await afterPaint();
+  release();
+  return isDone;
+}
+
+async function commit(editing: TextEditorState, typed: TypedText, caret?: number): Promise<boolean> {
   pageEditStore.set({ editing: null });
   const drawing = frontDrawing();
   const { page, block, box } = editing;
@@ -46,6 +61,7 @@ export async function commitTextEdit(typed: TypedText): Promise<boolean> {
   const change = block ? typedChange(block, readable) : newText(page, box, readable);
   if (!change) {
     forgetTyping(drawing);
+    if (caret !== undefined && drawing) reopenTextEditor(drawing, { ...editing, ...typed, caret });
     return false;
   }
   // A save that comes before the text does is without it: the drawing has changed since, then.
@@ -53,8 +69,10 @@ export async function commitTextEdit(typed: TypedText): Promise<boolean> {
   noteLater();
   const stopNoting = keepWhenTypingEnds(noteLater);
   const isDone = await changeText(change, stopNoting).finally(stopNoting);
-  if (isDone) forgetTyping(drawing);
-  else if (drawing) reopenTextEditor(drawing, { ...editing, text: typed.text, style: typed.style });
+  if (isDone) {
+    forgetTyping(drawing);
+    if (caret !== undefined && drawing) await openWrittenText(drawing, { page, box, text: typed.text, caret });
+  } else if (drawing) reopenTextEditor(drawing, { ...editing, text: typed.text, style: typed.style });
   return isDone;
 }
 

@@ -75,6 +75,8 @@ export interface TextEditorState {
   readonly style: TextStyle;
   /** Where it differs from the block's: what was typed before and could not be written. */
   readonly text?: string;
+  /** Where the person goes on typing; without it at the end, or with all of the block's text selected. */
+  readonly caret?: number;
 }
 
 export interface SnippedArea {

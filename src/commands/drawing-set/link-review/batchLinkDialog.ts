@@ -7,7 +7,7 @@ import { drawingSetState } from "../open-set/openSet";
 interface BatchLinkDialogState {
   readonly isOpen: boolean;
   /** The links that were added last, and the drawing that was in front then. */
-  readonly last: { readonly added: readonly AddedLinks[]; readonly name: string } | null;
+  readonly last: { readonly added: readonly AddedLinks[]; readonly drawingId: string } | null;
 }
 
 /** The Batch Link dialog, and what it remembers from one opening to the next. */
@@ -22,15 +22,16 @@ export function closeBatchLink(): void {
 }
 
 export function rememberBatch(added: readonly AddedLinks[]): void {
-  const name = frontDrawing()?.name;
-  if (name !== undefined && added.length > 0) batchLinkStore.set({ last: { added, name } });
+  const drawingId = frontDrawing()?.id;
+  if (drawingId !== undefined && added.length > 0) batchLinkStore.set({ last: { added, drawingId } });
 }
 
 /** How many links could be taken back here: none on another drawing, or with another set. */
 export function countUndoable({ last }: BatchLinkDialogState): number {
   if (!last) return 0;
   const { members } = drawingSetState();
-  const isHere = ({ member }: AddedLinks) => (member ? members.includes(member) : frontDrawing()?.name === last.name);
+  const isHere = ({ member }: AddedLinks) =>
+    member ? members.includes(member) : frontDrawing()?.id === last.drawingId;
   return last.added.filter(isHere).reduce((sum, { ids }) => sum + ids.length, 0);
 }
 

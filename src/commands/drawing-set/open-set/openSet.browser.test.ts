@@ -167,6 +167,25 @@ test("a drawing of the same name that is open already isn't taken for the one be
   expect([frontDrawing()?.token, isInSet()]).toEqual(["issue 2", true]);
 });
 
+test("each drawing of a set that the shell opens comes at the first try, also when the oldest closes for it", async () => {
+  const paths = ["a.pdf", "b.pdf", "c.pdf", "d.pdf", "e.pdf"];
+  const open = (path: string) => openBytes(new TextEncoder().encode("/Count 1"), path, { token: path, isQueued: true });
+  window.quorvelDesktop = {
+    tokenOf: async (_: File, path: string) => path,
+    setMembers: { read: async () => new Uint8Array(), open: (_: File, path: string) => setTimeout(() => open(path)) },
+  } as unknown as QuorvelDesktop;
+  const entries = paths.map((path) => ({ path, pages: 1 }));
+  await openSetFileWithDrawings(
+    new File([JSON.stringify({ format: "quorvel-set", version: 1, entries })], "Set.qpset"),
+    [],
+  );
+  await settled();
+  const seen: string[] = [];
+  for (const page of [2, 3, 4, 5]) seen.push(await go(page));
+  delete window.quorvelDesktop;
+  expect([seen, names()]).toEqual([paths.slice(1).map((path) => `${path} 1`), paths.slice(2)]);
+});
+
 test("saves the changed drawings and comes back, and stops at the first that isn't saved", async () => {
   await startSetFromFiles([pdf("a.pdf"), pdf("b.pdf"), pdf("c.pdf")]);
   await settled();

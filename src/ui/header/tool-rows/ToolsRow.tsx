@@ -1,5 +1,6 @@
 import "./toolRows.css";
 import { type RibbonTabInfo, ribbonTabs } from "@app/commands/tool-choice/ribbonTabs";
+import { useHasGeoAreas } from "@app/measure/geo/geoStore";
 import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { RibbonTab } from "@app/state/app-store/appState";
@@ -11,6 +12,7 @@ import { PageCommandsGroup } from "@app/ui/menus/command-search/PageCommandsGrou
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { LegendButton } from "@app/ui/panels/measure-row/LegendButton";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
+import { noteMissingTarget, refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
 import { type Preparation, useOnceReady } from "@app/ui/shell/frame/later";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Toolbar } from "@app/widgets/bar-controls/Toolbar";
@@ -84,7 +86,7 @@ function MeasureTools() {
   const activeTool = useAppStore(({ tool }) => tool);
   const isShown = useAppStore(({ panels }) => panels.right === "quantities");
   const isReady = useIsReady();
-  const hasGeoAreas = slots.useHasGeoAreas();
+  const hasGeoAreas = useHasGeoAreas();
   return (
     <>
       <ToolGroupRow activeTool={activeTool} hasGeoAreas={hasGeoAreas} GroupButton={MeasureToolButton} />
@@ -119,14 +121,14 @@ const STYLELESS_TOOLS: readonly ToolKind[] = ["select", "pan", "eraser", "calibr
 
 function StyleButton() {
   const isShown = useAppStore(({ panels }) => panels.left === "style");
-  const hasTarget = slots.useStyleTarget();
+  const hasTarget = useStyleTarget();
   const press = () => {
     const { selection, tool } = appStore.get();
     const isWaiting = isShown && !hasTarget && (selection.length > 0 || !STYLELESS_TOOLS.includes(tool));
     // The panel is open, but hasn't seen yet that there is something to style.
-    if (isWaiting) return slots.refreshStyleContext();
+    if (isWaiting) return refreshStyleContext();
     showLeftPanel("style", true);
-    if (!isShown) slots.noteMissingTarget();
+    if (!isShown) noteMissingTarget();
   };
   return <BarButton icon="palette" label="Style" pressed={isShown} onClick={press} />;
 }

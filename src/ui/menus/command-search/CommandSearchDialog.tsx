@@ -81,6 +81,7 @@ export function CommandSearchDialog({ menus }: CommandSearchProps) {
       anchor={{ x: 0, y: 0 }}
       label="Find a command"
       onClose={close}
+      outlivesDrawing
       className="command-search"
       place={inTheMiddle}
     >

@@ -1,7 +1,13 @@
 import { openHubDialog } from "@app/adapter/models/hubStore";
-import * as sets from "@app/commands/drawing-set/open-set/installDrawingSet";
-import * as exporting from "@app/drawings/exporting";
-import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { openAsSet, openSetFilePicker } from "@app/commands/drawing-set/open-set/picking";
+import { saveSetFile, saveSetFiles } from "@app/commands/drawing-set/open-set/saveSetFiles";
+import { downloadWithMarkups } from "@app/drawings/exporting/pdfCopies";
+import { saveMarkups, saveMarkupsAsXfdf } from "@app/drawings/exporting/saveMarkups";
+import {
+  downloadMarkupsCsv,
+  downloadMarkupsSummary,
+  downloadMeasurementSummary,
+} from "@app/drawings/exporting/summaries";
 import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
 import { openPdfDialog } from "@app/drawings/opening/openFiles";
 import { openPdfUrl } from "@app/drawings/opening/openUrl";
@@ -29,10 +35,10 @@ export const fileCommands = {
     run: () => openPdfDialog(),
   },
   openSample: { menu: "Open the sa&mple plan", run: () => openPdfUrl(SAMPLE_PLAN) },
-  openSet: { menu: "Open as a s&et...", run: sets.openAsSet },
-  openSetFile: { menu: "Open set &file...", run: sets.openSetFilePicker },
-  saveSetFile: { menu: "Save set file", needs: ["set"], run: sets.saveSetFile },
-  saveSetMembers: { menu: "Save the set's changed files", needs: ["set"], run: sets.saveSetFiles },
+  openSet: { menu: "Open as a s&et...", run: openAsSet },
+  openSetFile: { menu: "Open set &file...", run: openSetFilePicker },
+  saveSetFile: { menu: "Save set file", needs: ["set"], run: saveSetFile },
+  saveSetMembers: { menu: "Save the set's changed files", needs: ["set"], run: saveSetFiles },
 
   startSession: { menu: "&Start session...", run: () => openHubDialog("create-session") },
   joinSession: { menu: "&Join session...", run: () => openHubDialog("join-session") },
@@ -60,18 +66,18 @@ export const fileCommands = {
   downloadPdf: {
     menu: "&Download PDF with markups",
     needs: ["copying"],
-    run: exporting.downloadWithMarkups,
+    run: downloadWithMarkups,
   },
-  exportCsv: { menu: "Export markups as &CSV", needs: ["drawing"], run: exporting.downloadMarkupsCsv },
+  exportCsv: { menu: "Export markups as &CSV", needs: ["drawing"], run: downloadMarkupsCsv },
   exportSummary: {
     menu: "Export measurement s&ummary",
     needs: ["drawing"],
-    run: exporting.downloadMeasurementSummary,
+    run: downloadMeasurementSummary,
   },
   markupsSummaryPdf: {
     menu: "Mar&kups summary (PDF)",
     needs: ["copying"],
-    run: exporting.downloadMarkupsSummary,
+    run: downloadMarkupsSummary,
   },
 
   print: {
@@ -96,7 +102,7 @@ export const fileCommands = {
 
 /** Asks first whether hidden markups are to go in, once there is somebody to ask. */
 function saveXfdf(): unknown {
-  return hiddenMarkupHooks.askXfdf ? hiddenMarkupHooks.askXfdf() : exporting.saveMarkupsAsXfdf(false);
+  return hiddenMarkupHooks.askXfdf ? hiddenMarkupHooks.askXfdf() : saveMarkupsAsXfdf(false);
 }
 
 function openPrintDialog(): void {

@@ -74,22 +74,26 @@ export function ParagraphEditor(editing: TextEditorState) {
     finish();
     focusSheet();
   };
-  const commit = () => {
+  /** With a caret the field opens again there. */
+  const finish = (caret?: number) => {
     // A size that is still being typed counts.
     if (bar.current?.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
-    end(() => void commitTextEdit(latest()));
+    end(() => void commitTextEdit(latest(), caret));
   };
+  const commit = () => finish();
   const cancel = () => end(closeTextEditor);
   useEscape(true, cancel);
   useCommitOutside([layer, bar], commit);
   useKeepWhenTypingEnds(true, commit);
 
   const selectsAll = block !== null && editing.text === undefined;
+  const caret = editing.caret ?? editing.text?.length ?? 0;
   useLayoutEffect(() => {
     // At once, or the first letters would be taken for the keys of tools.
     field.current?.focus({ preventScroll: true });
     if (selectsAll) field.current?.select();
-  }, [selectsAll]);
+    else field.current?.setSelectionRange(caret, caret);
+  }, [selectsAll, caret]);
   const wrapWidth = place && wrapWidthOf(editing, style, place);
   useLayoutEffect(() => {
     if (place) fitField(field.current!, editing, { style, scale: place.scale, wrapWidth });
@@ -102,7 +106,8 @@ export function ParagraphEditor(editing: TextEditorState) {
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (!canMeanText(event)) {
-      commit(); // what is typed belongs to what is saved
+      // What is typed belongs to what is saved, and whoever saves types on.
+      finish(event.key.toLowerCase() === "s" && !event.shiftKey ? event.currentTarget.selectionEnd : undefined);
       return;
     }
     event.stopPropagation();

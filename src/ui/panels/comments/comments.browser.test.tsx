@@ -66,11 +66,11 @@ const startEditing = async () => {
 };
 const lastText = () => updates.mock.lastCall?.[1].contents;
 
-test("a comment is stored when its field is left, when the drawing is saved, and when the panel goes", async () => {
+test("a comment is stored when its field is left, when the drawing is left, and when the panel goes", async () => {
   await show([row("a", { contents: "Lintel" }), row("b")], ["a"]);
   await startEditing();
   await userEvent.keyboard(" missing{Enter}here");
-  endTextEdit(); // as a save and a change of tabs do
+  endTextEdit(); // as a change of tabs does
   expect(lastText()).toBe("Lintel missing\nhere");
   await userEvent.keyboard("!");
   await userEvent.click(page.getByText("Rectangle").last());

@@ -30,6 +30,12 @@ class ProfileStore extends Store<ProfileBook> {
 
 export const profileStore = new ProfileStore(kept.get());
 
+/** Each window goes on with the profile that it shows. */
+kept.onSetElsewhere((book) => {
+  const { active } = profileStore.get();
+  profileStore.set(book.profiles.some(({ id }) => id === active) ? { ...book, active } : book);
+});
+
 /** The markup list's own columns follow the active profile, and changes of them go into it. */
 export function installProfileColumns(): void {
   setColumnDefsSource(() => activeProfile(profileStore.get()).layout.columns ?? null);

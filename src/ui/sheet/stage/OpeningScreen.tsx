@@ -1,5 +1,5 @@
 import { openPdfDialog, openPdfFiles } from "@app/drawings/opening/openFiles";
-import { openPdfUrl } from "@app/drawings/opening/openUrl";
+import { NO_CONNECTION, openPdfUrl } from "@app/drawings/opening/openUrl";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { type ComingDrawing, comingDrawing } from "@app/state/comingDrawing";
 import { firstDrawing } from "@app/state/firstDrawing";
@@ -17,6 +17,7 @@ const SAMPLE_PLAN = "samples/sample-plan.pdf";
 const PLAIN_ERRORS = [
   "It needs a password.",
   "It is encrypted for certificates: it needs the digital ID it was encrypted for.",
+  NO_CONNECTION,
 ];
 
 const ADVICE = "Check the file is a PDF that opens elsewhere, then try again.";

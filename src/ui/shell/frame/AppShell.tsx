@@ -2,6 +2,9 @@ import "./frame.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
+import { AppHeader } from "../../header/app-header/AppHeader";
+import { ToolsRow } from "../../header/tool-rows/ToolsRow";
+import { AppMenuBar } from "../../menus/menu-bar/AppMenuBar";
 import { Stage } from "../../sheet/stage/Stage";
 import { AuthorNamePrompt } from "../prompts/AuthorNamePrompt";
 import { DiscardDrawingConfirm } from "../prompts/DiscardDrawingConfirm";
@@ -19,13 +22,13 @@ export function AppShell() {
   return (
     <div className="frame">
       <Guarded>
-        <slots.AppMenuBar />
+        <AppMenuBar />
       </Guarded>
       <Guarded>
-        <slots.AppHeader />
+        <AppHeader />
       </Guarded>
       <Guarded>
-        <slots.ToolsRow />
+        <ToolsRow />
       </Guarded>
       <Guarded>
         <TabsBar />

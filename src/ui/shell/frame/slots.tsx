@@ -1,19 +1,11 @@
 /**
- * Every view that the frame has a place for, and where its code stands.
+ * Views that the frame has a place for, and where their code stands.
  *
- * Only the bars above the drawing are imported at once. Everything else comes `later`, so that the first picture of the
- * drawing doesn't wait for it.
+ * They come `later`, so that the first picture of the drawing doesn't wait for them. What shows at once, as the bars above
+ * the drawing, `AppShell` imports itself.
  */
 import { later } from "./later";
 
-// The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
-
-/** `header`: view controls, ribbon tabs, state chips, search and comments. */
-export { AppHeader } from "../../header/app-header/AppHeader";
-/** `tools-row`: the tools of the chosen ribbon tab. */
-export { ToolsRow } from "../../header/tool-rows/ToolsRow";
-/** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
-export { AppMenuBar } from "../../menus/menu-bar/AppMenuBar";
 /** Inside a banner under the bars, while parts of the engine are missing. */
 export const EngineNotice = later(
   async () => (await import("../../panels/style/properties/EngineNotice")).EngineNotice,

@@ -3,6 +3,7 @@ import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
 import { attributeOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, StampMarkup } from "../../model/markupRecord";
+import { carriesLabel, withTextElsewhere } from "../../model/operations/labelAndComment";
 import { readXfdfElement } from "../../xfdf/documents";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
@@ -83,7 +84,12 @@ function editedMarkup(
   const stamp = isFilled ? { ...markup, box, rotation } : markup;
   const margins = [numbersIn(written, "RD"), numbersIn(annotation, "RD")] as const;
   const merged = mergedMarkup(stamp, { before, now, rects: [rect, present], margins, shown });
-  return merged === markup ? markup : { ...merged, modifiedAt: now.modifiedAt ?? markup.modifiedAt };
+  if (merged === markup) return markup;
+  const worded =
+    carriesLabel(markup) && now.contents !== before.contents
+      ? withTextElsewhere({ ...merged, contents: markup.contents }, now.contents)
+      : merged;
+  return { ...worded, modifiedAt: now.modifiedAt ?? markup.modifiedAt };
 }
 
 /** The annotation of a markup as this program writes it, but for its appearance. */

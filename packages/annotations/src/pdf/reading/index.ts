@@ -16,5 +16,4 @@ export {
 } from "./markupEntries";
 export { isMarkupSubtype, type MarkupSubtype } from "./markupSubtypes";
 export { type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
-export { reviewStatuses } from "./reviewStatuses";
 export { noteWrittenState, pdfNames, TELLING_KEYS } from "./writtenState";

@@ -13,7 +13,7 @@ import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import { loadPdfAsIs, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isSwappingProducer } from "../../geometry/bounds/fringe";
-import type { ReviewStatus } from "../../model/markupRecord";
+import type { ReviewDecision } from "../../model/reviewData";
 import { xfdfRoot } from "../../xfdf/documents";
 import { showWithoutLayer } from "../hiddenLayers";
 import { currentLink } from "../links/currentLink";
@@ -31,7 +31,7 @@ import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { type MarkupEntry, markupEntrySteps, ReplyTargets } from "./markupEntries";
-import { reviewStatuses } from "./reviewStatuses";
+import { newestDecisions } from "./reviewStatuses";
 
 export interface PdfAnnotations {
   /** The root of the XFDF, for `readXfdfTree`: text takes long to write and to read. */
@@ -40,7 +40,7 @@ export interface PdfAnnotations {
   readonly xfdf: string | null;
   /** The markups in it. */
   readonly count: number;
-  readonly statuses: ReadonlyMap<string, ReviewStatus>;
+  readonly decisions: ReadonlyMap<string, ReviewDecision>;
   /** The markups that are drawn from their own appearance streams. */
   readonly appearances: readonly KeptAppearance[];
   /** The layers that markups are on. */
@@ -78,7 +78,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
       return tree && serializeXml(tree, { declaration: true });
     },
     count: elements.size,
-    statuses: reviewStatuses(entries, replies),
+    decisions: newestDecisions(entries, replies),
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     geoMeasures: readGeoMeasures(document),
     ...(await looksOf(document, [...elements.keys()], hidden)),

@@ -160,14 +160,14 @@ test("ids differ, and XFDF holds them as they are", async () => {
 });
 
 test("review notes tell the status of what they answer, through the notes before them", async () => {
-  const { statuses, count } = await read(
+  const { decisions, count } = await read(
     `/Subtype /Square /NM (a) ${RECT}`,
     `/Subtype /Text /IRT 10 0 R /State (Rejected) ${RECT}`,
     `/Subtype /Text /IRT 11 0 R /State /Accepted /StateModel (Review) ${RECT}`,
     `/Subtype /Text /IRT 10 0 R /State (Marked) /StateModel (Marked) ${RECT}`,
     `/Subtype /Text /IRT 14 0 R /State (Accepted) ${RECT}`, // answers itself
   );
-  expect([...statuses]).toEqual([["a", "accepted"]]);
+  expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["a", "accepted"]]);
   expect(count).toBe(3);
 });
 

@@ -1,16 +1,25 @@
-import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "../../model/markupRecord";
-import { textOrNameIn } from "./entryValues";
+import { REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "../../model/markupRecord";
+import type { ReviewDecision } from "../../model/reviewData";
+import { readPdfDate } from "../../xfdf/reader/dates";
+import { textIn, textOrNameIn } from "./entryValues";
 import type { MarkupEntry, ReplyTargets } from "./markupEntries";
 
-/** The statuses that a file's review notes tell, by markup; the last one counts. */
-export function reviewStatuses(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewStatus> {
-  const statuses = new Map<string, ReviewStatus>();
+/** What a review note says; null for a state that is none of a review. */
+export function decisionIn({ annotation }: MarkupEntry): ReviewDecision | null {
+  const state = textOrNameIn(annotation, "State")?.toLowerCase();
+  const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
+  if (!status) return null;
+  return { status, author: textIn(annotation, "T") ?? "", date: readPdfDate(textIn(annotation, "M")) };
+}
+
+/** The newest decision about each markup that a file's review notes tell; of equal dates the last one counts. */
+export function newestDecisions(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewDecision> {
+  const newest = new Map<string, ReviewDecision>();
+  const timeOf = (decision: ReviewDecision | undefined) => decision?.date ?? Number.NEGATIVE_INFINITY;
   for (const entry of entries) {
     const reviewed = replies.reviewedBy(entry);
-    if (!reviewed) continue;
-    const state = textOrNameIn(entry.annotation, "State")?.toLowerCase();
-    const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
-    if (status) statuses.set(reviewed.id, status);
+    const decision = reviewed && decisionIn(entry);
+    if (decision && timeOf(decision) >= timeOf(newest.get(reviewed.id))) newest.set(reviewed.id, decision);
   }
-  return statuses;
+  return newest;
 }

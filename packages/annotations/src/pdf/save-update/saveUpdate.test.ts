@@ -89,10 +89,10 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
   expect(faultsOf(bytes)).toBe("");
   expect((await save(bytes, markups, options)).update).toHaveLength(0);
 
-  const { xfdf, statuses } = await readPdfAnnotations(bytes);
+  const { xfdf, decisions } = await readPdfAnnotations(bytes);
   const pagesOf = (list: readonly Annotation[]) => new Map(list.map(({ id, page }) => [id, page]));
   expect(pagesOf(readXfdf(xfdf!).annotations)).toEqual(pagesOf(markups));
-  expect([...statuses]).toEqual([["m3", "rejected"]]);
+  expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["m3", "rejected"]]);
   const document = await loadPdfAsIs(bytes);
   expect(subtypesOf(document).slice(0, 3)).toEqual(["/Link", "/Highlight", "/Square"]);
   const viewports = String(document.getPage(0).node.get(PDFName.of("VP")));

@@ -78,7 +78,7 @@ class ExpectedLooks extends FormerAnnotations {
       document,
       [],
       () => false,
-      () => false,
+      () => "none",
     );
     this.#anyAnnotation = document.catalog;
   }

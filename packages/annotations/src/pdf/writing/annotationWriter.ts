@@ -11,6 +11,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, FLAG_NAMES } from "../../model/markupRecord";
 import { isReaction } from "../../model/moves-and-reactions/reactions";
+import { decisionOn } from "../../model/reviewData";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
@@ -77,8 +78,19 @@ export class AnnotationWriter {
     const ref = this.add(markup.page, markup.id, await this.#annotation(markup));
 
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
-    if (!status || status === "open" || this.former.hasReviewNote(markup.id)) return;
-    this.add(markup.page, reviewNoteId(markup), this.#dictionary(reviewNote(markup, ref, status)));
+    const decision = status && !this.former.tellsStatus(markup.id) ? decisionOn(markup, status) : null;
+    const isToldByNone = status === "open" && !this.former.hasOtherDecisions(markup.id);
+    if (!decision || isToldByNone) return;
+    const id = this.#freeNoteId(markup);
+    this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision)));
+  }
+
+  /** Another person's decision may have been noted from here, too. */
+  #freeNoteId(markup: Annotation): string {
+    const usual = reviewNoteId(markup);
+    let id = usual;
+    for (let count = 2; this.former.stayingRef(id); count++) id = `${usual}-${count}`;
+    return id;
   }
 
   /** What another program has made of a link stays until somebody changes it here. */

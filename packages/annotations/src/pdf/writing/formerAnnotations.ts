@@ -5,7 +5,7 @@ import { nameEntry, numberEntry } from "../page-measures/readEntries";
 import { isUnedited } from "../reading/editedElsewhere";
 import { keptAppearanceOf } from "../reading/keptAppearance";
 import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
-import { reviewStatuses } from "../reading/reviewStatuses";
+import { decisionIn, newestDecisions } from "../reading/reviewStatuses";
 import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
 import type { WrittenAppearance } from "./appearanceWriter";
 import { ownEntries } from "./markupEntries";
@@ -20,33 +20,47 @@ const REPLACED_KEYS = pdfNames(
 const PAGE_KEYS = pdfNames("P StructParent");
 const PRIVATE_KEY = /^\/(?:Quorvel|QV)/;
 
+/**
+ * Which review notes of a markup stay: all while they tell its status, none when it is gone, and else all but what one
+ * person had decided before.
+ */
+export type StayingNotes = "all" | "none" | { readonly exceptBy: string };
+
 /** The annotations that a file had before its markups are written into it. */
 export class FormerAnnotations {
   readonly #byId: ReadonlyMap<string, MarkupEntry>;
   readonly #replaced = new Set<PDFDict>();
-  /** The review notes that stay, with their pages, and the markups that have some. */
+  /** The review notes that stay, with their pages. */
   readonly #notes = new Map<PDFDict, number>();
-  readonly #noted = new Set<string>();
+  /** Markups whose status they tell, and markups of which they tell another one. */
+  readonly #told = new Set<string>();
+  readonly #toldOtherwise = new Set<string>();
   readonly #takenRefs = new Set<PDFRef>();
 
-  /** The notes that tell the review status of a markup go with it, unless `keepsStatus` finds that status still right. */
+  /** `notesOf` is told the status that the notes of a markup give it. */
   constructor(
     private readonly document: PDFDocument,
     entries: readonly MarkupEntry[],
     isReplaced: (entry: MarkupEntry) => boolean,
-    keepsStatus: (entry: MarkupEntry, status: ReviewStatus) => boolean,
+    notesOf: (entry: MarkupEntry, status: ReviewStatus) => StayingNotes,
     private readonly isUntouched: (entry: MarkupEntry) => boolean = () => false,
   ) {
     this.#byId = new Map(entries.map((entry) => [entry.id, entry]));
     const replies = new ReplyTargets(entries);
-    const statuses = reviewStatuses(entries, replies);
+    const decisions = newestDecisions(entries, replies);
+    const answered = new Set(entries.map((entry) => replies.reviewedBy(entry) && replies.parentOf(entry)));
+    const stays = (entry: MarkupEntry, staying: StayingNotes) =>
+      typeof staying === "string"
+        ? staying === "all"
+        : decisionIn(entry)?.author !== staying.exceptBy || answered.has(entry);
     for (const entry of entries) {
       const reviewed = replies.reviewedBy(entry);
       // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
       const isFree = !this.#notes.has(entry.annotation);
-      if (reviewed && isFree && keepsStatus(reviewed, statuses.get(reviewed.id) ?? "open")) {
+      const staying = reviewed && notesOf(reviewed, decisions.get(reviewed.id)?.status ?? "open");
+      if (reviewed && isFree && staying && stays(entry, staying)) {
         this.#notes.set(entry.annotation, entry.page);
-        this.#noted.add(reviewed.id);
+        (staying === "all" ? this.#told : this.#toldOtherwise).add(reviewed.id);
       } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
     }
   }
@@ -66,8 +80,13 @@ export class FormerAnnotations {
   }
 
   /** The file has notes that still tell the status of a markup, with who set it and when. */
-  hasReviewNote(id: string): boolean {
-    return this.#noted.has(id);
+  tellsStatus(id: string): boolean {
+    return this.#told.has(id);
+  }
+
+  /** Somebody decided otherwise before. */
+  hasOtherDecisions(id: string): boolean {
+    return this.#toldOtherwise.has(id);
   }
 
   /** The entry of a markup that stays as another program wrote it. */

@@ -13,6 +13,7 @@ import { cloudIntensityOf } from "../../geometry/paths/clouds";
 import { unsignedSealKey } from "../../model/dataKeys";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { Annotation, FreeTextMarkup, LineMarkup, MarkupType } from "../../model/markupRecord";
+import { labelAndComment } from "../../model/operations/labelAndComment";
 import { cleanCustomData, customDataHex } from "../../rich-text/runs/cleanCustomData";
 import { defaultStyleText } from "../../xfdf/elements/freeText";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
@@ -57,7 +58,7 @@ export function entriesForOthers(markup: Annotation, element: XmlElement): Entri
   return {
     Type: "Annot",
     Subtype: SUBTYPE_OF[markup.type],
-    Contents: textValue(markup.contents),
+    Contents: textValue(labelAndComment(markup)),
     T: textValue(markup.author),
     Subj: textValue(markup.subject),
     M: dateValue(markup.modifiedAt),

@@ -1,5 +1,6 @@
 import { type PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
-import { type Annotation, REVIEW_STATUS_NAMES, type ReviewStatus, systemClock } from "../../model/markupRecord";
+import { type Annotation, REVIEW_STATUS_NAMES, systemClock } from "../../model/markupRecord";
+import type { ReviewDecision } from "../../model/reviewData";
 import { dateValue, type Entries, rectNumbers } from "./writtenEntries";
 
 /** Hidden, printing, and of the same size and direction whatever the view. */
@@ -9,18 +10,22 @@ export function reviewNoteId({ id }: Annotation): string {
   return `${id}-review-state`;
 }
 
-/** The note by which PDF tells a markup's review status. */
-export function reviewNote(markup: Annotation, ref: PDFRef, status: ReviewStatus): Entries {
+/** The note by which PDF tells what somebody decided about a markup. */
+export function reviewNote(
+  id: string,
+  { rect: { x1, y1 } }: Annotation,
+  ref: PDFRef,
+  { status, author, date }: ReviewDecision,
+): Entries {
   const state = REVIEW_STATUS_NAMES[status];
-  const { x1, y1 } = markup.rect;
   return {
     Type: "Annot",
     Subtype: "Text",
     Rect: rectNumbers({ x1, y1, x2: x1, y2: y1 }),
-    NM: textString(reviewNoteId(markup)),
-    T: textString(markup.author ?? ""),
+    NM: textString(id),
+    T: textString(author),
     Contents: textString(`${state} set`),
-    M: dateValue(markup.modifiedAt ?? systemClock()),
+    M: dateValue(date ?? systemClock()),
     F: NOTE_FLAGS,
     IRT: ref,
     State: textString(state),

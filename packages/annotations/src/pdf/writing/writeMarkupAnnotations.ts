@@ -1,6 +1,7 @@
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { loadPdfAsIs, type PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import { decisionOn } from "../../model/reviewData";
 import { AppearanceFonts } from "../appearance-fonts/appearanceFonts";
 import { pdfFontFetcher } from "../appearance-fonts/fontFiles";
 import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
@@ -10,7 +11,7 @@ import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
 import { AnnotationWriter } from "./annotationWriter";
 import { AppearanceWriter } from "./appearanceWriter";
 import { addOtherElements, writeOtherElements, writeViewports } from "./drawingEntries";
-import { FormerAnnotations } from "./formerAnnotations";
+import { FormerAnnotations, type StayingNotes } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { pause } from "./pauses";
@@ -62,13 +63,15 @@ export async function writeMarkupsInto(
     const markup = writtenById.get(id);
     return markup?.page === page && own === null && options.untouched?.(markup) === true;
   };
-  const keepsStatus = (entry: MarkupEntry, status: ReviewStatus) => {
+  const notesOf = (entry: MarkupEntry, told: ReviewStatus): StayingNotes => {
     const markup = writtenById.get(entry.id);
-    if (markup?.page !== entry.page || markup.inReplyTo !== null) return false;
-    return !options.status || isUntouched(entry) || options.status(markup) === status;
+    if (markup?.page !== entry.page || markup.inReplyTo !== null) return "none";
+    const status = options.status?.(markup) ?? told;
+    const decision = status === told || isUntouched(entry) ? null : decisionOn(markup, status);
+    return decision ? { exceptBy: decision.author } : "all";
   };
   await pause();
-  const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus, isUntouched);
+  const former = new FormerAnnotations(document, entries, isReplaced, notesOf, isUntouched);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
   await pause();
   const looks = await SavedLooks.for(document, annotated, former, options);

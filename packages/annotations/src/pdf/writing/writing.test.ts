@@ -158,9 +158,9 @@ describe("a file that has annotations", () => {
       ["Link", "undefined", "undefined"],
       ["Text", "undefined", "Accepted"],
     ]);
-    const { appearances, statuses, optional } = await readPdfAnnotations(bytes);
+    const { appearances, decisions, optional } = await readPdfAnnotations(bytes);
     expect(appearances.map(({ id }) => id)).toEqual(["a"]);
-    expect([...statuses]).toEqual([["a", "accepted"]]);
+    expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["a", "accepted"]]);
     expect([...optional]).toEqual([["a", { type: "OCG", id: "6R" }]]);
   });
 
@@ -222,16 +222,23 @@ describe("a file that has annotations", () => {
     expect(fonts).toHaveBeenCalled();
   });
 
-  test("keeps who told the status of a markup, until it changes", async () => {
-    const statusNotes = async (status: ReviewStatus) => {
-      const document = await writeMarkupAnnotations(noted, [square("a")], { ...noFonts, status: () => status });
+  test("keeps everybody's decisions about a markup, and the newest counts", async () => {
+    const statusNotes = async (status: ReviewStatus, by?: string) => {
+      const change = { status, author: by ?? "", date: "2030-01-01T10:00:00.250Z" };
+      const markup = square("a", { data: by === undefined ? {} : { "review.history": [change] } });
+      const document = await writeMarkupAnnotations(noted, [markup], { ...noFonts, status: () => status });
+      const { decisions } = await readPdfAnnotations(await savePdfAsIs(document));
+      expect(decisions.get("a")?.status).toBe(status === "open" && by === undefined ? "accepted" : status);
       return entriesOf(document, "T", "State").filter(([, state]) => state !== "undefined");
     };
     const note = FOREIGN[14].replace("/State", "/T (Eve) /State");
     const noted = plainFile({ ...FOREIGN, 14: note }, "/Root 1 0 R");
     expect(await statusNotes("accepted")).toEqual([["Eve", "Accepted"]]);
-    expect(await statusNotes("rejected")).toEqual([["", "Rejected"]]);
-    expect(await statusNotes("open")).toEqual([]);
+    const eve = ["Eve", "Accepted"];
+    expect(await statusNotes("rejected")).toEqual([eve, ["", "Rejected"]]);
+    expect(await statusNotes("open")).toEqual([eve]); // nobody here has looked at it
+    expect(await statusNotes("open", "Ann")).toEqual([eve, ["Ann", "None"]]);
+    expect(await statusNotes("rejected", "Eve")).toEqual([["Eve", "Rejected"]]);
   });
 
   test("carries layers and flags to changed and to copied markups", async () => {
@@ -345,7 +352,7 @@ test("pages that share their annotations keep a markup each, with its status", a
   const page = FOREIGN[3];
   let bytes = plainFile({ ...FOREIGN, 2: "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 >>", 7: page }, "/Root 1 0 R");
   for (let save = 0; save < 3; save++) {
-    const statuses = [...(await readPdfAnnotations(bytes)).statuses];
+    const statuses = [...(await readPdfAnnotations(bytes)).decisions].map(([id, { status }]) => [id, status]);
     expect(statuses).toEqual(["a", "pdf-1-10"].map((id) => [id, "accepted"]));
     bytes = await pdfWithMarkups(bytes, await markupsOf(bytes), { ...noFonts, status: () => "accepted" });
   }

@@ -62,6 +62,9 @@ export function placeTextPopup(around: PopupSurroundings): PopupPlace {
   return { ...least, covers: covered(least) > 0 };
 }
 
+/** Five rows: the rest is scrolled to. */
+const LEAST_LIST = 120;
+
 /** Where the lists of a popup open, and how high they may be. They go away from the text while there is room. */
 export function listPlace(
   { side, y, height }: Pick<PopupPlace, "side" | "y" | "height">,
@@ -71,7 +74,7 @@ export function listPlace(
 ): { readonly opens: "up" | "down"; readonly room: number } {
   const rooms = { up: y - area.y - 2 * gap, down: area.y + area.height - (y + height) - 2 * gap };
   const [first, second] = side === "above" ? (["up", "down"] as const) : (["down", "up"] as const);
-  const opens = rooms[first] >= wanted || rooms[first] >= rooms[second] ? first : second;
+  const opens = rooms[first] >= LEAST_LIST || rooms[first] >= rooms[second] ? first : second;
   return { opens, room: Math.min(wanted, rooms[opens]) };
 }
 

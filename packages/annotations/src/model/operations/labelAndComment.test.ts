@@ -1,0 +1,45 @@
+import { makeScale } from "@quorvel/measure/scales/scale";
+import { defaultPrecision } from "@quorvel/measure/units/precision";
+import { expect, test } from "vitest";
+import { MARKUP_DATA_KEYS } from "../dataKeys";
+import { createAnnotation } from "./createAndUpdate";
+import { labelAndComment, withCommentApart, withTextElsewhere } from "./labelAndComment";
+
+const { comment } = MARKUP_DATA_KEYS;
+const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: defaultPrecision };
+const line = (contents: string, words?: string) => ({
+  ...createAnnotation("square", {
+    ...{ page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 },
+    measure: { kind: "area", settings, label: contents },
+    data: words === undefined ? {} : { [comment]: words },
+  }),
+  contents,
+});
+
+test("label and comment are one text for others, and two here", () => {
+  expect(labelAndComment(line("10.43 sq m", "Too small"))).toBe("10.43 sq m\nToo small");
+  expect(labelAndComment(line("10.43 sq m"))).toBe("10.43 sq m");
+  const told = (text: string, words?: string) => withTextElsewhere(line("10.43 sq m", words), text).data[comment];
+  expect(told("10.43 sq m\rCheck it\rwith Bob")).toBe("Check it\nwith Bob");
+  expect(told("Check it", "Too small")).toBe("Check it");
+  expect(told("10.43 sq m", "Too small")).toBe("Too small"); // older files don't tell it
+});
+
+test("what another program wrote on its own measurement is its comment", () => {
+  const read = (text: string) => {
+    const { contents, data } = withCommentApart(line(text));
+    return [contents, data[comment]];
+  };
+  expect(read("15.90 sq m\rCheck the wall")).toEqual(["15.90 sq m", "Check the wall"]);
+  expect(read("Too short")).toEqual(["Too short", "Too short"]);
+  expect(labelAndComment(withCommentApart(line("Too short")))).toBe("Too short");
+  expect(read("15.90 sq m")).toEqual(["15.90 sq m", undefined]);
+});
+
+test.each([
+  ...["15.90 sq m", "15,9 m²", "R 1.2 m", "5' 6 1/2\"", "30.7°", "21 %", "1 250.5 mm", "A = 12 ft2", "3 ft 4 in"],
+])("%s is a label", (figure) => expect(withTextElsewhere(line(""), figure).data[comment]).toBeUndefined());
+
+test.each(["5", "2 doors", "12 m too long", "Level 2", "see 5 m", "1".repeat(5000)])("%s is a comment", (words) =>
+  expect(withTextElsewhere(line(""), words).data[comment]).toBe(words.slice(0, 5000)),
+);

@@ -1,0 +1,62 @@
+// The text of a measurement is its label, and what people write about it stands in its data. Other programs have one
+// text for both.
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
+import { MARKUP_DATA_KEYS } from "../dataKeys";
+import type { Annotation } from "../markupRecord";
+import { readComment } from "../reviewData";
+import { takeoffKindOf } from "./takeoff";
+
+/** The text of measurements and angles is their label: what people write on them stands elsewhere. */
+export function carriesLabel(markup: Annotation): boolean {
+  return markup.measure !== null || takeoffKindOf(markup) === "angle";
+}
+
+/** All words of a markup: the label first, and the comment under it. */
+export function labelAndComment(markup: Annotation): string {
+  const { contents, data } = markup;
+  const comment = carriesLabel(markup) ? readComment(data[MARKUP_DATA_KEYS.comment]) : "";
+  if (!comment || comment === contents) return contents;
+  return contents ? `${contents}\n${comment}` : comment;
+}
+
+/**
+ * A markup with the text that another program gave it: what isn't the label is the comment. Where that holds none, the
+ * comment of before stays, since older files don't have it in their text.
+ */
+export function withTextElsewhere(markup: Annotation, text: string): Annotation {
+  const [words, label] = [text, markup.contents].map((value) => normaliseLineBreaks(value).trim());
+  const comment = label && words.startsWith(label) ? words.slice(label.length).trim() : textParts(words).comment;
+  return comment ? withComment(markup, comment) : markup;
+}
+
+/** A measurement that another program made, with what isn't its label as its comment. */
+export function withCommentApart(markup: Annotation): Annotation {
+  if (!carriesLabel(markup) || markup.data[MARKUP_DATA_KEYS.comment] !== undefined) return markup;
+  const { label, comment } = textParts(normaliseLineBreaks(markup.contents));
+  if (!comment) return markup;
+  const commented = withComment(markup, comment);
+  return label ? { ...commented, contents: label, richContents: null } : commented;
+}
+
+function withComment(markup: Annotation, comment: string): Annotation {
+  if (comment === readComment(markup.data[MARKUP_DATA_KEYS.comment])) return markup;
+  return { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.comment]: comment } };
+}
+
+function textParts(text: string): { readonly label: string; readonly comment: string } {
+  const lines = text.split("\n");
+  const at = lines.findIndex(isFigure);
+  const others = lines.filter((_, line) => line !== at);
+  return { label: lines[at]?.trim() ?? "", comment: others.join("\n").trim() };
+}
+
+const UNIT =
+  "(?:(?:sq|cu)\\.?\\s?)?(?:[mcdk]?m|in(?:ch(?:es)?)?|ft|f(?:oo|ee)t|y(?:ar)?ds?|mi(?:les?)?|met(?:re|er)s?|ac(?:res?)?|ha|pt|['\"′″])[²³23]?";
+const NUMBER = "\\d[\\d\\s.,]*(?:[-\\s]\\d+\\/\\d+)?";
+/** "10.43 sq m", "R 1.2 m", "5' 6 1/2\"", "30.7°", "21 %": a lone figure with a unit, however a program writes it. */
+const FIGURE = new RegExp(`^(?:[a-zØ⌀∠⌒]{1,2}\\s?[=:]?\\s?)?[-−+~≈]?(?:${NUMBER}\\s?(?:${UNIT}|%|°)[\\s-]*)+$`, "iu");
+
+/** Longer lines are no figures, and cost nothing to look at. */
+const LONGEST_FIGURE = 40;
+
+const isFigure = (line: string) => line.length <= LONGEST_FIGURE && FIGURE.test(line.trim());
