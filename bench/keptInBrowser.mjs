@@ -44,6 +44,10 @@ async function reopen() {
       .click();
   await page.waitForSelector(".page-nav");
   await wait(4000);
+  if (!(await press("Draft"))) return;
+  await wait(300);
+  await press("Restore");
+  await wait(1000);
 }
 
 const press = (name) =>

@@ -151,7 +151,9 @@ const STEPS = {
     if (!(await focus('[contenteditable][aria-label="Reply"]'))) return;
     const word = newWord();
     await app.type(word);
-    drawing.reply = { word, at: performance.now() };
+    if (await app.evaluate(`document.activeElement.textContent.includes("${word}")`))
+      drawing.reply = { word, at: performance.now() };
+    else note(drawing, `${word} was not taken by the reply's field`);
   },
   async save(drawing) {
     await save(drawing);
@@ -315,7 +317,7 @@ async function findReply(drawing, now) {
   drawing.reply = null;
   if (!reply || now - reply.at < IN_DRAFT_MS) return;
   if (!(await app.evaluate(`document.querySelector(".comment") !== null`))) await pressButton("Comments");
-  await wait(600);
+  await app.waitFor(`document.querySelector(".comment") !== null`).catch(() => {}); // told below
   const isThere = await app.evaluate(`(async () => {
     for (const row of document.querySelectorAll(".comment .comment-main")) {
       if (!row.querySelector('[title="Reply not sent"]')) continue;

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
 import { writeJsonSync } from "../window/preferences/jsonFiles";
@@ -60,6 +60,22 @@ test.each(["the window's browser died", "the person logged out", "an update was 
     expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([plan]);
   },
 );
+
+test("of two drawings with one name the unsaved one alone is opened again", async () => {
+  const { folder, host, shell } = await startTestShell();
+  host.send("desktop:ready", []);
+  const paths = ["north", "south"].map((place) => join(folder, place, "plan.pdf"));
+  for (const path of paths) {
+    await mkdir(dirname(path));
+    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+    await shell.drawings.open(path);
+  }
+  const [north, south] = paths.map((path) => shell.drawings.registry.register(path));
+  const files = { active: [north], unsaved: [south], unread: [] };
+  host.send("desktop:state", [{ active: "plan.pdf", dirty: false, unsaved: ["plan.pdf"], files }]);
+  expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([paths[1]]);
+  expect(shell.drawings.shown).toEqual([paths[0]]);
+});
 
 test("whoever has moved such a drawing is told how its changes come back", async () => {
   const { folder, host, shell } = await startTestShell();

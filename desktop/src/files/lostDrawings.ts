@@ -24,11 +24,11 @@ export function openLostDrawings({ host, window, drawings, updates }: Shell): vo
       console.error("The unsaved drawings could not be noted:", error); // their drafts are there all the same
     }
   };
-  window.events.on("reported", ({ active, unsaved, unread = [] }) => {
+  window.events.on("reported", ({ active, unsaved, unread = [], files }) => {
     const opened = drawings.pathsOf([active, ...unsaved, ...unread]);
     waiting = waiting.filter((path) => !opened.includes(path));
-    left = drawings.pathsOf(unread).filter((path) => lost.includes(path));
-    note([...new Set([...waiting, ...left, ...drawings.pathsOf(unsaved)])]);
+    left = drawings.pathsOf(unread, files?.unread).filter((path) => lost.includes(path));
+    note([...new Set([...waiting, ...left, ...drawings.pathsOf(unsaved, files?.unsaved)])]);
   });
   window.events.on("page-lost", (names) => {
     waiting = [...new Set([...waiting, ...drawings.pathsOf(names)])];
@@ -36,7 +36,7 @@ export function openLostDrawings({ host, window, drawings, updates }: Shell): vo
   });
   // After an update the person goes on where the drawing was.
   window.events.on("closing", () => {
-    const shown = updates.isRestarting ? drawings.pathsOf([window.state.active]) : [];
+    const shown = updates.isRestarting ? drawings.shown : [];
     note([...new Set([...left, ...shown])]);
   });
   drawings.lost = lost;

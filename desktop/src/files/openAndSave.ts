@@ -132,9 +132,16 @@ export class DrawingFiles {
     return this.open(path);
   }
 
-  /** The files of the page's drawings with these names. */
-  pathsOf(names: readonly string[]): string[] {
-    return [...this.#used].filter((path) => names.includes(displayName(path)));
+  /** The files of the page's drawings with these names. Those of one name are told apart by their tokens. */
+  pathsOf(names: readonly string[], tokens = Object.values(this.#window.state.files ?? {}).flat()): string[] {
+    const isMeant = (path: string) => !this.#window.state.files || tokens.includes(this.registry.register(path));
+    return [...this.#used].filter((path) => names.includes(displayName(path)) && isMeant(path));
+  }
+
+  /** The file of the drawing in front; none for one that has no file. */
+  get shown(): readonly string[] {
+    const { active, files } = this.#window.state;
+    return this.pathsOf([active], files?.active);
   }
 
   /** Lets the person choose drawings to open. */
@@ -310,7 +317,7 @@ export class DrawingFiles {
 
   /** Where a dialog opens that has to do with the drawing in front. */
   folderOfShown(): Promise<string> {
-    const [shown] = this.pathsOf([this.#window.state.active]);
+    const [shown] = this.shown;
     return this.folderNear(shown && this.registry.register(shown));
   }
 

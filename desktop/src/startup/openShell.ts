@@ -82,7 +82,7 @@ function untilShown({ window, drawings }: Shell, paths: readonly string[]): Prom
   const left = new Set(paths);
   return new Promise((resolve) => {
     const look = () => {
-      for (const path of drawings.pathsOf([window.state.active])) left.delete(path);
+      for (const path of drawings.shown) left.delete(path);
       if (left.size === 0) end();
     };
     const end = () => {

@@ -19,7 +19,7 @@ const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
-  const { active, dirty, unsaved, unread, readByParts } = isPlainObject(value) ? value : {};
+  const { active, dirty, unsaved, unread, readByParts, files } = isPlainObject(value) ? value : {};
   const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
   const namesOf = (names: unknown) =>
     Array.isArray(names)
@@ -38,6 +38,9 @@ export function parseState(value: unknown): ShellState {
     dirty: dirty === true,
     unsaved: namesOf(unsaved),
     ...(unread !== undefined && { unread: namesOf(unread) }),
+    ...(isPlainObject(files) && {
+      files: { active: namesOf(files.active), unsaved: namesOf(files.unsaved), unread: namesOf(files.unread) },
+    }),
     ...(readByParts !== undefined && { readByParts: filesOf(readByParts) }),
   };
 }

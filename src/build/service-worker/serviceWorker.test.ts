@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { isKeptOffline } from "./serviceWorkerBuild";
 import { answerRequest, installBuild, removeUnusedBuilds, type WorkerScope } from "./shellCache";
 
@@ -65,6 +65,24 @@ test("a build's files last as long as a page runs on them, and the new build ans
   delete served[SCOPE];
   const pageLoad = { method: "GET", mode: "navigate", url: `${SCOPE}anywhere` } as Request;
   expect(await (await answerRequest(worker, second, pageLoad))!.text()).toBe("two");
+});
+
+test("a server that fails or hangs is no network for the page itself; what it answers otherwise holds", async () => {
+  vi.useFakeTimers();
+  const build = { version: "1", files: ["./"] };
+  const pageLoad = { method: "GET", mode: "navigate", url: SCOPE } as Request;
+  const { worker } = browser({ [SCOPE]: "kept" });
+  await installBuild(worker, build);
+  const answeredBy = async (fetch: () => Promise<Response>) => {
+    const answer = answerRequest({ ...worker, fetch }, build, pageLoad)!;
+    await vi.runAllTimersAsync();
+    return (await answer).text();
+  };
+  const says = (text: string, status: number) => async () => new Response(text, { status });
+  expect(await answeredBy(says("bad gateway", 502))).toBe("kept");
+  expect(await answeredBy(() => new Promise(() => {}))).toBe("kept");
+  expect(await answeredBy(says("sign in", 403))).toBe("sign in");
+  vi.useRealTimers();
 });
 
 test("everything else goes to the network", () => {

@@ -21,6 +21,9 @@ const PAGE_LOCK = "quorvel-page:";
 /** Files in here are named by their content. */
 const BUILT_FOLDER = "assets/";
 
+/** So long a page load waits for the server. */
+const PAGE_PATIENCE_MS = 4000;
+
 const cacheName = ({ version }: BuildFiles) => CACHE_PREFIX + version;
 
 /** Fetches all files of a build, or fails. */
@@ -58,14 +61,16 @@ export function answerRequest(worker: WorkerScope, build: BuildFiles, request: R
   return isKept || isBuilt ? answerFile(worker, build, request) : null;
 }
 
-/** From the network first, so that a new build shows at once. */
+/**
+ * From the network first, so that a new build shows at once. A server that fails, or doesn't answer for a while, is no
+ * network either: all of the page is here.
+ */
 async function answerPageLoad(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
-  try {
-    return await worker.fetch(request);
-  } catch {
-    const cache = await worker.caches.open(cacheName(build));
-    return (await cache.match(new URL("./", worker.registration.scope), { ignoreVary: true })) ?? Response.error();
-  }
+  const answer = worker.fetch(request).catch(() => Response.error());
+  const inTime = await Promise.race([answer, new Promise<null>((end) => setTimeout(end, PAGE_PATIENCE_MS, null))]);
+  if (inTime && inTime.type !== "error" && inTime.status < 500) return inTime;
+  const cache = await worker.caches.open(cacheName(build));
+  return (await cache.match(new URL("./", worker.registration.scope), { ignoreVary: true })) ?? answer;
 }
 
 /** From this build, or from one that an open page runs on. Module scripts ask with an origin, which servers vary by. */

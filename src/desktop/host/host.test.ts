@@ -60,7 +60,8 @@ function fakeDesktop() {
   return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };
 }
 
-vi.mock("./notices/showNotices", () => ({ showNotices: () => {}, relieveMemoryWhenIdle: () => {} }));
+vi.mock("./notices/showNotices", () => ({ showNotices: () => {} }));
+vi.mock("./notices/relieveMemory", () => ({ relieveMemoryWhenIdle: () => {} }));
 
 const names = () =>
   viewerStore

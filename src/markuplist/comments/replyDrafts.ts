@@ -27,6 +27,12 @@ const KEEP_MS = 300;
 
 const store = new EntryStore<KeptReplies>("quorvel-replies", "replies", "home");
 
+/** Those that will be kept in a moment. */
+const waiting = new Set<RepliesOfDrawing>();
+globalThis.window?.addEventListener("pagehide", () => {
+  for (const replies of waiting) replies.keep();
+});
+
 /** The half replies of one drawing, from its first showing until its tab closes. */
 class RepliesOfDrawing {
   now: ReplyDrafts = NO_REPLIES;
@@ -36,7 +42,6 @@ class RepliesOfDrawing {
 
   constructor(private readonly drawing: Drawing) {
     this.read = this.#read().catch((error) => console.warn("Half replies could not be read:", error));
-    globalThis.window?.addEventListener("pagehide", () => this.#timer !== undefined && this.keep());
   }
 
   /** What was typed since is newer. */
@@ -55,12 +60,14 @@ class RepliesOfDrawing {
 
   change(now: ReplyDrafts): void {
     this.now = now;
+    waiting.add(this);
     this.#timer ??= setTimeout(() => this.keep(), KEEP_MS);
   }
 
   keep(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    waiting.delete(this);
     void this.#write().catch((error) => console.warn("Half replies could not be kept:", error));
   }
 

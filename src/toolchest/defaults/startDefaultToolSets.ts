@@ -2,8 +2,6 @@ import { chestStore } from "../model/toolChest";
 import { seedDefaultToolSets } from "./seeding";
 import { syncDefaultsRecord } from "./sync";
 
-export { forgetDeletedDefault } from "./sync";
-
 /** For start-up. New sets show once the server has told whether the person deleted them on another machine. */
 export async function startDefaultToolSets(): Promise<void> {
   try {

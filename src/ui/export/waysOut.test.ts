@@ -103,10 +103,13 @@ describe.skipIf(missing.length > 0)(
           `import("/src/ui/export/testWaysOut.ts").then((ways) => ways.sendEveryWay("${file64}"))`,
         ) as Promise<SentFile[]>;
       };
-      plain = await sendAll(PLAN);
-      guarded = await sendAll(locked(PLAN));
-      await browser.close();
-      await server.close();
+      try {
+        plain = await sendAll(PLAN);
+        guarded = await sendAll(locked(PLAN));
+      } finally {
+        await browser.close();
+        await server.close();
+      }
     }, 400_000);
     afterAll(() => rmSync(folder, { recursive: true }));
 

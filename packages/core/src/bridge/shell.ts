@@ -49,6 +49,8 @@ export interface ShellState {
   unsaved: string[];
   /** Those that were left before their markups and drafts were read. */
   unread?: string[];
+  /** The files of all these, where they have one: drawings in several folders may have one name. */
+  files?: { active: FileToken[]; unsaved: FileToken[]; unread: FileToken[] };
   /** The files of big drawings, which are read while they are open, with the digests of their states. */
   readByParts?: { token: FileToken; digest: string }[];
 }

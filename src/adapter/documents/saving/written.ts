@@ -6,6 +6,7 @@ import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markup
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 
 /** What of a picture goes into the file. */
 export interface Written {
@@ -19,8 +20,10 @@ export function writtenOf(
 ): Written {
   if (mode === true) return withUnannotated(hidden(markups, options));
   const kept = mode ? markupsKept(markups, mode, unseen) : markups;
-  // What was deleted isn't to be found in a copy either. One that isn't held would have to be read whole for that.
-  const holdsDeleted = mode !== false && bytes instanceof Uint8Array && hasDeleted(markups, options);
+  // What was deleted isn't to be found in a copy either. A signed file keeps its signed part, and one that isn't held would
+  // have to be read whole.
+  const canForget = mode !== false && bytes instanceof Uint8Array && !isSignedFileBytes(bytes);
+  const holdsDeleted = canForget && hasDeleted(markups, options);
   const leftOut = kept.length < markups.length || holdsDeleted;
   return withUnannotated({ markups: kept, options: leftOut ? { ...options, leftOut, leavesBeside: false } : options });
 }

@@ -9,9 +9,13 @@ import { FirstOffers } from "./fileMarkups";
 
 const [ANN, BOB] = ["ann@site.example", "bob@site.example"];
 
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
 
 test("a new session has the markups of its drawings from the person who starts it, before anybody else opens them", async () => {
+  const logged = vi.spyOn(console, "warn").mockImplementation(() => {});
   const server = new TestSessionServer();
   playInPage(server, "http://sessions.example");
   const api = new SessionServerApi("http://sessions.example", { email: ANN, name: "Ann" });
@@ -26,4 +30,5 @@ test("a new session has the markups of its drawings from the person who starts i
   offers.end();
   const sent = [...server.live.sessions.get(id)!.markups.values()];
   expect(sent.map((markup) => [markup.id, markup.owner])).toEqual([["note", ANN]]);
+  expect(logged).toHaveBeenCalledTimes(1);
 });

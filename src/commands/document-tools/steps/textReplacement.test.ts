@@ -45,6 +45,12 @@ test.each([
     "Found 1, changed 0; skipped 1 (page 1: 1 match split across two text runs, cannot be changed)",
   ],
   [
+    "texts far apart",
+    "BT /A 10 Tf 20 50 Td (Level To) Tj 200 0 Td (tal area) Tj ET",
+    ["Level To", "tal area"],
+    "Found 0 matches",
+  ],
+  [
     "the hidden text of a scan",
     "BT 3 Tr /A 10 Tf 20 50 Td (Total) Tj ET",
     ["Total"],
@@ -60,6 +66,17 @@ test.each([
   const result = await replaceText(plan(content), change);
   expect(await textsOf(result.bytes)).toEqual(texts);
   if (note) expect(replacedText(result)).toBe(note);
+});
+
+test("room between two words is a blank", async () => {
+  const bytes = plan("BT /A 10 Tf 20 50 Td (machine) Tj 42 0 Td (code) Tj ET");
+  const result = await replaceText(bytes, { ...change, find: "machine code", replace: "program" });
+  expect(await textsOf(result.bytes)).toEqual(["program"]);
+});
+
+test("a ligature that the font lacks is written by its letters", async () => {
+  const result = await replaceText(plan("BT /A 10 Tf 20 50 Td (Total) Tj ET"), { ...change, replace: "di\ufb03cult" });
+  expect([await textsOf(result.bytes), result.missing]).toEqual([["difficult"], []]);
 });
 
 test("letters that no font has are named", async () => {

@@ -14,9 +14,13 @@ import { Cancelled } from "./cancelled";
 
 const REPLACE_LIMITS = { pages: 500, matches: 2000, characters: 200, context: 60 } as const;
 
-/** As shares of the text's size: how far the baselines of one line lie apart, and the gap between two parts of a word. */
+/**
+ * As shares of the text's size: how far the baselines of one line lie apart, the gap between two parts of a word, and the
+ * widest one that still reads as a blank.
+ */
 const SAME_LINE = 0.3;
 const SAME_WORD = 0.2;
+const BLANK = 1;
 const SHOWN_REASON = 80;
 
 export interface Wanted {
@@ -117,6 +121,8 @@ function replaced(text: string, change: TextReplacement): string {
 /** Two neighbours on a line, with matches that begin in the first and end in the second. */
 interface SplitMatch {
   readonly runs: readonly [TextObject, TextObject];
+  /** What both say together, as people read it. */
+  readonly text: string;
   readonly starts: readonly number[];
   readonly isJoinable: boolean;
 }
@@ -125,11 +131,12 @@ function splitMatches(runs: readonly TextObject[], wanted: Wanted): SplitMatch[]
   return linesOf(runs).flatMap((line) =>
     line.slice(1).flatMap((second, index): SplitMatch[] => {
       const first = line[index];
-      const border = first.text.length;
-      const starts = matchesIn(first.text + second.text, wanted).filter(
-        (start) => start < border && start + wanted.find.length > border,
-      );
-      return starts.length > 0 ? [{ runs: [first, second], starts, isJoinable: areJoinable(first, second) }] : [];
+      const between = textBetween(first, second);
+      if (between === null) return [];
+      const text = first.text + between + second.text;
+      const [end, begin] = [first.text.length, first.text.length + between.length];
+      const starts = matchesIn(text, wanted).filter((start) => start < end && start + wanted.find.length > begin);
+      return starts.length > 0 ? [{ runs: [first, second], text, starts, isJoinable: areJoinable(first, second) }] : [];
     }),
   );
 }
@@ -150,6 +157,15 @@ function linesOf(runs: readonly TextObject[]): TextObject[][] {
   return lines;
 }
 
+/** What stands between two neighbours on a line; null where they have nothing to do with each other. */
+function textBetween(first: TextObject, second: TextObject): "" | " " | null {
+  const gap = second.origin.x - first.bounds.x2;
+  const size = Math.max(1, first.pageSize, second.pageSize);
+  if (gap > BLANK * size) return null;
+  const isBlankWritten = /\s$/.test(first.text) || /^\s/.test(second.text);
+  return gap <= SAME_WORD * size || isBlankWritten ? "" : " ";
+}
+
 function areJoinable(first: TextObject, second: TextObject): boolean {
   const isSameLook =
     first.baseFont === second.baseFont &&
@@ -159,7 +175,7 @@ function areJoinable(first: TextObject, second: TextObject): boolean {
   const size = Math.max(1, first.pageSize);
   const gap = second.origin.x - first.bounds.x2;
   // Turned texts beside each other, and one that lies over the other, are no parts of one word.
-  return isSameLook && isLevel(first) && isLevel(second) && gap <= SAME_WORD * size && gap >= -size;
+  return isSameLook && isLevel(first) && isLevel(second) && gap <= BLANK * size && gap >= -size;
 }
 
 function isLevel({ quad, pageSize, vertical }: TextObject): boolean {
@@ -178,6 +194,7 @@ interface PageOutcome {
 /** One text object that changes, or two that become one. */
 interface Edit {
   readonly runs: readonly TextObject[];
+  readonly text: string;
   readonly matches: number;
 }
 
@@ -215,10 +232,10 @@ function editsOf(
   const used = new Set<TextObject>();
   const edits: Edit[] = [];
   let found = 0;
-  for (const { runs: pair, starts, isJoinable } of splitMatches(runs, change)) {
+  for (const { runs: pair, text, starts, isJoinable } of splitMatches(runs, change)) {
     if (isJoinable && !pair.some((run) => used.has(run))) {
       for (const run of pair) used.add(run);
-      edits.push({ runs: pair, matches: matchesIn(pair[0].text + pair[1].text, change).length });
+      edits.push({ runs: pair, text, matches: matchesIn(text, change).length });
     } else {
       found += starts.length;
       const matches = starts.length === 1 ? "match" : "matches";
@@ -227,7 +244,7 @@ function editsOf(
   }
   for (const run of runs) {
     const matches = used.has(run) ? 0 : matchesIn(run.text, change).length;
-    if (matches > 0) edits.push({ runs: [run], matches });
+    if (matches > 0) edits.push({ runs: [run], text: run.text, matches });
   }
   const allowed: Edit[] = [];
   for (const edit of edits) {
@@ -281,7 +298,7 @@ function applyEdits(
         begun.add(edit);
         continue;
       }
-      const text = replaced(edit.runs.map((part) => part.text).join(""), change);
+      const text = replaced(edit.text, change);
       const result = replaceTextRun(document, page, run.id, text);
       begun.add(edit);
       changed += edit.matches;
@@ -323,8 +340,8 @@ export async function findText(bytes: Uint8Array, wanted: Wanted): Promise<Found
       const starts = matchesIn(text, wanted);
       if (starts.length > 0) add({ page: page + 1, context: around(text, starts[0], wanted), count: starts.length });
     }
-    for (const { runs: pair, starts, isJoinable } of splitMatches(runs, wanted)) {
-      const context = around(pair[0].text + pair[1].text, starts[0], wanted);
+    for (const { text, starts, isJoinable } of splitMatches(runs, wanted)) {
+      const context = around(text, starts[0], wanted);
       const remark = isJoinable ? "" : " (split across two text runs, cannot be changed)";
       add({ page: page + 1, context: context + remark, count: 1 });
     }

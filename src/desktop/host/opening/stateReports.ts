@@ -6,16 +6,19 @@ import type { ShellState } from "@quorvel/core/bridge/shell";
 /** What the shell shows in the window's title, and asks about before the window closes. */
 export function desktopStateReport({ tabs, active }: TabList): ShellState {
   const shown = tabs.find(({ id }) => id === active);
-  const unsaved = tabs.filter(({ dirty }) => dirty).map(({ name }) => name);
-  const unread = tabs.filter((tab) => tab !== shown && tab.drawing.ownMarkups === "unread").map(({ name }) => name);
+  const unsaved = tabs.filter(({ dirty }) => dirty);
+  const unread = tabs.filter((tab) => tab !== shown && tab.drawing.ownMarkups === "unread");
+  const namesOf = (some: TabList["tabs"]) => some.map(({ name }) => name);
+  const tokensOf = (some: TabList["tabs"]) => some.flatMap(({ drawing }) => drawing.token ?? []);
   const readByParts = tabs.flatMap(({ drawing: { bytes, token, seen } }) =>
     bytes || !token || !seen ? [] : [{ token, digest: seen.digest }],
   );
   return {
     active: shown?.name ?? "",
     dirty: shown?.dirty ?? false,
-    unsaved,
-    ...(unread.length > 0 && { unread }),
+    unsaved: namesOf(unsaved),
+    ...(unread.length > 0 && { unread: namesOf(unread) }),
+    files: { active: tokensOf(shown ? [shown] : []), unsaved: tokensOf(unsaved), unread: tokensOf(unread) },
     ...(readByParts.length > 0 && { readByParts }),
   };
 }

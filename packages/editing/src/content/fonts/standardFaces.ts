@@ -52,12 +52,15 @@ export function standardFaceResource({ context }: PDFDocument, resources: PDFDic
   return name;
 }
 
-/** What a face lacks becomes the character with the code of the question mark. */
+/**
+ * What a face lacks is written by its parts, as the letters of a ligature, or else becomes the character with the code of
+ * the question mark.
+ */
 export function encodeForStandardFace(face: string, text: string): EncodedText {
   const { encoding } = standardMetrics(face);
   const missing = new Set<string>();
   const codes: number[] = [];
-  const shown = Array.from(text, (character) => {
+  const shown = inParts(text, encoding).map((character) => {
     const point = character.codePointAt(0)!;
     const isKnown = encoding.canEncodeUnicodeCodePoint(point);
     codes.push(isKnown ? encoding.encodeUnicodeCodePoint(point).code : QUESTION_MARK);
@@ -66,6 +69,14 @@ export function encodeForStandardFace(face: string, text: string): EncodedText {
     return questionMarkOf(encoding);
   });
   return { bytes: Uint8Array.from(codes), text: shown.join(""), missing: [...missing] };
+}
+
+function inParts(text: string, encoding: ReturnType<typeof standardMetrics>["encoding"]): string[] {
+  const isKnown = (character: string) => encoding.canEncodeUnicodeCodePoint(character.codePointAt(0)!);
+  return Array.from(text).flatMap((character) => {
+    const parts = isKnown(character) ? [character] : Array.from(character.normalize("NFKC"));
+    return parts.every(isKnown) ? parts : [character];
+  });
 }
 
 /** The pictures of ZapfDingbats have another sign in its place. */

@@ -13,15 +13,6 @@ import {
 } from "./splitParts";
 import { type PageHomes, type PartLinks, SplitSource } from "./splitSource";
 
-export {
-  outlineForPart,
-  type PageGroup,
-  parseSplitRanges,
-  SPLIT_LIMITS,
-  splitByBookmarks,
-  splitEvery,
-} from "./splitParts";
-
 export type SplitRequest =
   | { readonly kind: "pages"; readonly every: number }
   | { readonly kind: "ranges"; readonly text: string }
