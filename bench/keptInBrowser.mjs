@@ -9,7 +9,7 @@ import { chromium } from "playwright-core";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { chromiumPath } from "../scripts/programs.mjs";
 import { servePage } from "../scripts/servePage.mjs";
-import { randomFrom } from "./randomFrom.mjs";
+import { randomFrom, SHOW_COMMENTS } from "./randomFrom.mjs";
 
 const NAME = "sample-plan";
 /** What was typed so long ago is kept, whatever the header says. */
@@ -88,7 +88,7 @@ const STEPS = {
   },
   async comment() {
     await drawWith("r");
-    if (!(await page.evaluate(`document.querySelector(".comment") !== null`))) await press("Comments");
+    await page.evaluate(SHOW_COMMENTS);
     await page.waitForSelector(".comment");
     await page.evaluate(`[...document.querySelectorAll(".comment .comment-main")].at(-1).click()`);
     await wait(400);

@@ -11,7 +11,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { randomFrom } from "./randomFrom.mjs";
+import { randomFrom, SHOW_COMMENTS } from "./randomFrom.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 /** What was typed so long ago is in the drafts, whatever the header says. */
@@ -91,7 +91,7 @@ async function drawWith(tool) {
 
 /** Opens the thread of the markup that was drawn last. */
 async function openLastComment() {
-  if (!(await app.evaluate(`document.querySelector(".comment") !== null`))) await pressButton("Comments");
+  await app.evaluate(SHOW_COMMENTS);
   await app.waitFor(`document.querySelector(".comment") !== null`);
   await app.evaluate(`(() => {
     const last = [...document.querySelectorAll(".comment")].at(-1);
@@ -316,7 +316,7 @@ async function findReply(drawing, now) {
   const { reply } = drawing;
   drawing.reply = null;
   if (!reply || now - reply.at < IN_DRAFT_MS) return;
-  if (!(await app.evaluate(`document.querySelector(".comment") !== null`))) await pressButton("Comments");
+  await app.evaluate(SHOW_COMMENTS);
   await app.waitFor(`document.querySelector(".comment") !== null`).catch(() => {}); // told below
   const isThere = await app.evaluate(`(async () => {
     for (const row of document.querySelectorAll(".comment .comment-main")) {

@@ -9,3 +9,9 @@ export function randomFrom(start) {
   }
   return { pick, oneOf: (list) => list[pick(list.length)] };
 }
+
+/** For the page. The panel may still be on its way: another press would close it. */
+export const SHOW_COMMENTS = `(() => {
+  const button = document.querySelector('button[aria-label="Comments"]');
+  if (button.ariaPressed !== "true") button.click();
+})()`;

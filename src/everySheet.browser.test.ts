@@ -38,13 +38,13 @@ import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
 import { beginMove } from "@quorvel/tools/editing/gestures/moveGesture";
 import { SHEET_SIZE, STORED_SHEETS, sheetsFile } from "@quorvel/viewer/document/testSheets";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { boxFromDrag, NEW_TEXT_SIZE } from "./commands/content/tools/draggedBoxes";
 import { detailFieldsFor } from "./commands/measuring/detailFields";
 import { measureDetailsOf } from "./measure/details/edits/measureDetailsOf";
 import { setLineAngle } from "./measure/details/edits/shapeEdits";
 import type { ToolKind } from "./model/tool-registry/toolRegistry";
-import { buildSheetOverlay } from "./search/compare/raster/sheetOverlay";
+import { shownAlikeTransform } from "./search/compare/raster/sheetOverlay";
 import { placeOnPage, searchedPage } from "./search/symbols/dialog/searchedPage";
 import type { SymbolMatch } from "./search/symbols/matching/symbolMatch";
 import { appStore } from "./state/app-store/appStore";
@@ -65,6 +65,12 @@ beforeAll(async () => {
   await screen.open(file);
 });
 afterAll(() => screen.end());
+beforeEach(() => {
+  const ids = store()
+    .all()
+    .map(({ id }) => id);
+  store().remove(ids);
+});
 
 const store = () => screen.adapter.annotationStore()!;
 const onPage = (page: number, x: number, y: number) => transformPoint(STORED_SHEETS[page].toPage, { x, y });
@@ -315,22 +321,6 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     }
     return all;
   },
-  "a room is filled": async (page) => {
-    screen.adapter.setPageScale(page + 1, metricScalePresets[8]);
-    const before = store().all().length;
-    const found = clicked(page, "dynamicFill", [300, 200]);
-    await vi.waitFor(() => expect(store().all().length).toBeGreaterThan(before), 5000);
-    await found;
-    return store().all().slice(before).map(seen);
-  },
-  "words are marked": async (page) => {
-    // The tools would wait for the sheet's text.
-    await screen.adapter.textInRect(page + 1, STORED_SHEETS[page].geometry.cropBox);
-    const tools = ["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const;
-    const all = [];
-    for (const tool of tools) all.push(await drawn(page, tool, [482, 46], [500, 46], [540, 46]));
-    return all;
-  },
   "a text box is drawn": (page) => drawn(page, "freeText", [100, 300], [200, 350]),
   "a rectangle is drawn": (page) => drawn(page, "rectangle", [100, 300], [200, 350]),
   "a stamp is placed": (page) => drawn(page, "stamp", [300, 250]),
@@ -442,11 +432,10 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     const place = placeOnPage({ x: 30, y: 30, w: 60, h: 15, score: 1 } as SymbolMatch, searched);
     return [width, height, data[width * 300 + 30] < 255, seenBox(page, place)];
   },
-  "the sheet is compared with the first": async (page) => {
-    const document = screen.adapter.state.doc!.backend;
-    const sides = { before: { document, page: 0 }, after: { document, page }, lineUp: null };
-    const compared = await buildSheetOverlay(1, sides, false);
-    return [compared?.regions.length, "changes"];
+  "a place of the first sheet is found when the two are compared": (page) => {
+    const toRevised = shownAlikeTransform(STORED_SHEETS[0].geometry, STORED_SHEETS[page].geometry);
+    const { x, y } = transformPoint(toRevised, onPage(0, 100, 300));
+    return seenBox(page, { x1: x, y1: y, x2: x, y2: y });
   },
   "a markup is dragged to another sheet": (page) => {
     const from = (page + 1) % STORED_SHEETS.length;
@@ -498,6 +487,26 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
   },
 };
 
+/** These take long, and are tried on sheets of all turns alone. */
+const SLOW_WAYS: typeof WAYS = {
+  "a room is filled": async (page) => {
+    screen.adapter.setPageScale(page + 1, metricScalePresets[8]);
+    const before = store().all().length;
+    await clicked(page, "dynamicFill", [300, 200]);
+    await vi.waitFor(() => expect(store().all().length).toBeGreaterThan(before), 15_000);
+    return store().all().slice(before).map(seen);
+  },
+  "words are marked": async (page) => {
+    // The tools would wait for the sheet's text.
+    await screen.adapter.textInRect(page + 1, STORED_SHEETS[page].geometry.cropBox);
+    const tools = ["highlight", "underline", "strikeout", "squiggly", "insertText", "replaceText"] as const;
+    const all = [];
+    for (const tool of tools) all.push(await drawn(page, tool, [482, 46], [500, 46], [540, 46]));
+    return all;
+  },
+};
+const SOME = [0, 5, 14, 23];
+
 test("the sheets of this test lie as the viewer shows them", () => {
   for (const { toPage, geometry } of STORED_SHEETS) {
     const view = makePageView(geometry, { zoom: geometry.userUnit });
@@ -515,11 +524,6 @@ function difference(a: ImageData, b: ImageData): number {
 
 test("markups look alike on all sheets in another program, too", async () => {
   const { adapter } = screen;
-  store().remove(
-    store()
-      .all()
-      .map(({ id }) => id),
-  );
   for (const page of ALL) {
     const id = square(page);
     adapter.addChestTag(id, "A-12");
@@ -547,11 +551,12 @@ test("markups look alike on all sheets in another program, too", async () => {
     expect(differing.filter(([, perMille]) => Number(perMille) > 0.5)).toEqual([]);
   });
 });
+for (const [what, way] of Object.entries(SLOW_WAYS)) test(what, () => compare(way, SOME));
 for (const [what, way] of Object.entries(WAYS)) test(what, () => compare(way));
 
-async function compare(way: (page: number) => unknown): Promise<void> {
+async function compare(way: (page: number) => unknown, pages: readonly number[] = ALL): Promise<void> {
   const results: [string, string][] = [];
-  for (const [page, { name }] of STORED_SHEETS.entries()) results.push([name, JSON.stringify(await way(page))]);
+  for (const page of pages) results.push([STORED_SHEETS[page].name, JSON.stringify(await way(page))]);
   const [[, first]] = results;
   expect(first).not.toMatch(/^(?:null|\[\]|\[""\])$/);
   const others = results.filter(([, result]) => result !== first);

@@ -6,6 +6,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { groupBy } from "@quorvel/core/groupBy";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DraftStorage, draftStorage } from "./drafts/draftStorage";
 import { readKeptWork } from "./drafts/draftTexts";
@@ -285,12 +286,22 @@ async function run(seed: number, steps: number): Promise<void> {
     for (const key of await copy.keys("")) {
       if (JSON.stringify(await copy.read(key)).includes("secret")) throw fault("a secret lies in the drafts");
     }
-    for (const drawing of drawings().filter((open) => known.has(open))) {
-      const { name, token, drafts } = drawing;
-      if (drafts.length > 1 && name === "copy") continue; // it is being saved, perhaps elsewhere
-      const got = await reopened(token!, disk.files.get(token!)!, copy, new Set());
-      if (isBack(drawing, got)) continue;
-      throw fault(`${token} lost\n  want ${text(know(drawing).seen)}\n  got  ${text(got)}`);
+    const open = drawings().filter((drawing) => known.has(drawing));
+    for (const [token, same] of groupBy(open, (drawing) => drawing.token!)) {
+      // After a Save As over an open drawing two have one file, and are looked at together. While one is being saved,
+      // nobody knows yet which of them the file is.
+      const isSettled = ({ drafts }: Drawing) => drafts.length === 1 && !changed.has(token);
+      if (same.length > 1 && !same.every(isSettled)) continue;
+      if (same.some(({ name, drafts }) => name === "copy" && drafts.length > 1)) continue;
+      const held = new Set<string>();
+      const got: Seen[] = [];
+      for (const _ of same) got.push(await reopened(token, disk.files.get(token)!, copy, held));
+      const areBack = (which: readonly Drawing[], from: readonly Seen[]): boolean =>
+        which.length === 0 ||
+        from.some((seen, n) => isBack(which[0]!, seen) && areBack(which.slice(1), from.toSpliced(n, 1)));
+      if (areBack(same, got)) continue;
+      const wanted = same.map((drawing) => text(know(drawing).seen));
+      throw fault(`${token} lost\n  want ${wanted.join("\n       ")}\n  got  ${got.map(text).join("\n       ")}`);
     }
     count("power cuts");
   };

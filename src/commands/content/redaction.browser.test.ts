@@ -268,6 +268,19 @@ test.each([
   await end();
 });
 
+test.each([
+  ["a narrow blank", "(For) Tj -1 Tw ( ) Tj 0 Tw (Sommerfeld) Tj"],
+  ["a narrow gap", "[(For) -200 (Sommerfeld)] TJ"],
+])("a word behind %s is looked for by itself", async (_, text) => {
+  const title = (file: TestFile) => file.object(41, "<< /Title (House of Sommerfeld) >>");
+  const { end } = await openForCommands(plan(`BT /F1 12 Tf 75 200 Td ${text} ET`, title, "/Own 41 0 R"));
+  markTextForRedaction(0, [quadFromRect({ ...NAME, x1: 70 })], "");
+  await applyRedactionMarks(null);
+  await checked();
+  expect(redactionCheckStore.get().result?.findings.map(findingSentence).join()).toContain("number 41");
+  await end();
+});
+
 test("when a page can't be read whole, nothing changes and the person is told", async () => {
   const broken = (file: TestFile) => file.stream(5, "/Filter /FlateDecode", "no packed data");
   const { drawing, end } = await openForCommands(plan(CONTENT, broken));

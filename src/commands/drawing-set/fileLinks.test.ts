@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { rememberFile } from "@app/state/app-store/drawingNames";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -27,6 +28,7 @@ test("a linked file beside the drawing opens at its page; one that isn't there i
   const open = vi.fn((_: unknown, name: string) => void setTimeout(() => show(name)));
   vi.stubGlobal("window", { quorvelDesktop: { siblings: { list: async () => ["Details.PDF"], open } } });
   await show("plan.pdf");
+  rememberFile(new File([], "details.pdf")); // it was picked in another folder
   viewerStore.set({ fileLink: { file: "sheets/details.pdf", page: 1, missing: false } });
   await followFileLink();
   expect([open.mock.calls, appStore.get().page]).toEqual([[["token", "Details.PDF"]], 2]);

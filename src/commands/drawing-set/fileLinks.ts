@@ -21,10 +21,13 @@ export async function followFileLink(): Promise<void> {
   const link = viewerStore.get().fileLink;
   if (!link) return;
   const name = nameOf(link);
-  const token = frontDrawing()?.token;
+  // One of that name from elsewhere, which was opened before, isn't the one that is meant.
+  if (await openBeside(name, frontDrawing()?.token)) {
+    await goToLinkedPage(link);
+    return;
+  }
   const file = recallFile(name) ?? (await fileInReviewFolder(name));
   if (file) await openLinked(link, file);
-  else if (await openBeside(name, token)) await goToLinkedPage(link);
   else if (viewerStore.get().fileLink === link) viewerStore.set({ fileLink: { ...link, missing: true } });
 }
 

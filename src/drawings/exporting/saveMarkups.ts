@@ -37,10 +37,16 @@ export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> 
 }
 
 async function saveInFront(within?: Turn): Promise<void> {
+  if (desktopHooks.save) {
+    await desktopHooks.save(within);
+    return;
+  }
   const drawing = frontDrawing();
-  if (desktopHooks.save) await desktopHooks.save(within);
-  else if (drawing && libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary, within);
-  else if (drawing) await saveAsDownload(drawing, within);
+  if (!drawing) return;
+  await libraryHooks.coming;
+  if (frontDrawing() !== drawing) return; // its tab tells that it is unsaved
+  if (libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary, within);
+  else await saveAsDownload(drawing, within);
 }
 
 /** Markups are downloaded as XFDF. When the drawing itself has changed, too, only the whole of it has everything. */

@@ -24,6 +24,7 @@ import { setSessionPermissions } from "@app/state/engine-access/sessionPermissio
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import type { StampKind } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
@@ -33,10 +34,11 @@ import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DocumentToolDialogs } from "./menu/DocumentToolDialogs";
 import { saveSplitCopy } from "./split/splitCopies";
-import { addStampsCommand, hasStamps, removeStampsCommand } from "./stamps/stampCommands";
+import { addStampsCommand, lostStampsText, removeStampsCommand, stampedPages } from "./stamps/stampCommands";
 
 let adapter: Adapter;
 let host: HTMLElement;
+const hasStamps = async (kind: StampKind) => (await stampedPages(kind)).length > 0;
 let drawing: Drawing;
 let end: () => Promise<void>;
 /** Another program's markup that nobody but that program can draw, and a link. */
@@ -176,6 +178,8 @@ test("stamps are added, replaced and removed", async () => {
     ...[true, true],
     "a b hidden undrawn",
   ]);
+  const lost = ["1", "1-2", "7"].map((range) => lostStampsText({ ...watermark, pages: { range } }, [2]));
+  expect(lost).toEqual(["Watermark on 1 other sheet will be removed.", "", ""]);
   expect(await addStampsCommand({ ...watermark, pages: { range: "7" } }, false)).toBe(false);
   await undo();
   expect(await hasStamps("Watermark")).toBe(false);

@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
@@ -8,17 +9,21 @@ import { Field } from "../field/Field";
 interface PageRangeFieldProps {
   /** May be empty where the text beside the field says enough. */
   readonly label: string;
-  readonly range: Omit<PageRangeText, "pages">;
+  readonly range: Omit<PageRangeText, "pages"> & Partial<PageRangeText>;
   readonly hint?: string;
 }
 
 /** Pages as people type them, by number or by label. */
 export function PageRangeField({ label, range, hint }: PageRangeFieldProps) {
   const { text, setText, count, labels } = range;
-  const { invalid } = parsePageRange(text, count, labels);
+  const { pages, invalid } = parsePageRange(text, count, labels);
   const error = invalid.length > 0 ? `Not in this drawing: ${invalid.join(", ")}` : null;
   return (
-    <Field label={label} hint={hint} error={error}>
+    <Field
+      label={label}
+      hint={hint ?? chosenSheets(range.pages ?? pages.map((page) => page + 1), labels)}
+      error={error}
+    >
       <input
         className="input"
         aria-label={label ? undefined : "Pages"}
@@ -30,6 +35,26 @@ export function PageRangeField({ label, range, hint }: PageRangeFieldProps) {
       />
     </Field>
   );
+}
+
+const MAX_SHOWN_RUNS = 3;
+
+/** "3 sheets: A-101 to A-103", so that nobody has to guess whether a number was read as a label. */
+function chosenSheets(pages: readonly number[], labels: readonly string[]): string | undefined {
+  if (pages.length === 0) return undefined;
+  const nameOf = (page: number) => {
+    const label = labels[page - 1] ?? "";
+    const isOwn = label !== "" && labels.indexOf(label) === labels.lastIndexOf(label);
+    return isOwn ? label : `page ${page}`;
+  };
+  const chosen = new Set(pages);
+  const starts = pages.filter((page) => !chosen.has(page - 1));
+  const runs = starts.slice(0, MAX_SHOWN_RUNS).map((start) => {
+    let end = start;
+    while (chosen.has(end + 1)) end++;
+    return end === start ? nameOf(start) : `${nameOf(start)} to ${nameOf(end)}`;
+  });
+  return `${countText(pages.length, "sheet")}: ${runs.join(", ")}${starts.length > MAX_SHOWN_RUNS ? ", ..." : ""}`;
 }
 
 interface PageRangeText {

@@ -150,7 +150,8 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
     const node = context.lookup(ref);
     if (!(ref instanceof PDFRef) || !(node instanceof PDFDict)) continue;
     const kids = node.lookup(PDFName.of("Kids"));
-    const isPage = node instanceof PDFPageLeaf || !(kids instanceof PDFArray);
+    // Renderers look into the top node whatever it calls itself.
+    const isPage = !(kids instanceof PDFArray) || (node instanceof PDFPageLeaf && ref !== top);
     if (!isPage) {
       // The library would follow it again and again.
       if (tree.has(ref)) throw new Error("The page tree of the PDF leads back into itself");

@@ -46,7 +46,11 @@ async function marked(file: Uint8Array) {
   const layers = [{ name: "Internal", visible: false, locked: false }];
   const other = [makeElement("quorvel-layers", [], [JSON.stringify(layers)])];
   const place = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "" };
-  return library().addDrawing(place, file, writeXfdf([seal!, door, price, remark], { other: file === SIGNED ? [] : other }));
+  return library().addDrawing(
+    place,
+    file,
+    writeXfdf([seal!, door, price, remark], { other: file === SIGNED ? [] : other }),
+  );
 }
 
 test.each([

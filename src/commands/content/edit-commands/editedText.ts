@@ -3,7 +3,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { blockDirection, type Direction, hasRightToLeftChars } from "@quorvel/text/editing/right-to-left/editDirection";
 import { logicalBlockText } from "@quorvel/text/editing/right-to-left/logicalText";
 import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
-import { type FaceOffer, listTextFaces } from "@quorvel/text/editing/textFaces/faceOffers";
+import type { FaceOffer } from "@quorvel/text/editing/textFaces/faceOffers";
 import { openContentHandle } from "../contentHandle";
 import { isScannedText } from "./scannedText";
 
@@ -39,5 +39,6 @@ export async function textFacesFor(text: string): Promise<readonly FaceOffer[]> 
   } catch {
     return STANDARD_FACES;
   }
+  const { listTextFaces } = await import("@quorvel/text/editing/textFaces/faceOffers");
   return listTextFaces(document, text);
 }

@@ -6,7 +6,7 @@ import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/bl
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
 import type { AnnotationData, RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import { fontsOf, glyphsOf, isGlyphInside, textOfGlyphs } from "./checkedGlyphs";
+import { fontsOf, glyphsOf, lettersInside, NARROW_WORD_GAP, textOfGlyphs } from "./checkedGlyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
 import {
@@ -34,11 +34,13 @@ async function textUnderAreas(file: Uint8Array | BlobLike, areas: readonly Check
       const { glyphs } = glyphsOf(list, await fontsOf(page, list));
       const onPage = areas.filter((area) => area.page === index);
       for (const area of onPage) {
-        const inside = glyphs.filter((glyph) => isGlyphInside(glyph, area));
+        const inside = lettersInside(glyphs, area);
         // A markup says something of its own, whatever the page says below it.
         for (const isOfMarkup of [false, true]) {
-          const text = textOfGlyphs(inside.filter(({ annotation }) => (annotation !== null) === isOfMarkup));
-          if (text) texts.push(text.slice(0, CHECK_LIMITS.areaText));
+          const letters = inside.filter(({ annotation }) => (annotation !== null) === isOfMarkup);
+          // Nobody knows how wide a font's blanks are: a word that is taken for a part of another would never be found.
+          const readings = new Set([textOfGlyphs(letters), textOfGlyphs(letters, NARROW_WORD_GAP)]);
+          for (const text of readings) if (text) texts.push(text.slice(0, CHECK_LIMITS.areaText));
         }
       }
       for (const value of valuesUnder(await page.getAnnotations({ intent: "any" }), onPage)) filledIn.add(value);

@@ -322,6 +322,19 @@ function spanOf(values: readonly number[]): number {
   return Math.max(...values) - Math.min(...values);
 }
 
+/** The letters inside an area, with the blanks between them: these are in it only as far as their letters are. */
+export function lettersInside(glyphs: readonly CheckedGlyph[], area: Rect): CheckedGlyph[] {
+  const inside: CheckedGlyph[] = [];
+  let last = -1;
+  for (const [index, glyph] of glyphs.entries()) {
+    const isBetween = glyph.text.trim() === "" && inside.length > 0 && last === index - 1;
+    if (!isBetween && !isGlyphInside(glyph, area)) continue;
+    inside.push(glyph);
+    last = index;
+  }
+  return inside;
+}
+
 type TextGlyph = Pick<CheckedGlyph, "text" | "origin" | "along" | "up">;
 
 export interface JoinedText {
@@ -331,7 +344,7 @@ export interface JoinedText {
 }
 
 /** The text of glyphs in their order, with single spaces. */
-export function joinGlyphs(glyphs: readonly TextGlyph[]): JoinedText {
+export function joinGlyphs(glyphs: readonly TextGlyph[], wordGap = WORD_GAP): JoinedText {
   const parts: string[] = [];
   const sources: number[] = [];
   let before: TextGlyph | null = null;
@@ -344,20 +357,24 @@ export function joinGlyphs(glyphs: readonly TextGlyph[]): JoinedText {
   for (const [index, glyph] of glyphs.entries()) {
     if (glyph.text === "") continue;
     const text = glyph.text.replace(/\s+/g, " ");
-    if (before && !endsBlank && text !== " " && isApart(before, glyph.origin)) add(" ", -1);
+    if (before && !endsBlank && text !== " " && isApart(before, glyph.origin, wordGap)) add(" ", -1);
     if (text !== " " || !endsBlank) add(text, index);
     before = glyph;
   }
   return { text: parts.join(""), sources };
 }
 
-export function textOfGlyphs(glyphs: readonly TextGlyph[]): string {
-  return joinGlyphs(glyphs).text.trim();
+export function textOfGlyphs(glyphs: readonly TextGlyph[], wordGap?: number): string {
+  return joinGlyphs(glyphs, wordGap).text.trim();
 }
 
-function isApart(before: TextGlyph, next: Point): boolean {
+/** How far words lie apart at least, in em; with the second, letters that are set wide apart count as words. */
+const WORD_GAP = 0.25;
+export const NARROW_WORD_GAP = 0.12;
+
+function isApart(before: TextGlyph, next: Point, wordGap: number): boolean {
   const { height, forward, across } = stepTo(before, next);
-  return across > 0.5 * height || forward > 0.25 * height || forward < -0.5 * height;
+  return across > 0.5 * height || forward > wordGap * height || forward < -0.5 * height;
 }
 
 /** Where a point lies from the end of a glyph, along its line and beside it. */

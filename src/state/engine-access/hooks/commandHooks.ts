@@ -39,6 +39,8 @@ export const desktopHooks: {
 
 /** Filled by the document library. */
 export const libraryHooks: {
+  /** Done once the library is open, or can't be opened. Who saves before that waits for it. */
+  coming?: Promise<void>;
   /** The drawing in front came from the library. */
   fromLibrary?: () => boolean;
   /** The id of a drawing's file there; null for one from elsewhere. */

@@ -1,10 +1,12 @@
 import { recordStamp } from "@app/commands/document-tools/action-lists/recorder";
 import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { pageCount } from "@app/commands/pages/command-frame/op";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { addStamps, listStamps, removeStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
 import type { StampKind, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { stampPageList } from "@quorvel/editing/pages/output/stamps/stampTexts";
 
 export const STAMP_NAMES: Readonly<Record<StampKind, string>> = {
   Header: "Header and footer",
@@ -12,21 +14,34 @@ export const STAMP_NAMES: Readonly<Record<StampKind, string>> = {
   Bates: "Bates numbers",
 };
 
-/** Whether the drawing in front has stamps of this kind that this program placed. False where nobody can tell. */
-export async function hasStamps(kind: StampKind): Promise<boolean> {
+/** The pages of the drawing in front with stamps of this kind that this program placed. None where nobody can tell. */
+export async function stampedPages(kind: StampKind): Promise<readonly number[]> {
   try {
-    return (await listStamps(await settledBytes()))[kind].length > 0;
+    return (await listStamps(await settledBytes()))[kind];
   } catch {
-    return false;
+    return [];
   }
 }
+
+/** What new stamps take away beside those that they replace. */
+export function lostStampsText({ kind, pages }: StampSpec, stamped: readonly number[]): string {
+  let chosen: readonly number[];
+  try {
+    chosen = stampPageList(pages ?? {}, pageCount(), stampLabels());
+  } catch {
+    return ""; // the range is still being typed
+  }
+  const others = stamped.filter((page) => !chosen.includes(page)).length;
+  return others > 0 ? `${STAMP_NAMES[kind]} on ${countText(others, "other sheet")} will be removed.` : "";
+}
+
+const stampLabels = () => pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
 
 /** The new stamps take the place of the former ones of their kind. */
 export async function addStampsCommand(spec: StampSpec, allowSigned: boolean): Promise<boolean> {
   const name = STAMP_NAMES[spec.kind];
-  const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
   const isDone = await changeDrawing(`Add ${name.toLowerCase()}`, async (bytes) => ({
-    bytes: await addStamps(bytes, spec, { allowSigned, labels }),
+    bytes: await addStamps(bytes, spec, { allowSigned, labels: stampLabels() }),
     result: true,
   }));
   if (!isDone) return false;

@@ -5,6 +5,7 @@ import { Swatch } from "@app/widgets/colour-picker/Swatch";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Notice } from "@app/widgets/notices";
 import { Popup } from "@app/widgets/popup/Popup";
 import {
   STAMP_FONTS,
@@ -15,7 +16,7 @@ import {
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "./signedChangeGuard";
-import { addStampsCommand, hasStamps, removeStampsCommand, STAMP_NAMES } from "./stampCommands";
+import { addStampsCommand, lostStampsText, removeStampsCommand, STAMP_NAMES, stampedPages } from "./stampCommands";
 import { closeStampDialog } from "./stampDialog";
 import { FONT_LABELS, type StampLookInput } from "./stampLook";
 
@@ -132,7 +133,9 @@ interface StampShellProps {
 export function StampShell({ kind, spec, children }: StampShellProps) {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
-  const isThere = useHasStamps(kind);
+  const stamped = useStampedPages(kind);
+  const isThere = stamped.length > 0;
+  const lost = isThere ? lostStampsText(spec(), stamped) : "";
   const closeWhenDone = (isDone: boolean) => {
     if (isDone) closeStampDialog();
   };
@@ -163,22 +166,23 @@ export function StampShell({ kind, spec, children }: StampShellProps) {
     >
       <div className="document-tool">
         {children}
+        {lost && <Notice tone="warn" text={lost} />}
         <SignedCheck guard={guard} />
       </div>
     </DialogShell>
   );
 }
 
-function useHasStamps(kind: StampKind): boolean {
-  const [isThere, setIsThere] = useState(false);
+function useStampedPages(kind: StampKind): readonly number[] {
+  const [stamped, setStamped] = useState<readonly number[]>([]);
   useEffect(() => {
     let isShown = true;
-    void hasStamps(kind).then((found) => {
-      if (isShown) setIsThere(found);
+    void stampedPages(kind).then((found) => {
+      if (isShown) setStamped(found);
     });
     return () => {
       isShown = false;
     };
   }, [kind]);
-  return isThere;
+  return stamped;
 }

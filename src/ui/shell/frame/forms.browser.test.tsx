@@ -115,7 +115,7 @@ test("a form is filled in by keyboard, and no letter is lost", { timeout: 60_000
   expect(await savedValues()).toEqual({ ...filled, a: "", sum: "2" });
 });
 
-test("undo brings back a cleared form, but for what was filled in since", async () => {
+test("undo brings back a cleared form, after what was filled in since", async () => {
   await openBytes(FORM, "form.pdf");
   await soon(() => expect(entry("a")).not.toBeNull());
   entry("a")!.focus();
@@ -124,11 +124,15 @@ test("undo brings back a cleared form, but for what was filled in since", async 
   expect(await savedValues()).toEqual(filled);
   resetForm();
   expect(await savedValues()).toMatchObject({ a: "", b: "", sum: "0" });
+  expect(appStore.get().toast).toMatchObject({ action: { label: "Undo" } });
   entry("a")!.focus();
   await userEvent.keyboard("4");
-  expect(appStore.get().toast).toMatchObject({ action: { label: "Undo" } });
   await undoCommand();
-  expect(await savedValues()).toEqual({ ...filled, a: "4", sum: "11" });
+  expect(await savedValues()).toMatchObject({ a: "", b: "", sum: "0" });
+  await undoCommand();
+  expect(await savedValues()).toEqual(filled);
+  await redoCommand();
+  expect(await savedValues()).toMatchObject({ a: "", b: "", sum: "0" });
   await redoCommand();
   expect(await savedValues()).toMatchObject({ a: "4", b: "", sum: "4" });
 

@@ -20,7 +20,7 @@ import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
-import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { hiddenMarkupHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { startAccessibility } from "@app/state/interface-options/interfaceOptions";
@@ -86,7 +86,7 @@ export function startApp(): void {
   expectFirstDrawing(opening);
   void firstPictureShown().then(() => loadFontFaces()); // sixteen files, for which all others would have to wait
   void firstPictureShown().then(fetchEngineRest);
-  void firstPictureShown().then(offerLibrary);
+  libraryHooks.coming = firstPictureShown().then(offerLibrary);
   void firstPictureShown().then(adoptSiteServer);
   void firstPictureShown().then(() => fetchViewsWhenIdle([LeftSidePanel, CommentsPanel, SearchPanel, HubRoot]));
   takeUpLastTool(); // the first frame shows it already

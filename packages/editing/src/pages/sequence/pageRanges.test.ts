@@ -16,6 +16,10 @@ test.each([
   ["A-102-", 3, SHEETS, [1, 2], []],
   ["5, 3", 3, ["1", "2", "5"], [2], []],
   ["B", 1, ["A", "B"], [], ["B"]],
+  // The ends of a span are both labels or both numbers, and repeated numbers are no labels.
+  ["4-6", 8, ["i", "ii", "1", "2", "3", "4", "5", "6"], [5, 6, 7], []],
+  ["2-4, 3", 5, ["1", "2", "3", "A", "B"], [1, 2, 3], []],
+  ["2-4, 5", 6, ["1", "2", "3", "1", "2", "3"], [1, 2, 3, 4], []],
 ])("%s of %i pages", (text, pageCount, labels, pages, invalid) => {
   expect(parsePageRange(text, pageCount, labels)).toEqual({ pages, invalid });
 });

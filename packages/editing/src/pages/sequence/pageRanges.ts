@@ -26,10 +26,22 @@ class PageWords {
     readonly pageCount: number,
     labels: readonly string[],
   ) {
-    for (const [index, label] of labels.slice(0, pageCount).entries()) {
-      const word = label.trim().toLowerCase();
-      if (word && !this.#labelled.has(word)) this.#labelled.set(word, index);
+    const words = labels.slice(0, pageCount).map((label) => label.trim().toLowerCase());
+    const numbers = words.filter((word) => DIGITS.test(word));
+    // As in a set that was combined of several drawings: there "3" is the third page, and no label.
+    const isRepeated = new Set(numbers).size < numbers.length;
+    for (const [index, word] of words.entries()) {
+      const isLabel = word !== "" && !(isRepeated && DIGITS.test(word));
+      if (isLabel && !this.#labelled.has(word)) this.#labelled.set(word, index);
     }
+  }
+
+  /** The pages of two ends: both by their labels, or both by their numbers where one of them is no label. */
+  ends(first: string, last: string): readonly [number, number] | null {
+    const words = [first, last].map((word) => word.toLowerCase());
+    const areNumbers = words.every((word) => DIGITS.test(word)) && !words.every((word) => this.#labelled.has(word));
+    const [from, to] = words.map((word) => (areNumbers ? this.#numbered(word) : this.page(word)));
+    return from === undefined || to === undefined ? null : [from, to];
   }
 
   /** The page of a label or else of a number. */
@@ -113,9 +125,10 @@ function parityOf(item: string, words: PageWords): readonly [parity: string, res
 function spanOf(item: string, words: PageWords): readonly [number, number] | null {
   const ends = endsOf(item, words);
   if (!ends) return null;
-  const first = words.page(ends[0]) ?? 0;
-  const last = words.page(ends[1]) ?? Math.max(words.pageCount - 1, 0);
-  return first <= last ? [first, last] : [last, first];
+  const [from, to] = ends;
+  const pages = from && to ? words.ends(from, to) : [words.page(from) ?? 0, words.page(to) ?? words.pageCount - 1];
+  if (!pages) return null;
+  return [Math.min(...pages), Math.max(...pages, 0)];
 }
 
 /**

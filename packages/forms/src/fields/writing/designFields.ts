@@ -3,6 +3,7 @@ import { turnPoint, writtenRotation } from "@quorvel/core/geometry/page";
 import { moveRect } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { renameInActions } from "@quorvel/editing/pages/sequence/apply-plan/fieldActions";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -223,6 +224,22 @@ export class FormDesigner {
     if (this.#names.has(group + own)) throw new Error(`There is a field "${group + own}" already`);
     if (taken.has(group + own)) throw new Error(`Another field was called "${group + own}" before: choose a new name`);
     this.#set(field, "T", textString(own));
+    this.#renameInActions(field.name, group + own);
+  }
+
+  /** Totals go on with the field under its new name. */
+  #renameInActions(name: string, newName: string): void {
+    const fields = [...this.#fields.values()].flat();
+    const renamed = renameInActions(
+      fields.map(({ dict }) => dict),
+      new Map([[name, newName]]),
+    );
+    for (const holder of fields.flatMap((field) => [field, ...field.widgets])) {
+      for (const path of [["AA", "C"], ["A"]]) {
+        const { value, owner } = valueAt(holder, path);
+        if (value instanceof PDFDict && renamed.has(value)) this.#writer.changed.add(owner);
+      }
+    }
   }
 
   #addRadioButton(group: FileField, page: PageIndex, rect: Rect): void {
@@ -318,6 +335,19 @@ export class FormDesigner {
 /** Readers take these as they are, letter by letter. */
 function plainString(text: string): PDFHexString {
   return PDFHexString.of(hexText(latin1Bytes(text)));
+}
+
+/** What stands under a row of keys, and the object of the file that holds it. */
+function valueAt({ dict, owner }: Pick<FileField, "dict" | "owner">, path: readonly string[]) {
+  let value: PDFObject | undefined = dict;
+  let holder = owner;
+  for (const key of path.map((name) => PDFName.of(name))) {
+    if (!(value instanceof PDFDict)) break;
+    const entry = value.get(key);
+    if (entry instanceof PDFRef) holder = entry;
+    value = value.lookup(key);
+  }
+  return { value, owner: holder };
 }
 
 function rectOf({ dict }: FileWidget): Rect {

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, expect, test } from "vitest";
 import { TrustStore } from "../../digital/certificates/trustStore";
@@ -100,6 +100,17 @@ test("a certified form that is filled in stays certified", async () => {
     const { signatures } = await checkAsDrawn(bytes, { trust });
     expect(signatures.map(({ badge, permission }) => [badge, permission.status])).toEqual([["valid", "allowed"]]);
   }
+});
+
+test("totals go on with a renamed field", async () => {
+  const bytes = testForm({
+    Area: { entries: "/FT /Tx" },
+    Total: { entries: "/FT /Tx", calculate: 'AFSimple_Calculate("SUM", new Array ("Area", "Rate"));' },
+  });
+  const renamed = await designForm(bytes, (designer) => designer.change("Area", { name: "Floor" }));
+  const [total] = fileFields(await loadPdfAsIs(renamed)).get("Total")!;
+  const script = total.dict.lookup(PDFName.of("AA"), PDFDict).lookup(PDFName.of("C"), PDFDict).get(PDFName.of("JS"));
+  expect(decodedText(script)).toBe('AFSimple_Calculate("SUM", new Array ("Floor", "Rate"));');
 });
 
 test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {

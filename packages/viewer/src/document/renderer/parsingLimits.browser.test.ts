@@ -32,10 +32,24 @@ function nestedGlyphs(file: TestFile): void {
   const nested = Array.from({ length: 6 }, (_, i) =>
     compositeGlyph(Array.from({ length: 60 }, () => ({ gid: i + 2 }))),
   );
-  const font = makeTrueType({
-    glyphs: [triangle, ...nested, triangle],
-    cmap: cmapTable([3, 1, cmapFormat4([65, 65, -64])]),
-  });
+  addFont(file, makeTrueType({ glyphs: [triangle, ...nested, triangle], cmap: LETTER_A }));
+}
+
+/** The names of the glyphs stand at the end of the font, which is missing. */
+function cutNames(file: TestFile): void {
+  const glyph = simpleGlyph([
+    [0, 0, true],
+    [500, 0, true],
+    [0, 700, true],
+  ]);
+  const post = new Uint8Array(90).fill(7);
+  post.set([0, 2, ...new Uint8Array(31), 2, 0, 0, 0, 0]);
+  addFont(file, makeTrueType({ glyphs: [glyph, glyph], cmap: LETTER_A, tables: { post } }).slice(0, -20));
+}
+
+const LETTER_A = cmapTable([3, 1, cmapFormat4([65, 65, -64])]);
+
+function addFont(file: TestFile, font: Uint8Array): void {
   file.object(
     3,
     `<< /Type /Font /Subtype /TrueType /BaseFont /Nested /FirstChar 65 /LastChar 65 /Widths [500]
@@ -47,6 +61,7 @@ function nestedGlyphs(file: TestFile): void {
 test.each([
   ["character maps", hugeMaps],
   ["nested glyphs", nestedGlyphs],
+  ["names of glyphs", cutNames],
 ])("pages with endless %s are parsed in time", { timeout: 40_000 }, async (_, more) => {
   const library = await loadRenderer();
   const data = testDrawing(["BT /F1 20 Tf 1 Tr 20 30 Td (A) Tj ET"], { more });

@@ -6,6 +6,9 @@ const MAX_CODES = 1_048_576;
 /** Composite glyphs that name one another can ask for billions of parts. */
 const MAX_GLYPH_PARTS = 1024;
 
+/** Of a font that breaks off within the names of its glyphs, the renderer reads the end over and over. */
+const MAX_REREADS = 1000;
+
 /** A file of a thousand bytes can unpack to many gigabytes. Pictures, whose size is known, may be larger. */
 const MAX_UNPACKED = 256 * 2 ** 20;
 /** For the samples of a picture, in bytes. */
@@ -40,6 +43,7 @@ export function limitParsing(tellTooLarge: () => void): void {
     }
     return addValue.call(this, value);
   };
+  limitRereading();
   limitUnpacking(() => {
     tellTooLarge();
     return new RangeError("A stream is too large to be unpacked");
@@ -56,6 +60,21 @@ export function limitParsing(tellTooLarge: () => void): void {
     tellTooLarge();
     throw new RangeError("A picture is too large to be shown");
   });
+}
+
+/** Past the end of a font the renderer takes the length of a name for -1, and steps back. */
+function limitRereading(): void {
+  const { subarray } = Uint8Array.prototype;
+  let place = 0;
+  let times = 0;
+  Uint8Array.prototype.subarray = function (begin = 0, end) {
+    if (end === begin - 1) {
+      times = begin === place ? times + 1 : 0;
+      place = begin;
+      if (times > MAX_REREADS) throw new RangeError("A font breaks off");
+    }
+    return subarray.call(this, begin, end);
+  };
 }
 
 type ByteArray = Uint8ArrayConstructor | Uint8ClampedArrayConstructor;

@@ -28,9 +28,13 @@ const QUOTED = /(AFSimple_Calculate\s*\(\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
 /** Of "order.price, tax" these are "order" and "tax": only topmost fields get new names. */
 const TOP_NAMES = /(^|,\s*)([^.,]+)/g;
 
-/** Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. */
-export function renameInActions(fields: readonly PDFDict[], newNames: NewNames): void {
-  if ([...newNames].every(([name, newName]) => name === newName)) return;
+/**
+ * Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. Gives the
+ * actions that changed.
+ */
+export function renameInActions(fields: readonly PDFDict[], newNames: NewNames): ReadonlySet<PDFDict> {
+  const changed = new Set<PDFDict>();
+  if ([...newNames].every(([name, newName]) => name === newName)) return changed;
   const calculations = new Set<PDFDict | null>(); // fields can share theirs
   const presses = new Set<PDFDict | null>();
   for (const field of withFieldsBelow(fields)) {
@@ -41,13 +45,18 @@ export function renameInActions(fields: readonly PDFDict[], newNames: NewNames):
   for (const action of calculations) {
     const script = action && scriptOf(action);
     const renamed = script && inScript(script, newNames);
-    if (renamed && renamed !== script) action.set(PDFName.of("JS"), textString(renamed));
+    if (!renamed || renamed === script) continue;
+    action.set(PDFName.of("JS"), textString(renamed));
+    changed.add(action);
   }
   for (const action of presses) {
     const key = action && NAMING_ACTIONS.get(nameEntry(action, "S"));
     const named = key && entryOf(action, key);
-    if (named) action.set(PDFName.of(key), inNamed(named, newNames));
+    if (!named) continue;
+    action.set(PDFName.of(key), inNamed(named, newNames));
+    changed.add(action);
   }
+  return changed;
 }
 
 function scriptOf(action: PDFDict): string | null {
