@@ -26,11 +26,15 @@ const server = await createServer({
   server: { port: 0, hmr: false, watch: null, fs: { allow: [ROOT, resolve(folder)] } },
 });
 await server.listen();
-const browser = await chromium.launch({ executablePath: chromiumPath() });
+const browser = await chromium.launch({ executablePath: chromiumPath(), handleSIGTERM: false });
 const tally = { redacted: 0, refused: 0, alarmed: 0, named: 0, left: 0, failed: 0 };
 let page = null;
+let isStopped = false;
+process.once("SIGTERM", () => {
+  isStopped = true; // after the file at hand it tells what it has found
+});
 
-for (let seed = Number(first); seed < Number(first) + Number(count); seed++) {
+for (let seed = Number(first); seed < Number(first) + Number(count) && !isStopped; seed++) {
   const name = files[(seed * 7919) % files.length];
   try {
     page ??= await newPage();

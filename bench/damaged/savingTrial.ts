@@ -10,6 +10,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { joinBytes } from "@quorvel/core/bytes";
+import { limitParsing } from "@quorvel/viewer/document/renderer/parsingLimits";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { Variant } from "./damage";
 
@@ -20,6 +21,8 @@ const MARKUP_SIZE = 47;
 const MOST_LOOKING_MS = 4000;
 /** The step in which the renderer sees a file for the first time. */
 export const FIRST_LOOK = "show";
+
+limitParsing(() => {});
 
 /** The one that runs in Node. */
 const renderer = import("pdfjs-dist/legacy/build/pdf.mjs") as unknown as Promise<RendererLibrary>;

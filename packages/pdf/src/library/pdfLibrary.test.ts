@@ -25,6 +25,11 @@ test("pages are found without their types", async () => {
   expect(document.getPages().map(({ ref }) => ref.objectNumber)).toEqual([3, 5, 6]);
 });
 
+test("the page tree is one also where it calls itself a page", async () => {
+  const document = await open({ 2: "<< /Type /Page /Kids [3 0 R 4 0 R] >>" });
+  expect(document.getPages().map(({ ref }) => ref.objectNumber)).toEqual([3, 4]);
+});
+
 test.each([
   ["[-0.50 +3 .5 4. -.002 007 12 0 R 1 2 3]", "[ -0.5 3 0.5 4 -0.002 7 12 0 R 1 2 3 ]"],
   ["[0.12345678901234567 123456789012.125]", "[ 0.12345678901234566 123456789012.125 ]"],

@@ -302,7 +302,8 @@ export class Library {
   }
 
   markOpened(id: string): Promise<LibraryItem> {
-    return this.#change(id, (item) => this.#put({ ...item, opened: this.stamp() }));
+    // It orders lists, no more: a full storage keeps nobody from a drawing.
+    return this.#change(id, (item) => this.#put({ ...item, opened: this.stamp() }).catch(() => item));
   }
 
   // ---- Names and places

@@ -34,6 +34,8 @@ test("what another program wrote on its own measurement is its comment", () => {
   expect(read("Too short")).toEqual(["Too short", "Too short"]);
   expect(labelAndComment(withCommentApart(line("Too short")))).toBe("Too short");
   expect(read("15.90 sq m")).toEqual(["15.90 sq m", undefined]);
+  const own = { ...line("2.76 sq m net, 3.26 sq m gross"), data: { [MARKUP_DATA_KEYS.precision]: 2 } };
+  expect(withCommentApart(own)).toBe(own);
 });
 
 test.each([

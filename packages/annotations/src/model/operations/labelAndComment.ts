@@ -31,7 +31,10 @@ export function withTextElsewhere(markup: Annotation, text: string): Annotation 
 
 /** A measurement that another program made, with what isn't its label as its comment. */
 export function withCommentApart(markup: Annotation): Annotation {
-  if (!carriesLabel(markup) || markup.data[MARKUP_DATA_KEYS.comment] !== undefined) return markup;
+  const { comment: known, precision } = MARKUP_DATA_KEYS;
+  const { data } = markup;
+  // What was measured here has a precision of its own, and a label that may be any words.
+  if (!carriesLabel(markup) || data[known] !== undefined || data[precision] !== undefined) return markup;
   const { label, comment } = textParts(normaliseLineBreaks(markup.contents));
   if (!comment) return markup;
   const commented = withComment(markup, comment);

@@ -59,17 +59,18 @@ function addFont(file: TestFile, font: Uint8Array): void {
 }
 
 test.each([
-  ["character maps", hugeMaps],
-  ["nested glyphs", nestedGlyphs],
-  ["names of glyphs", cutNames],
-])("pages with endless %s are parsed in time", { timeout: 40_000 }, async (_, more) => {
+  ["character maps", hugeMaps, 40],
+  ["nested glyphs", nestedGlyphs, 10],
+  ["names of glyphs", cutNames, 10],
+])("pages with endless %s are parsed in time", { timeout: 40_000 }, async (_, more, seconds) => {
+  const begin = performance.now();
   const library = await loadRenderer();
   const data = testDrawing(["BT /F1 20 Tf 1 Tr 20 30 Td (A) Tj ET"], { more });
   const task = library.getDocument({ data, standardFontDataUrl: "/standard_fonts/", disableWorkerRendering: true });
   const page = await (await task.promise).getPage(1);
   const canvas = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
   await page.render({ canvas, viewport: page.getViewport({ scale: 1 }) }).promise;
-  expect(canvas.width).toBe(200);
+  expect(performance.now() - begin).toBeLessThan(seconds * 1000);
   await task.destroy();
 });
 
