@@ -13,6 +13,8 @@ export default defineConfig({
     include: [
       "@cantoo/pdf-lib",
       "@noble/curves/abstract/modular.js",
+      "@noble/curves/ed25519.js",
+      "@noble/curves/ed448.js",
       "@noble/curves/utils.js",
       "fflate",
       "lucide-react",

@@ -43,9 +43,10 @@ async function reopen() {
       .first()
       .click();
   await page.waitForSelector(".page-nav");
-  await wait(4000);
+  await page.waitForSelector(".save-status, .draft-offer");
+  await wait(6000); // what is kept beside the file is offered once its markups are there
   if (!(await press("Draft"))) return;
-  await wait(300);
+  await page.waitForSelector(".draft-popup");
   await press("Restore");
   await wait(1000);
 }
@@ -135,6 +136,8 @@ await page.waitForSelector(".page-nav");
 await wait(5000);
 await page.keyboard.press("Control+s"); // from here on it lives in My documents
 await wait(3000);
+await page.goto(new URL("/", address).href); // the first address would open the sample anew
+await reopen();
 let ends = 0;
 for (const end = Date.now() + Number(minutes) * 60_000; Date.now() < end; ends++) {
   log = [];

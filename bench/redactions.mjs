@@ -12,6 +12,7 @@ import { ROOT } from "../scripts/setup.mjs";
 
 /** Fonts tell of their makers, in words that stand on many pages, too. */
 const FONT_FILE = /<<(?:(?!>>).)*\/(?:length1|type1c|cidfonttype0c|opentype)\b(?:(?!>>).)*>>\s*stream.*?endstream/gs;
+const FONT_NAME = /\/(?:basefont|fontname)\s*\/\S+/g;
 const LONGEST_MS = 90_000;
 const [folder = "samples", count = "300", first = "0"] = process.argv.slice(2);
 const files = readdirSync(folder).filter((name) => name.endsWith(".pdf"));
@@ -110,7 +111,7 @@ function judge(name, seed, { saved, pageWords, markupWords, passed, told }) {
 
 function unpacked(path) {
   const plain = run("qpdf", ["--qdf", "--object-streams=disable", "--decode-level=all", path, "-"]);
-  return `${plain || run("mutool", ["clean", "-d", path, "-"])}`.toLowerCase().replace(FONT_FILE, "");
+  return `${plain || run("mutool", ["clean", "-d", path, "-"])}`.toLowerCase().replace(FONT_FILE, "").replace(FONT_NAME, "");
 }
 
 function countOf(text, word) {

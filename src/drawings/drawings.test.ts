@@ -210,7 +210,7 @@ async function run(seed: number, steps: number): Promise<void> {
     const file = drawing.seen!.digest;
     const { pages, typed } = contentOf(plain(file));
     // Equal copies may get each other's drafts.
-    const fits = waiting.filter((other) => nameOf(other.path) === nameOf(path) && other.file === mended(file));
+    const fits = waiting.filter((other) => other.path === path && other.file === mended(file));
     const its: Known = {
       ...{ mayOpenWith: fits.length > 0 ? fits : [ownOf(path, file)], pages, typed, pageIds: drawing.pageIds },
       ...{ files: new Set([mended(file)]), agreed: new Set(), seen: new Map(), aside: new Map(), steps: [] },

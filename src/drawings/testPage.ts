@@ -172,7 +172,7 @@ export class TestPage {
         : makeDrawing({
             ...{ ...known, bytes: from, disk: { bytes, plain: from, from } },
             ...(plain !== stored && { lock: {} as never }),
-            drafts: [{ key: await draftKeyForOpening(known.name, encode(seen)), pageIds }],
+            drafts: [{ key: await draftKeyForOpening(known.name, encode(seen), { token: path as never }), pageIds }],
           });
       await this.#adapter.leaveDrawing(turn);
       await this.#adapter.showDrawing(drawing, turn);
@@ -202,7 +202,7 @@ export class TestPage {
       const path = to ?? drawing.token!;
       await this.world.pause("build", drawing);
       const file = await this.#fileOf(picture);
-      await announce([encode(file)]);
+      await announce([encode(file)], to ? null : (path as never));
       const seen = drawing.seen!.digest;
       let answer = await this.disk.write(path, to ? (this.disk.files.get(to) ?? "") : seen, file);
       while (!answer.ok && answer.there !== seen) {

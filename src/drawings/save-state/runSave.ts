@@ -33,7 +33,7 @@ export interface SavedFile {
  * To be awaited just before bytes go out, each time others than before do: with the whole file that will lie there, in its
  * parts, and its token if it has one already. From then on drafts are kept for that file, too.
  */
-export type AnnounceFile = (file: FileParts) => Promise<void>;
+export type AnnounceFile = (file: FileParts, token?: FileToken | null) => Promise<void>;
 
 /**
  * Builds a file from the picture and brings it where it belongs. It looks at nothing else: another drawing may be in front
@@ -93,9 +93,7 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
   const { drawing, changes } = picture;
   const keeper = keeperOf(drawing);
   const sent: Sent = { file: null, place: null };
-  // Until the new place of a Save As is known, its drafts are those of this file: no equal copy may take them.
-  const { token } = drawing;
-  const announce: AnnounceFile = async (file) => {
+  const announce: AnnounceFile = async (file, token = null) => {
     sent.file = file;
     sent.place = await keeper.addPlace(drawing.name, file, changes, token);
   };

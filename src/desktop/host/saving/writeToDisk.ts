@@ -123,10 +123,10 @@ class FileSave {
   async #append(baseSize: number, update: Uint8Array): Answer {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
-    if (drawing.disk) await this.announce([drawing.disk.bytes, update]);
+    if (drawing.disk) await this.announce([drawing.disk.bytes, update], token);
     else if (isBlobLike(picture.bytes)) {
       const ends = await endsOfFile(picture.bytes, baseSize).catch(() => null); // the write tells what is wrong
-      if (ends) await this.announce([...ends, update]);
+      if (ends) await this.announce([...ends, update], token);
     }
     const built = performance.now();
     const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
@@ -147,7 +147,7 @@ class FileSave {
     const { drawing } = picture;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
     if (!isAgreed && !(await agreesToBreak(breaks, "Save"))) return null;
-    await this.announce([bytes]);
+    await this.announce([bytes], token);
     for (;;) {
       const built = performance.now();
       const answer = await desktop.save(token, bytes, this.#seen);
