@@ -111,7 +111,10 @@ function judge(name, seed, { saved, pageWords, markupWords, passed, told }) {
 
 function unpacked(path) {
   const plain = run("qpdf", ["--qdf", "--object-streams=disable", "--decode-level=all", path, "-"]);
-  return `${plain || run("mutool", ["clean", "-d", path, "-"])}`.toLowerCase().replace(FONT_FILE, "").replace(FONT_NAME, "");
+  return `${plain || run("mutool", ["clean", "-d", path, "-"])}`
+    .toLowerCase()
+    .replace(FONT_FILE, "")
+    .replace(FONT_NAME, "");
 }
 
 function countOf(text, word) {
