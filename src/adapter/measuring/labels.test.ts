@@ -102,6 +102,9 @@ test("a part of a page and a saved tool have scales of their own", () => {
   expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:50");
   appStore.set({ activeSavedTool: "tool" });
   expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:20");
+  // It was saved from this sheet, whose calibrated scale reads "1:20".
+  adapter.setPageScale(1, customScale(1, "mm", 20.004, "mm"));
+  expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:20.004");
 });
 
 test("on a map lengths are those on the ground", () => {

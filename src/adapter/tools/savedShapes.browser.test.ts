@@ -1,9 +1,12 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
 import { rectWidth } from "@quorvel/core/geometry/rect";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestScreen } from "../engine/testScreen";
@@ -64,6 +67,22 @@ test("a saved shape is placed at each click, as large as its page wants it", () 
   expect(all().map(({ rect }) => Math.round(rect.x1 + rect.x2) / 2)).toEqual([200, 400]);
   expect(all()[0]).toMatchObject({ data: { layer: "Doors" }, box: { x1: expect.closeTo(160, 0) } });
   expect(rescaleMarkups(all(), 1.0000005)).toBe(all());
+});
+
+test("the person is asked where another scale holds than that of a placed measurement", () => {
+  const { adapter } = screen;
+  const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;
+  const line = createAnnotation("line", {
+    ...{ id: "line", page: 0, start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" },
+    ...{ leader: null, caption: null, measure: { kind: "distance", label: "", settings } },
+  });
+  const offerAt = (ratio: number) => {
+    adapter.setPageScale(1, customScale(1, "mm", ratio, "mm"));
+    adapter.pasteMarkupsFromPdf(writeXfdf([line]), 0, { x: 300, y: 300 });
+    return measureStore.get().rescaleOffer;
+  };
+  expect([offerAt(100), offerAt(50)]).toMatchObject([null, { page: 1, count: 2 }]);
+  measureStore.reset();
 });
 
 test("tools that were saved from turned sheets before are placed upright, too", () => {

@@ -1,13 +1,22 @@
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
+
+/** Changes of pages take their time to go back: keys pressed meanwhile count, too. */
+const steps = new WorkQueue();
 
 /** Both are told when they fail. */
 export function undoCommand(): void {
   const tools = frontDrawing() && currentAdapter().engineHandles()?.markup?.tools;
-  if (!tools?.undoPoint()) void undo();
+  if (!tools?.undoPoint()) takeStep(undo);
 }
 
 export function redoCommand(): void {
-  void redo();
+  takeStep(redo);
+}
+
+function takeStep(step: () => Promise<boolean>): void {
+  const drawing = frontDrawing();
+  void steps.run(() => frontDrawing() === drawing && step());
 }

@@ -115,7 +115,7 @@ test("measurements are told in metres or feet, and what can't be measured has a 
     createAnnotation("line", { ...ends, id, page: 0, start, end, measure: measure("distance"), ...more });
   const feet = {
     ...measure("distance"),
-    settings: { scale: makeScale(1, "in", 10, "ft-in"), precision: defaultPrecision },
+    settings: { scale: makeScale(1, "in", 9.99987, "ft-in"), precision: defaultPrecision },
   };
   const { row } = testDrawing(line("m"), line("ft", { measure: feet }), {
     ...line("bad"),
@@ -123,8 +123,8 @@ test("measurements are told in metres or feet, and what can't be measured has a 
   });
   expect(row("m")?.measurement).toMatchObject({ kind: "length", unit: "m", scale: "1:100" });
   expect(row("m")?.measurement?.value).toBeCloseTo(2.54);
-  expect(row("ft")?.measurement).toMatchObject({ unit: "ft" });
-  expect(row("ft")?.measurement?.value).toBeCloseTo(10);
+  expect(row("ft")?.measurement).toMatchObject({ unit: "ft", scale: `1" = 10'-0"` });
+  expect(row("ft")?.measurement?.value).toBeCloseTo(9.99987, 5);
   expect(row("bad")?.measurement).toMatchObject({ kind: "length", value: Number.NaN, scale: "" });
 });
 

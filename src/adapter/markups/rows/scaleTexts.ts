@@ -8,10 +8,15 @@ import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { Scale } from "@quorvel/measure/scales/scale";
 import { scaleText } from "@quorvel/measure/scales/scaleText";
 
-/** "1:100" where both sides share a unit, and the scale's own text elsewhere. */
+const SIXTEENTHS_PER_FOOT = 12 * 16;
+
+/** "1:100" where both sides share a unit, and the scale's own text elsewhere, with measured inches in sixteenths. */
 export function shownScaleText(scale: Scale): string {
   const { page, world } = scale;
-  if (page.unit !== world.unit) return scaleText(scale);
+  if (page.unit !== world.unit) {
+    const rounded = Math.round(world.value * SIXTEENTHS_PER_FOOT) / SIXTEENTHS_PER_FOOT;
+    return scaleText(world.unit === "ft-in" && rounded > 0 ? { page, world: { ...world, value: rounded } } : scale);
+  }
   return ratioText(world.value / page.value, appStore.get().scaleRatios);
 }
 

@@ -12,7 +12,7 @@ import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { type MeasureSettings, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
 import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";
@@ -23,6 +23,9 @@ import { rememberedToolScale } from "../../tools/toolSets";
 import { GROUND_SCALE, groundAnchor, groundScaleAt, hasGroundMap, pageRegionAt } from "./groundMaps";
 import { NO_SCALE } from "./noScale";
 import { isMeasuredMarkup, type MeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
+
+/** The greatest part by which a scale changes when its text is rounded. */
+const ROUNDED_SCALE = 0.001;
 
 /** Which scale holds where, and the measurements that follow it. */
 export function pageScaleOperations(adapter: Adapter): PageScaleOperations & InnerPageScaleOperations {
@@ -63,8 +66,13 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
 
   return {
     chestSettings() {
-      const scale = rememberedToolScale(appStore.get().activeSavedTool);
-      return scale ? settingsAt(toEngineScale(scale)) : null;
+      const { activeSavedTool, page, scales } = appStore.get();
+      const scale = rememberedToolScale(activeSavedTool);
+      const present = scales[page];
+      // A tool that was saved from a calibrated sheet has the rounded text of its scale.
+      const isPresent =
+        scale && present && Math.abs(metresPerPoint(scale) / metresPerPoint(present) - 1) < ROUNDED_SCALE;
+      return scale && !isPresent ? settingsAt(toEngineScale(scale)) : null;
     },
     settingsForPage(page) {
       const own = adapter.chestSettings();

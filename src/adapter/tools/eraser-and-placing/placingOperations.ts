@@ -55,6 +55,7 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
       const pasted = pasteMarkups(store, shape, page, point, { geometry });
       selection.set(pasted.filter((markup) => !isCommentReply(markup)).map(({ id }) => id));
       if (!state.isOneHistoryStep) history.flush();
+      adapter.askAboutScale(pasted); // saved measurements keep their scale
       return pasted.map(({ id }) => id);
     },
   };

@@ -13,6 +13,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { redoCommand, undoCommand } from "../../markup-and-view/undo";
 import { choosePageScale } from "../../measuring/measuringChoices";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
 import { openForCommands } from "../testCommands";
@@ -67,6 +68,16 @@ test("three changes are undone and redone in their order, and markups stay on th
 
   for (let step = 0; step < 4; step++) await redo();
   expect([marks(), pageCount(), appStore.get().history]).toEqual(["b1 c1", 2, { canUndo: true, canRedo: false }]);
+});
+
+test("keys pressed while a step still runs take theirs", async () => {
+  for (const page of [1, 2]) expect(await deletePages([page])).toBe(true);
+  undoCommand();
+  undoCommand();
+  await expect.poll(pageCount).toBe(3);
+  redoCommand();
+  redoCommand();
+  await expect.poll(pageCount).toBe(1);
 });
 
 test("each open drawing keeps what can be undone in it, and what can be redone", async () => {

@@ -144,6 +144,7 @@ export class FieldControl {
       copy.height = canvas.height;
       copy.getContext("2d")?.drawImage(canvas, 0, 0);
       copy.className = `qv-field-${state}`;
+      this.element.querySelector(`.${copy.className}`)?.remove();
       this.element.append(copy);
       this.element.dataset.hasPictures = "";
     }

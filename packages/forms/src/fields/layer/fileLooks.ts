@@ -51,7 +51,8 @@ export class FileLooks implements ViewerLayer {
 
   async #draw(page: number, shown: FieldPage): Promise<void> {
     const scale = 2 ** Math.ceil(Math.log2(shown.view.zoom * devicePixelRatio));
-    if (scale <= shown.scale) return;
+    // Much larger pictures would lose parts of their letters as they are made smaller.
+    if (scale === shown.scale || shown.scale === Number.POSITIVE_INFINITY) return;
     shown.scale = scale;
     const looks = await this.document.fixedLooks(page, scale);
     if (shown.scale !== scale) return;

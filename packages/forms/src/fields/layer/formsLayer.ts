@@ -26,7 +26,8 @@ interface FormPage {
   readonly element: HTMLElement;
   view: PageView;
   readonly controls: Map<string, FieldControl>;
-  hasPictures: boolean;
+  /** Pixels per page unit of the pictures of check boxes, or 0 without. */
+  pictureScale: number;
 }
 
 /** In page units. */
@@ -83,7 +84,7 @@ export class FormsLayer implements ViewerLayer {
     root.append(layer);
     this.#looks.mount(page, layer, view);
     layer.append(element);
-    const shown = { root: layer, element, view, controls: new Map(), hasPictures: false };
+    const shown = { root: layer, element, view, controls: new Map(), pictureScale: 0 };
     this.#pages.set(page, shown);
     placeUpright(shown);
     this.#fill(page, shown).catch(() => {}); // the drawing was closed, or its form can't be read
@@ -105,6 +106,8 @@ export class FormsLayer implements ViewerLayer {
 
   bitmapShown(page: number): void {
     this.#looks.bitmapShown(page);
+    const shown = this.#pages.get(page);
+    if (shown?.pictureScale) void this.#showPictures(page, shown);
   }
 
   /** Puts the cursor into a field, now or when its page is built. */
@@ -164,10 +167,11 @@ export class FormsLayer implements ViewerLayer {
 
   /** The file has a picture of each state of its check boxes. */
   async #showPictures(page: number, shown: FormPage): Promise<void> {
-    if (shown.hasPictures) return;
-    shown.hasPictures = true;
     const scale = 2 ** Math.ceil(Math.log2(shown.view.zoom * devicePixelRatio));
+    if (shown.pictureScale === scale) return;
+    shown.pictureScale = scale;
     const pictures = await this.document.widgetAppearances(page, scale).catch(() => null);
+    if (shown.pictureScale !== scale) return;
     for (const [id, picture] of pictures ?? []) shown.controls.get(id)?.setPictures(picture);
   }
 

@@ -57,13 +57,15 @@ async function drawWidgets(
   const scale = widgetRenderScale(
     wanted,
     shown.map(({ rect }) => rectArea(rect)),
-    shown.map(({ fieldType, appearance }) => widgetCanvasCount(fieldType, appearance)),
+    shown.map((widget) =>
+      widgetCanvasCount(widget.fieldType, { ...widget.appearance, ...(hasNormal(widget) && { normal: true }) }),
+    ),
   );
   const add = (id: string, added: WidgetAppearance) => pictures.set(id, { ...pictures.get(id), ...added });
 
   const { rendererDocument, optionalContentConfig } = document;
   const drawNormal = async (widgets: readonly PageWidget[], annotationMode: number) => {
-    const ids = widgets.filter(({ appearance }) => appearance?.normal).map(({ id }) => id);
+    const ids = widgets.filter(hasNormal).map(({ id }) => id);
     const options = { scale, annotationMode, optionalContentConfig };
     const canvases = await drawAnnotations(rendererDocument, found.rendererPage, ids, options);
     for (const [id, drawn] of canvases) add(id, normalPictures(drawn, scale));
@@ -81,8 +83,15 @@ async function drawWidgets(
   return pictures;
 }
 
-function isShown({ appearance, annotationFlags, rect }: PageWidget): boolean {
-  return appearance !== undefined && !isHidden(annotationFlags) && rectWidth(rect) > 0 && rectHeight(rect) > 0;
+function isShown(widget: PageWidget): boolean {
+  const { appearance, annotationFlags, rect } = widget;
+  const hasLook = appearance !== undefined || hasNormal(widget);
+  return hasLook && !isHidden(annotationFlags) && rectWidth(rect) > 0 && rectHeight(rect) > 0;
+}
+
+/** Many check boxes and radio buttons have a picture only for when they are chosen. */
+function hasNormal({ appearance, toggleFace }: PageWidget): boolean {
+  return appearance?.normal === true || toggleFace !== undefined;
 }
 
 /** A list holds the two states of a check box or radio button. */

@@ -187,6 +187,7 @@ test.each([false, true])("draws every look of a page's widgets (read by ranges: 
     `/FT /Btn /T (check) /Rect [110 10 150 50] /AP << /N << /Yes ${GREEN_FORM} 0 R /Off ${YELLOW_FORM} 0 R >> >> /AS /Yes`,
     `/FT /Tx /T (text) /V (abc) /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
     `/FT /Tx /T (hidden) /F 2 /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
+    `/FT /Btn /T (not yet) /Rect [110 10 150 50] /AP << /N << /Yes ${GREEN_FORM} 0 R >> >> /AS /Off`,
   ]);
   const document = await open(bytes, { byRanges });
   const pictures = await widgetAppearances(document, 0, 2);
@@ -201,6 +202,7 @@ test.each([false, true])("draws every look of a page's widgets (read by ranges: 
     "101R": { normal: "001", down: "110" },
     "102R": { on: "010", off: "110" },
     "103R": { normal: "001" },
+    "105R": { on: "010" },
   });
   expect(pictures.get("103R")?.normal).toMatchObject({ width: 80, height: 60, scale: 2 });
   expect([...(await buttonAppearances(document, 0, 2)).keys()]).toEqual(["100R"]);

@@ -106,7 +106,7 @@ export function BookmarksPanel() {
           />
         ) : (
           <>
-            <h2>{outline.length > 0 && "Bookmarks"}</h2>
+            {outline.length > 0 && <h2>Bookmarks</h2>}
             <span className="fill" />
           </>
         )}
