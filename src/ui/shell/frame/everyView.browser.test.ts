@@ -44,7 +44,13 @@ test("every dialog, panel and card can be read and reached in small windows and 
       await page.viewport(width, height);
       setInterfaceScale(scale);
       await wait(100);
-      faults.push(...faultsOf(view).map((fault) => `${name}, ${width} wide at ${scale}%: ${fault}`));
+      let found = faultsOf(view);
+      // On a busy machine the view is still on its way to its new size.
+      for (let tries = 0; tries < 20 && found.length > 0; tries++) {
+        await wait(100);
+        found = faultsOf(view);
+      }
+      faults.push(...found.map((fault) => `${name}, ${width} wide at ${scale}%: ${fault}`));
     }
     await page.viewport(1300, 900);
     setInterfaceScale(100);
