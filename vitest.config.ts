@@ -4,6 +4,8 @@ import { pageAssets } from "./scripts/pageAssets.mjs";
 import { chromiumPath } from "./scripts/programs.mjs";
 
 const BROWSER_TESTS = "**/*.browser.test.{ts,tsx}";
+/** They open every view and start every command of the whole window, which takes minutes and a machine of their own. */
+const WALKS = "**/*.walk.test.{ts,tsx}";
 
 export default defineConfig({
   resolve: { tsconfigPaths: true },
@@ -34,7 +36,7 @@ export default defineConfig({
         test: {
           name: "node",
           include: ["{packages,src,desktop,scripts}/**/*.test.{ts,tsx}"],
-          exclude: [BROWSER_TESTS],
+          exclude: [BROWSER_TESTS, WALKS],
           testTimeout: 60_000,
         },
       },
@@ -43,18 +45,28 @@ export default defineConfig({
         test: {
           name: "browser",
           include: [`{packages,src}/${BROWSER_TESTS}`],
-          setupFiles: ["scripts/testPatience.ts"],
-          expect: { poll: { timeout: 15_000 } },
-          testTimeout: 60_000,
-          browser: {
-            enabled: true,
-            headless: true,
-            screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
-            instances: [{ browser: "chromium" }],
-          },
+          ...inBrowser(),
         },
+      },
+      {
+        extends: true,
+        test: { name: "walks", include: [`src/${WALKS}`], fileParallelism: false, ...inBrowser() },
       },
     ],
   },
 });
+
+function inBrowser() {
+  return {
+    setupFiles: ["scripts/testPatience.ts"],
+    expect: { poll: { timeout: 15_000 } },
+    testTimeout: 60_000,
+    browser: {
+      enabled: true,
+      headless: true,
+      screenshotFailures: false,
+      provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
+      instances: [{ browser: "chromium" as const }],
+    },
+  };
+}

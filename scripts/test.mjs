@@ -14,7 +14,7 @@ const TESTS = ["run", "--reporter=minimal", "--silent=passed-only", "--reporter=
 const CHECKS = [
   ["format and lint", "biome", "ci", "--error-on-warnings", "."],
   ["types", "tsc", "--noEmit"],
-  ["tests", "vitest", ...TESTS, ...(hasBrowser ? [] : ["--project=node"])],
+  ["tests", "vitest", ...TESTS, "--project=node", ...(hasBrowser ? ["--project=browser"] : [])],
 ];
 
 rmSync(REPORT, { force: true });

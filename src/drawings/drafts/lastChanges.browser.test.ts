@@ -37,7 +37,9 @@ test("what is still on its way to the database as a page ends is there for the n
 
   const next = new DraftStorage(new MemoryDurableStore(), localStorage);
   await next.appendJournal("plan", [change(1)]);
-  expect([...(await next.keys("plan"))].sort()).toEqual(["plan", "plan b"]);
+  // Tests that run beside this one have drafts of files in the same storage.
+  const kept = [...(await next.keys("plan"))].filter((key) => !key.includes("."));
+  expect(kept.sort()).toEqual(["plan", "plan b"]);
   expect((await next.read("plan")).journal).toEqual([change(1), change(2), change(3)]);
   expect((await next.read("dropped")).journal).toEqual([]);
   await next.keep("plan", { name: "plan", xfdf: "<xfdf/>", at: 1, seq: 2 });

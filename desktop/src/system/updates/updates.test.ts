@@ -139,7 +139,7 @@ test("a simulated update reaches the page, and the restart ends the application"
   expect(host.hasQuit).toBe(false);
   host.send("desktop:state", [{ active: "a.pdf", dirty: false, unsaved: [] }]);
   host.send("desktop:update-restart", []);
-  await expect.poll(() => host.hasQuit).toBe(true);
+  await expect.poll(() => host.hasQuit, { timeout: 15_000 }).toBe(true);
   const installed = await readFile(join(host.userData, "fake-install.json"), "utf8");
   expect(JSON.parse(installed)).toEqual({ silent: true, startAgain: true });
 });

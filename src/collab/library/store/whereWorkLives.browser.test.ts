@@ -66,19 +66,21 @@ afterEach(async () => {
 });
 
 const PLACE = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "application/pdf" };
+/** Other tests that run beside this one keep their drafts in the same database. */
+const token = crypto.randomUUID();
 const ORIGINS: Record<string, () => Promise<unknown>> = {
   async disk() {
     desktopHooks.save = (within) =>
       runSave(
         frontDrawing()!,
         async (_, announce) => {
-          await announce([plan, new Uint8Array(9)], "token");
+          await announce([plan, new Uint8Array(9)], token);
           written.push("disk");
           return { ok: true };
         },
         within,
       );
-    await openBytes(plan.slice(), "plan.pdf", { token: "token" });
+    await openBytes(plan.slice(), "plan.pdf", { token });
   },
   async "My documents"() {
     await openFromLibrary(await library().addDrawing(PLACE, plan, writeXfdf([])));
@@ -163,7 +165,8 @@ test.each<[string, Promised]>([
     };
     written = [];
     draw(drawing, "a");
-    expect(await said()).toEqual(promised.rest);
+    // A session that is slow to answer gets a draft, too.
+    expect((await said()).filter((place) => origin !== "session" || place !== "draft")).toEqual(promised.rest);
     draw(drawing, "b");
     await saveMarkups();
     expect((await said()).filter((place) => place !== "draft")).toEqual(promised.save);

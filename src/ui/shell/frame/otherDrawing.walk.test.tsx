@@ -87,7 +87,6 @@ async function allTitles(): Promise<readonly string[]> {
 
 test("what is started on one drawing is done to no other, and its dialogs close with it", {
   timeout: 900_000,
-  retry: 1, // on a busy machine the code of a dialog may come too late to be seen at the first time
 }, async () => {
   const labels = new Set<string>();
   const keys = allCommands().flatMap(({ path, label }) => {
