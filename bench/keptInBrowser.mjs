@@ -9,7 +9,7 @@ import { chromium } from "playwright-core";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { chromiumPath } from "../scripts/programs.mjs";
 import { servePage } from "../scripts/servePage.mjs";
-import { randomFrom, SHOW_COMMENTS } from "./randomFrom.mjs";
+import { pressing, randomFrom, SHOW_COMMENTS } from "./randomWork.mjs";
 
 const NAME = "sample-plan";
 /** What was typed so long ago is kept, whatever the header says. */
@@ -51,12 +51,7 @@ async function reopen() {
   await wait(1000);
 }
 
-const press = (name) =>
-  page.evaluate(`(() => {
-    const button = [...document.querySelectorAll("button")].findLast((one) => (one.ariaLabel ?? one.textContent).trim() === "${name}");
-    button?.click();
-    return button !== undefined;
-  })()`);
+const press = (name) => page.evaluate(pressing(name));
 
 async function drawWith(tool) {
   await page.evaluate("document.activeElement?.blur()");

@@ -11,7 +11,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { randomFrom, SHOW_COMMENTS } from "./randomFrom.mjs";
+import { pressing, randomFrom, SHOW_COMMENTS, unpackedText } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 /** What was typed so long ago is in the drafts, whatever the header says. */
@@ -40,12 +40,7 @@ let typed = 0;
 let app = null;
 
 const header = () => app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
-const pressButton = (name) =>
-  app.evaluate(`(() => {
-    const button = [...document.querySelectorAll("button")].findLast((one) => (one.ariaLabel ?? one.textContent).trim() === ${JSON.stringify(name)});
-    button?.click();
-    return button !== undefined;
-  })()`);
+const pressButton = (name) => app.evaluate(pressing(name));
 const focus = (selector) =>
   app.evaluate(`(() => {
     const field = document.querySelector(${JSON.stringify(selector)});
@@ -185,12 +180,11 @@ async function save(drawing) {
 
 /** Whether the file holds a word, however it writes texts. */
 function wordsIn({ path }) {
-  const { stdout } = spawnSync("qpdf", ["--qdf", "--object-streams=disable", path, "-"], { maxBuffer: 2 ** 30 });
-  const text = stdout.toString("latin1");
+  const text = unpackedText(path);
   const hex = text.match(/<[\da-f]{8,}>/gi) ?? [];
-  const all = `${text} ${hex.map((one) => Buffer.from(one.slice(1, -1), "hex").toString("latin1")).join(" ")}`;
-  const plain = all.replaceAll("\0", "").replaceAll("\\000", "");
-  return (word) => plain.includes(word);
+  const fromHex = hex.map((one) => Buffer.from(one.slice(1, -1), "hex").toString("latin1").replaceAll("\0", ""));
+  const all = `${text} ${fromHex.join(" ")}`;
+  return (word) => all.includes(word);
 }
 
 function note(drawing, what) {

@@ -11,6 +11,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
+import { randomFrom, unpackedText } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "dist", "desktop", "main.cjs");
@@ -19,13 +20,7 @@ const PAGE_COMMANDS = ["Rotate page clockwise", "Rotate page counter-clockwise"]
 const DIALOGS = ["Document properties", "Page labels", "Destinations", "Flatten", "Signature"];
 
 const [minutes = "10", seedText = String(Date.now() % 100_000)] = process.argv.slice(2);
-let seed = Number(seedText);
-/** The same numbers for the same seed. */
-function pick(below) {
-  seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
-  return Math.floor((seed / 2 ** 32) * below);
-}
-const oneOf = (list) => list[pick(list.length)];
+const { pick, oneOf } = randomFrom(Number(seedText));
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-own-"));
 const userData = join(folder, "data");
@@ -141,14 +136,10 @@ const pagesOf = (path) => {
   const text = stdout.toString("latin1");
   return `${(text.match(/"pageposfrom1"/g) ?? []).length} pages, turned ${(text.match(/"\/Rotate": \d+/g) ?? []).join()}`;
 };
-const textOf = (path) => {
-  const { stdout } = spawnSync("qpdf", ["--qdf", "--object-streams=disable", path, "-"], { maxBuffer: 2 ** 30 });
-  return stdout.toString("latin1").replaceAll("\0", "").replaceAll("\\000", "");
-};
 
 function checkFiles() {
   for (const drawing of drawings) {
-    const text = textOf(drawing.path);
+    const text = unpackedText(drawing.path);
     for (const other of drawings) {
       const strange = other === drawing ? null : other.words.find((word) => text.includes(word));
       if (strange) note(`${drawing.place} has ${strange}`);

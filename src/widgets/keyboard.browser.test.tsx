@@ -247,6 +247,7 @@ test("a dialog keeps the pages that it was opened on until their text is edited"
   await expect.element(page.getByRole("status")).toHaveTextContent("");
   await field.fill("2-4");
   await expect.element(page.getByRole("status")).toHaveTextContent("2,3,4");
+  await expect.element(field).toHaveAccessibleDescription("3 sheets: 2 to 3 (page 4)");
   pagePanelStore.set({ facts: null });
   appStore.set({ doc });
 });

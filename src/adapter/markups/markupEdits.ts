@@ -99,9 +99,10 @@ export function editOperations(adapter: Adapter): EditOperations {
     },
     deleteReply(id) {
       const mk = engineFor("editing");
-      const reply = mk.store.get(id);
-      if (!reply || !isCommentReply(reply)) return;
       const { store } = mk;
+      const reply = store.get(id);
+      const rights = { user: store.currentUser, admin: true };
+      if (!reply || !isCommentReply(reply) || !canEditMarkup(reply, rights)) return;
       const answers = store.childrenOf(id).filter((answer) => !isReaction(answer));
       asStep(mk, () =>
         store.transaction(() => {

@@ -1,3 +1,4 @@
+import { showToast } from "@app/state/app-store/toasts";
 import { inTurn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Quad } from "@quorvel/core/geometry/geometry";
@@ -27,8 +28,12 @@ export async function textsOnTop(): Promise<readonly TextOnTop[]> {
   );
   const fieldPages = (await currentAdapter().engineHandles()?.backend.fieldPages()) ?? [];
   const pages = [...new Set([...markups.map(({ page }) => page), ...fieldPages])].sort((a, b) => a - b);
-  const file = pages.length > 0 ? await inTurn(contentNow) : null;
-  if (!file) return notes;
+  if (pages.length === 0) return notes;
+  const file = await inTurn(contentNow);
+  if (!file) {
+    showToast("What markups and form fields say could not be searched.", "error");
+    return notes;
+  }
   const { document, close } = await openPlainDocument(file);
   try {
     const shown: TextOnTop[] = [];

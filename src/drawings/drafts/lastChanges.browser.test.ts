@@ -2,13 +2,24 @@ import { afterEach, expect, test } from "vitest";
 import { DraftStorage } from "./draftStorage";
 import { MemoryDurableStore } from "./memoryStore";
 
-/** Other tests leave things there, too. */
-const stored = () => Object.keys(localStorage).filter((item) => item.includes("last-changes"));
+afterEach(() => void window.dispatchEvent(new PageTransitionEvent("pageshow")));
 
-afterEach(() => {
-  window.dispatchEvent(new PageTransitionEvent("pageshow"));
-  for (const item of stored()) localStorage.removeItem(item);
-});
+/** Other tests leave things in the browser's own. */
+class OwnStorage {
+  [item: string]: unknown;
+
+  getItem(item: string): unknown {
+    return this[item] ?? null;
+  }
+
+  setItem(item: string, text: string): void {
+    this[item] = text;
+  }
+
+  removeItem(item: string): void {
+    delete this[item];
+  }
+}
 
 /** A database that is too busy to take changes before the page has ended. */
 class BusyStore extends MemoryDurableStore {
@@ -24,8 +35,10 @@ class BusyStore extends MemoryDurableStore {
 }
 
 test("what is still on its way to the database as a page ends is there for the next one, until a draft has it", async () => {
+  const storage = new OwnStorage() as unknown as Storage;
+  const stored = () => Object.keys(storage).filter((item) => item.includes("last-changes"));
   const busy = new BusyStore();
-  const ending = new DraftStorage(busy, localStorage);
+  const ending = new DraftStorage(busy, storage);
   const change = (seq: number) => ({ seq, id: `m${seq}`, xfdf: "<xfdf/>" });
   const before = ending.appendJournal("plan", [change(2)]);
   expect(stored()).toEqual([]);
@@ -35,11 +48,9 @@ test("what is still on its way to the database as a page ends is there for the n
   void ending.appendJournal("dropped", [change(5)]);
   await ending.drop("dropped");
 
-  const next = new DraftStorage(new MemoryDurableStore(), localStorage);
+  const next = new DraftStorage(new MemoryDurableStore(), storage);
   await next.appendJournal("plan", [change(1)]);
-  // Tests that run beside this one have drafts of files in the same storage.
-  const kept = [...(await next.keys("plan"))].filter((key) => !key.includes("."));
-  expect(kept.sort()).toEqual(["plan", "plan b"]);
+  expect([...(await next.keys("plan"))].sort()).toEqual(["plan", "plan b"]);
   expect((await next.read("plan")).journal).toEqual([change(1), change(2), change(3)]);
   expect((await next.read("dropped")).journal).toEqual([]);
   await next.keep("plan", { name: "plan", xfdf: "<xfdf/>", at: 1, seq: 2 });

@@ -161,6 +161,7 @@ export class DraftKeeper {
   #keepTyped(): void {
     clearTimeout(this.#typedTimer);
     this.#typedTimer = undefined;
+    if (this.#typedAbout.size === 0) return;
     const { drawing } = this;
     const markups = [...this.#typedAbout].flatMap((id) => {
       const markup = drawing.store.get(id);

@@ -74,13 +74,12 @@ async function claimable(places: readonly FoundPlace[], token: FileToken | null)
   const sorted = places.toSorted((a, b) => a.number - b.number);
   const own = sorted.filter((place) => place.token === token);
   const ofNobody = token === null ? [] : sorted.filter((place) => place.token === null);
-  const moved: string[] = [];
-  for (const place of sorted) {
-    if (place.token === null || place.token === token || (await isThere(place.token))) continue;
-    doubtDrafts(place.key);
-    moved.push(place.key);
-  }
-  return [...[...own, ...ofNobody].map(({ key }) => key), ...moved];
+  const ofOthers = sorted.filter((place) => place.token !== null && place.token !== token);
+  // All at once: the drawing isn't shown before, and a share that hangs takes its time for each.
+  const areThere = await Promise.all(ofOthers.map((place) => isThere(place.token!)));
+  const moved = ofOthers.filter((_, index) => !areThere[index]);
+  for (const { key } of moved) doubtDrafts(key);
+  return [...own, ...ofNobody, ...moved].map(({ key }) => key);
 }
 
 async function isThere(token: FileToken): Promise<boolean> {

@@ -34,6 +34,13 @@ interface DesignPage {
   view: PageView;
 }
 
+/** How far arrow keys have moved fields that aren't written there yet. */
+interface KeyMove {
+  readonly names: readonly string[];
+  readonly by: Point;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+
 interface Drag {
   readonly page: number;
   readonly from: Point;
@@ -48,7 +55,7 @@ export class DesignLayer implements ViewerLayer {
   readonly #pages = new Map<number, DesignPage>();
   readonly #stop: () => void;
   #drag: Drag | null = null;
-  #keys: { by: Point; timer: ReturnType<typeof setTimeout> } | null = null;
+  #keys: KeyMove | null = null;
 
   constructor(
     private readonly viewer: PdfViewer,
@@ -99,15 +106,17 @@ export class DesignLayer implements ViewerLayer {
     const rotation = first ? (this.viewer.pageView(first.page)?.rotation ?? 0) : 0;
     const angle = (rotation * Math.PI) / 180;
     const [cos, sin] = [Math.round(Math.cos(angle)), Math.round(Math.sin(angle))];
-    const before = this.#keys?.by ?? { x: 0, y: 0 };
-    clearTimeout(this.#keys?.timer);
+    const { selected: names } = designStore.get();
+    const going = this.#keys?.names === names ? this.#keys : null;
+    const before = going?.by ?? { x: 0, y: 0 };
+    clearTimeout(going?.timer);
     const by = { x: before.x + right * cos - up * sin, y: before.y + right * sin + up * cos };
     const drawing = frontDrawing();
     const timer = setTimeout(() => {
-      this.#keys = null;
-      void this.#write((rect) => moveRect(rect, by.x, by.y), drawing);
+      if (this.#keys?.timer === timer) this.#keys = null;
+      void this.#write(names, (rect) => moveRect(rect, by.x, by.y), drawing);
     }, KEY_PAUSE_MS);
-    this.#keys = { by, timer };
+    this.#keys = { names, by, timer };
     this.#draw();
   }
 
@@ -116,9 +125,10 @@ export class DesignLayer implements ViewerLayer {
   }
 
   #rectNow(widget: PageWidget): Rect {
-    if (!designStore.get().selected.includes(widget.fieldName)) return widget.rect;
-    const moved = this.#keys ? moveRect(widget.rect, this.#keys.by.x, this.#keys.by.y) : widget.rect;
-    return this.#drag ? changedRect(moved, this.#drag) : moved;
+    const { fieldName, rect } = widget;
+    const keys = this.#keys;
+    const moved = keys?.names.includes(fieldName) ? moveRect(rect, keys.by.x, keys.by.y) : rect;
+    return this.#drag && designStore.get().selected.includes(fieldName) ? changedRect(moved, this.#drag) : moved;
   }
 
   #draw(): void {
@@ -187,7 +197,7 @@ export class DesignLayer implements ViewerLayer {
     const drag = this.#drag;
     if (!drag) return;
     const isClick = Math.hypot(drag.by.x, drag.by.y) < LEAST_DRAG;
-    const { createKind } = designStore.get();
+    const { createKind, selected } = designStore.get();
     if (drag.kind === "create" && createKind) {
       const sheet = isClick ? currentAdapter().readerSpace(drag.page + 1) : null;
       const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawnRect(drag);
@@ -195,12 +205,11 @@ export class DesignLayer implements ViewerLayer {
       setCreateKind(null);
       void addField(createKind, drag.page, rect);
     } else if (isClick) this.#cancel();
-    else void this.#write((rect) => changedRect(rect, drag)).finally(() => this.#cancel());
+    else void this.#write(selected, (rect) => changedRect(rect, drag)).finally(() => this.#cancel());
   }
 
-  #write(change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<boolean> {
-    const { selected } = designStore.get();
-    const boxes = selected.map((name): [string, Rect[]] => [
+  #write(names: readonly string[], change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<boolean> {
+    const boxes = names.map((name): [string, Rect[]] => [
       name,
       (this.model.field(name)?.widgets ?? []).map(({ rect }) => change(rect)),
     ]);

@@ -75,6 +75,9 @@ export async function placeFields(
 }
 
 export async function changeField(name: string, change: FieldChange): Promise<void> {
-  const isDone = await design("Change field", (designer) => designer.change(name, change, takenNames()));
-  if (isDone && change.name) selectFields([change.name]);
+  let newName = name;
+  const isDone = await design("Change field", (designer) => {
+    newName = designer.change(name, change, takenNames());
+  });
+  if (isDone && newName !== name) selectFields([newName]);
 }

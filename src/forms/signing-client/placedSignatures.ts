@@ -7,10 +7,10 @@ import { unsignedSealKey } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { SignatureAppearance, SignatureGraphic } from "@quorvel/core/bridge/signing";
 import { base64ToBytes } from "@quorvel/core/bytes";
-import type { Colour, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
-import { normaliseRotation, turnPoint } from "@quorvel/core/geometry/page";
+import type { Colour, PageRotation } from "@quorvel/core/geometry/geometry";
+import { nearestQuarter, normaliseRotation, turnPoint, turnRect } from "@quorvel/core/geometry/page";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 
@@ -105,15 +105,6 @@ function placeOf(
   const y2 = Math.max(own.y2, Math.min(own.y2 + y1 - wished, limits.y2));
   const placed = turnRect({ ...own, y1, y2 }, turn);
   return { rect: [placed.x1, placed.y1, placed.x2, placed.y2], turn };
-}
-
-function nearestQuarter(degrees: number): PageRotation {
-  return normaliseRotation(90 * Math.round(degrees / 90));
-}
-
-/** About the origin. */
-function turnRect({ x1, y1, x2, y2 }: Rect, turn: PageRotation): Rect {
-  return rectFromTwoPoints(turnPoint({ x: x1, y: y1 }, turn), turnPoint({ x: x2, y: y2 }, turn));
 }
 
 function fractions({ r, g, b }: Colour): [number, number, number] {

@@ -72,6 +72,7 @@ class RepliesOfDrawing {
   }
 
   async #write(): Promise<void> {
+    await this.read; // or what was kept before would be written over
     const [before, home] = [this.#home, homeOf(this.drawing)];
     this.#home = home;
     const { drafts, richDrafts } = this.now;

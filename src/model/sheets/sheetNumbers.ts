@@ -1,5 +1,5 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { nearestQuarter } from "@quorvel/core/geometry/page";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
 /** Construction sheets are numbered by discipline: the letters of A-101 say that it is an architect's. */
@@ -68,7 +68,7 @@ export function titleBlockCorner(cropBox: Rect | null | undefined, rotation: num
   const width = rectWidth(cropBox);
   const height = rectHeight(cropBox);
   if (width <= 0 || height <= 0) return null;
-  const turned = normaliseDegrees(Math.round(rotation / 90) * 90);
+  const turned = nearestQuarter(rotation);
   const atRight = turned === 0 || turned === 90;
   const atTop = turned === 90 || turned === 180;
   const { x1, y1, x2, y2 } = cropBox;

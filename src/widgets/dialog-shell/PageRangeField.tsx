@@ -2,7 +2,7 @@ import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
-import { formatPageRange, parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
+import { formatPageRange, parsePageRange, runsOf } from "@quorvel/editing/pages/sequence/pageRanges";
 import { useState } from "react";
 import { Field } from "../field/Field";
 
@@ -45,16 +45,15 @@ function chosenSheets(pages: readonly number[], labels: readonly string[]): stri
   const nameOf = (page: number) => {
     const label = labels[page - 1] ?? "";
     const isOwn = label !== "" && labels.indexOf(label) === labels.lastIndexOf(label);
-    return isOwn ? label : `page ${page}`;
+    if (!isOwn) return `page ${page}`;
+    const isOtherNumber = /^\d+$/.test(label) && Number(label) !== page;
+    return isOtherNumber ? `${label} (page ${page})` : label;
   };
-  const chosen = new Set(pages);
-  const starts = pages.filter((page) => !chosen.has(page - 1));
-  const runs = starts.slice(0, MAX_SHOWN_RUNS).map((start) => {
-    let end = start;
-    while (chosen.has(end + 1)) end++;
-    return end === start ? nameOf(start) : `${nameOf(start)} to ${nameOf(end)}`;
-  });
-  return `${countText(pages.length, "sheet")}: ${runs.join(", ")}${starts.length > MAX_SHOWN_RUNS ? ", ..." : ""}`;
+  const runs = runsOf(pages);
+  const names = runs
+    .slice(0, MAX_SHOWN_RUNS)
+    .map(([first, last]) => (first === last ? nameOf(first) : `${nameOf(first)} to ${nameOf(last)}`));
+  return `${countText(pages.length, "sheet")}: ${names.join(", ")}${runs.length > names.length ? ", ..." : ""}`;
 }
 
 interface PageRangeText {

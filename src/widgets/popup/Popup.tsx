@@ -30,8 +30,8 @@ const FIRST_CONTROL = ":is(input, select, textarea, button, [tabindex]):not(:dis
 const MENU_ROW = "[role^='menuitem']:not(:disabled), [role='option'][aria-selected='true']";
 
 /**
- * Shows something over everything else until it is closed, or another drawing comes. It stands in the browser's top layer, so that it may be
- * written where its button is, in a dialog too, and nothing cuts it off.
+ * Shows something over everything else until it is closed, or another drawing comes. It stands in the browser's top
+ * layer, so that it may be written where its button is, in a dialog too, and nothing cuts it off.
  */
 export function Popup({
   anchor,

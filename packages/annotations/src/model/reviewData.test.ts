@@ -56,4 +56,7 @@ test("the newer of two decisions counts: the one in the file, or the one here", 
   const otto = { status: "rejected", author: "Otto", date: new Date(at(9)).toISOString() };
   expect(withDecision(decided, told(at(9)))).toEqual({ [status]: "rejected", [history]: [here, otto] });
   expect(withDecision(decided, { ...told(at(9)), status: "accepted" })).toBe(decided);
+  // Otto's clock is ahead of Ann's, who decided after him.
+  const answered = { [status]: "accepted", [history]: [otto, here] };
+  expect(withDecision(answered, told(at(9)))).toBe(answered);
 });

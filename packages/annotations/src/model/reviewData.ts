@@ -122,7 +122,8 @@ export function withDecision(data: MarkupData, told: ReviewDecision): MarkupData
   if (readReviewStatus(data[status]) === told.status) return data;
   const known = lastChange(data);
   const isNewer = known === undefined || (told.date ?? 0) > wholeSeconds(decisionOf(known).date ?? 0);
-  if (!isNewer) return data;
+  // Another computer's clock may be ahead: somebody here has decided after what is known already.
+  if (!isNewer || knowsDecision(data, told)) return data;
   if (told.date === null) return { ...data, [status]: told.status };
   const change: StatusChange = { ...told, date: new Date(told.date).toISOString() };
   const changes = [...readStatusHistory(data[history]), change].slice(-MARKUP_LIMITS.history);
@@ -131,6 +132,13 @@ export function withDecision(data: MarkupData, told: ReviewDecision): MarkupData
     [status]: told.status,
     [history]: changes.map(({ status, author, date }) => ({ status, author, date })),
   };
+}
+
+/** Whether a decision that a file tells stands in a markup's history. */
+export function knowsDecision(data: MarkupData, { status, date }: ReviewDecision): boolean {
+  const isSame = (time: number | null) => time !== null && date !== null && Math.abs(time - date) < 1000;
+  const changes = readStatusHistory(data[MARKUP_DATA_KEYS.history]);
+  return changes.some((change) => change.status === status && isSame(decisionOf(change).date));
 }
 
 const wholeSeconds = (time: number) => Math.ceil(time / 1000) * 1000;

@@ -1,7 +1,7 @@
 import type { Matrix, PageGeometry, PageRotation, PageView, Point, Rect, Size } from "./geometry";
 import { composeMatrices, invertMatrix, transformPoint } from "./matrix";
 import { normaliseDegrees } from "./numbers";
-import { rectFromCoords, rectHeight, rectWidth } from "./rect";
+import { rectFromCoords, rectFromTwoPoints, rectHeight, rectWidth } from "./rect";
 
 export function normaliseRotation(degrees?: number | null): PageRotation {
   const value = degrees ?? 0;
@@ -14,6 +14,11 @@ export function normaliseRotation(degrees?: number | null): PageRotation {
 /** The rotation that a file gives a page or a field: readers take one that isn't by quarter turns for none. */
 export function writtenRotation(degrees = 0): PageRotation {
   return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
+}
+
+/** The quarter turn that is nearest to an angle. */
+export function nearestQuarter(degrees: number): PageRotation {
+  return normaliseDegrees(90 * Math.round(degrees / 90)) as PageRotation;
 }
 
 export function addRotations(a?: number | null, b?: number | null): PageRotation {
@@ -36,6 +41,11 @@ export function turnPoint({ x, y }: Point, rotation: PageRotation): Point {
     case 270:
       return { x: y, y: -x };
   }
+}
+
+/** As `turnPoint`. */
+export function turnRect({ x1, y1, x2, y2 }: Rect, rotation: PageRotation): Rect {
+  return rectFromTwoPoints(turnPoint({ x: x1, y: y1 }, rotation), turnPoint({ x: x2, y: y2 }, rotation));
 }
 
 export interface PageGeometryOptions {

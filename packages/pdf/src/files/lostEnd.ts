@@ -29,6 +29,7 @@ import { appendUpdateSection, type CopyItem } from "../security/document-securit
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { tailStartxref } from "./byte-ranges/startxref";
 import { INHERITED_KEYS, lostPageTree } from "./lostPageTree";
+import { nearestValue, withAncestors } from "./page-readers/inheritance";
 import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
 /** No page tree is deeper, unless it leads back into itself. */
@@ -90,9 +91,12 @@ function trunkOfLonePage(objects: PdfObjects): CopyItem[] {
     ["Kids", [page]],
     ["Count", 1],
   ];
-  // The page keeps what it had from its parent.
-  const inherited = objects.dict(entries.get("Parent"))?.entries;
-  for (const key of INHERITED_KEYS) if (inherited?.has(key)) tree.push([key, inherited.get(key)!]);
+  // The page keeps what it had from those above it.
+  const parent = objects.dict(entries.get("Parent"));
+  for (const key of INHERITED_KEYS) {
+    const value = parent && nearestValue(withAncestors(objects, parent), key);
+    if (value !== undefined) tree.push([key, value]);
+  }
   return [
     { num: root.num, gen: root.gen, value: dictValue(new Map(catalogue).set("Pages", trunk)) },
     { num: trunk.num, gen: 0, value: dictValue(new Map(tree)) },
@@ -145,9 +149,11 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   const counts = new Map<number, number>();
   /** Pages that stood within the list of their parent, where nothing can be saved on them. */
   const made = new Map<number, PdfDict>();
+  let free: number | null = null;
   const ownObject = (kid: PdfValue, parent: PdfValue): PdfValue => {
     if (!isDictValue(kid)) return kid;
-    const ref = refValue(made.size > 0 ? Math.max(...made.keys()) + 1 : unusedNumber(objects));
+    free ??= unusedNumber(objects);
+    const ref = refValue(free++);
     const value = dictValue(new Map(kid.entries).set("Parent", parent));
     made.set(ref.num, value);
     written.push({ num: ref.num, gen: 0, value });

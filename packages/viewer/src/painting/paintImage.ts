@@ -1,6 +1,7 @@
 import type { ImageItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
 import { base64ToBytes } from "@quorvel/core/bytes";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
@@ -76,7 +77,7 @@ export class DataImageCache implements PictureSource {
   readonly #images = new Map<string, Map<string, LoadedImage>>();
   #pixels = 0;
   /** One after the other: together they could take all memory. */
-  #reducing: Promise<unknown> = Promise.resolve();
+  readonly #reducing = new WorkQueue();
 
   /** `onLoaded` is called for every picture that has become ready to draw. */
   constructor(private readonly onLoaded: () => void = () => {}) {}
@@ -101,7 +102,7 @@ export class DataImageCache implements PictureSource {
         this.#pixels += pixels;
         show(image);
       } else {
-        this.#reducing = this.#reducing.then(() => reducedPicture(picture, image)).then(show, () => {});
+        this.#reducing.run(() => reducedPicture(picture, image)).then(show, () => {});
       }
     };
     image.src = `data:${mimeType};base64,${dataBase64}`;

@@ -2,6 +2,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { keepTyped, keepWhenTypingEnds } from "@app/state/textEditing";
 import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -22,7 +23,7 @@ import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
@@ -79,7 +80,7 @@ async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
     requireEngine() {},
     settleBackgroundWork: async () => {},
     needDoc: () => open,
-    keepInput() {},
+    keepInput: keepTyped,
     otherElements: () => beside,
     labelRecord: () => null,
     readWhole: async () => drawing.bytes,
@@ -232,6 +233,14 @@ test("typed values go into the saved file, which is then written whole", async (
   expect((await saving.savePdfReport({ picture })).bytes).toEqual(typed);
   formHooks.finishNeeded = () => false;
   expect((await saving.takeSavePicture()).bytes).toBe(drawing.bytes);
+});
+
+test("a save takes what is still being typed, and whoever only looks at the drawing lets the person type", async () => {
+  const { store, saving, file } = await openPlan(PLAN);
+  const stop = keepWhenTypingEnds(() => store.put([square("typed")]));
+  onTestFinished(stop);
+  expect(await idsIn((await saving.savePdfReport()).bytes)).toEqual(await idsIn(file()));
+  expect((await saving.takeSavePicture()).markups.at(-1)?.id).toBe("typed");
 });
 
 test("page edits of a drawing that isn't held go behind the file with its markups", async () => {

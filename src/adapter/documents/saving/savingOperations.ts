@@ -29,7 +29,7 @@ export function savingOperations(adapter: Adapter): SavingOperations {
   return {
     ...protectionOperations(adapter),
 
-    takeSavePicture: () => takePicture(adapter),
+    takeSavePicture: () => takePicture(adapter, { takesInput: true }),
     savePdfAppend: async (options = {}) => appendPlan(await pictureOf(options)),
     savePdfReport: async (options = {}) => saveReport(await pictureOf(options), options.hideMarkups),
     async savePdfParts(options = {}) {

@@ -18,13 +18,17 @@ import { idsOnHiddenLayers, unseenMarkups } from "../../markups/exchange/layerSt
 import { isAsRead, leavesBeside } from "./asRead";
 import { unannotated } from "./written";
 
-/** All that a save needs of the drawing in front. What is drawn after the call isn't in it. */
-export async function takePicture(adapter: Adapter): Promise<SavePicture> {
+/**
+ * All that a save needs of the drawing in front. What is drawn after the call isn't in it. For a save that `takesInput`,
+ * fields store what is being typed in them; whoever only looks at the drawing leaves them alone.
+ */
+export async function takePicture(adapter: Adapter, { takesInput = false } = {}): Promise<SavePicture> {
   adapter.requireEngine("annotations");
   const { drawing } = adapter.needDoc();
   await adapter.settleBackgroundWork();
   const open = adapter.needDoc();
   if (open.drawing !== drawing) throw new DrawingLeftError(drawing);
+  if (takesInput) adapter.keepInput(); // a text that has yet to go onto its page counts as a change after this picture
   const { token, changes } = drawing;
   const markups = markupsAsTyped(drawing);
   const unseen = unseenMarkups(adapter.state);

@@ -10,7 +10,7 @@ import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnn
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { awaitFirstPaint } from "../../checks-and-waits/awaitFirstPaint";
-import { carryOwnLookFingerprint, stampOwnLook } from "../../checks-and-waits/ownLook";
+import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -70,7 +70,7 @@ async function fileMarkups(
   adapter: Adapter,
   { drawing, backend }: OpenDrawing,
   { annotations }: XfdfContents,
-  { appearances, printOnly, decisions }: PdfAnnotations,
+  { appearances, printOnly, decisions, foreign }: PdfAnnotations,
 ): Promise<Annotation[] | null> {
   const ownLooks = new Set([...appearances.map(({ id }) => id), ...printOnly]);
   // The person may have drawn, or deleted, before.
@@ -85,11 +85,9 @@ async function fileMarkups(
     const told = decisions.get(markup.id);
     const data = told ? withDecision(markup.data, told) : markup.data;
     const decided = data === markup.data ? markup : { ...markup, data };
-    const reviewed = withCommentApart(decided);
+    const reviewed = withCommentApart(decided, foreign.has(markup.id));
     const isStamped = !ownLooks.has(markup.id) || markup.data[ownLook] !== undefined;
-    const stamped = isStamped ? reviewed : stampOwnLook(reviewed);
-    carryOwnLookFingerprint(reviewed, stamped);
-    markups.push(stamped);
+    markups.push(isStamped ? reviewed : stampOwnLook(reviewed));
   }
   return markups;
 }

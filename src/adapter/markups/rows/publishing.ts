@@ -4,10 +4,10 @@ import type { StatusSet } from "@app/model/review-statuses/statusSets";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
-import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs/parseRuns";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { afterPaint, whileInSight } from "@quorvel/viewer/layers/page-overlays/moments";
@@ -21,12 +21,15 @@ import { publishScaleRatios } from "./scaleTexts";
 /** Of one markup; more are left out. */
 const MAX_REACTIONS = 20_000;
 
-/** A row with the markups that it was made from. */
-interface MadeRow {
-  readonly row: MarkupRow;
+/** A markup that has a row, with all that the row tells of. */
+interface Listed {
   readonly markup: Annotation;
   /** The members of its group, and all answers to it, to them and to one another. */
-  readonly children: readonly Annotation[];
+  readonly thread: readonly Annotation[];
+}
+
+interface MadeRow extends Listed {
+  readonly row: MarkupRow;
 }
 
 interface MadeRows {
@@ -84,13 +87,12 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
   const before = madeRows.get(open);
   const known = rowsStillTold(before, statusModels, scaleRatios);
   const made = new Map<string, MadeRow>();
-  for (const { markup, belongings } of listed(markups)) {
+  for (const entry of listed(markups)) {
     await pause();
     // Whoever published meanwhile has shown them all.
     if (adapter.state.doc !== open || madeRows.get(open) !== before) return;
-    const children = threadOf(store, markup.id);
-    const kept = keptRow(known, markup, children);
-    made.set(markup.id, kept ?? { row: markupRow(adapter, markup, belongings), markup, children });
+    const row = () => markupRow(adapter, entry.markup, belongingsOf(entry));
+    made.set(entry.markup.id, keptRow(known, entry) ?? { ...entry, row: row() });
   }
   const all = { byId: made, statusModels, scaleRatios };
   const hasChanged = store.revision !== revision;
@@ -124,9 +126,8 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const before = madeRows.get(open);
   const known = keepsOthers && !carry ? rowsStillTold(before, statusModels, scaleRatios) : null;
   const made = new Map<string, MadeRow>();
-  for (const { markup, belongings } of listed(markups)) {
-    const children = threadOf(store, markup.id);
-    made.set(markup.id, keptRow(known, markup, children) ?? { row: newRow(markup, belongings), markup, children });
+  for (const entry of listed(markups)) {
+    made.set(entry.markup.id, keptRow(known, entry) ?? { ...entry, row: newRow(entry.markup, belongingsOf(entry)) });
   }
   showRows(adapter, open, { byId: made, statusModels, scaleRatios });
 
@@ -151,20 +152,16 @@ function rowsStillTold(
   return before?.statusModels === statusModels && before.scaleRatios === scaleRatios ? before.byId : null;
 }
 
-function keptRow(
-  known: MadeRows["byId"] | null,
-  markup: Annotation,
-  children: readonly Annotation[],
-): MadeRow | undefined {
+function keptRow(known: MadeRows["byId"] | null, { markup, thread }: Listed): MadeRow | undefined {
   const made = known?.get(markup.id);
-  return made?.markup === markup && isSameList(made.children, children) ? made : undefined;
+  return made?.markup === markup && isSameList(made.thread, thread) ? made : undefined;
 }
 
 /** The rows of a drawing that isn't open yet. */
 export function publishPreview(adapter: Adapter, markups: readonly Annotation[]): void {
   const rows = listed([...new Map(markups.map((markup) => [markup.id, markup])).values()]).flatMap((entry) => {
     try {
-      return [markupRow(adapter, entry.markup, entry.belongings)];
+      return [markupRow(adapter, entry.markup, belongingsOf(entry))];
     } catch (error) {
       console.error("a markup of the preview could not be listed", error);
       return [];
@@ -173,71 +170,35 @@ export function publishPreview(adapter: Adapter, markups: readonly Annotation[])
   appStore.set({ markups: rows });
 }
 
-interface Listed {
-  readonly markup: Annotation;
-  readonly belongings: Belongings;
-}
+const NO_THREAD: readonly Annotation[] = [];
 
-function threadOf(store: AnnotationStore, id: string): readonly Annotation[] {
-  const children = store.childrenOf(id);
-  const isDeep = children.some((child) => store.childrenOf(child.id).length > 0);
-  if (!isDeep) return children;
-  const thread = new Set(children);
-  // A set is walked in the order of adding, those added on the way included.
-  for (const markup of thread) for (const answer of store.childrenOf(markup.id)) thread.add(answer);
-  return [...thread];
-}
-
-/** What a thread of answers, or a group, begins with; null for a ring of markups that answer one another. */
-function headOf(markup: Annotation, markups: ReadonlyMap<string, Annotation>): Annotation | null {
-  const passed = new Set([markup]);
-  let head = markup;
-  for (;;) {
-    const above = head.inReplyTo && markups.get(head.inReplyTo);
-    if (!above) return head;
-    if (passed.has(above)) return null;
-    passed.add(above);
-    head = above;
-  }
-}
-
-/**
- * The markups that have rows, each with all that answers it, its group's members or another answer. One whose head is
- * missing stands for itself.
- */
+/** All but what belongs to another markup. One whose head is missing stands for itself. */
 function listed(markups: readonly Annotation[]): Listed[] {
-  const byId = new Map(markups.map((markup) => [markup.id, markup]));
-  const replies = new Map<string, MarkupReply[]>();
-  const reactions = new Map<string, MarkupReaction[]>();
-  const replaced = new Set<string>();
-  const rows: Annotation[] = [];
-  for (const markup of markups) {
-    const { inReplyTo } = markup;
-    const head = inReplyTo && byId.has(inReplyTo) ? headOf(markup, byId) : null;
-    if (!inReplyTo || !head) {
-      if (markup.type !== "unknown" && markup.type !== "redact") rows.push(markup);
-    } else if (!isCommentReply(markup)) {
-      if (isStruckForReplacement(markup)) replaced.add(inReplyTo);
-    } else if (isReaction(markup)) {
-      addTo(reactions, inReplyTo, reactionOf(markup), MAX_REACTIONS);
-    } else {
-      addTo(replies, head.id, replyOf(markup));
-    }
-  }
-  return rows.map((markup) => ({
-    markup,
-    belongings: {
-      replies: inTheirOrder(replies.get(markup.id) ?? []),
-      reactions: reactions.get(markup.id) ?? [],
-      headsReplacement: replaced.has(markup.id),
-    },
-  }));
+  const ids = new Set(markups.map(({ id }) => id));
+  const parentOf = ({ inReplyTo }: Annotation) => (inReplyTo && ids.has(inReplyTo) ? inReplyTo : null);
+  const children = groupBy(markups, parentOf);
+  const heads = new Map<Annotation, Annotation>();
+  const belongs = (parent: Annotation, head: Annotation) => {
+    for (const child of children.get(parent.id) ?? []) heads.set(child, head);
+  };
+  for (const markup of markups) if (parentOf(markup) === null) belongs(markup, markup);
+  // A map is walked in the order of adding, those added on the way included. Markups that answer one another in a ring
+  // are never come to, and have rows of their own.
+  for (const [markup, head] of heads) belongs(markup, head);
+  const threads = groupBy(markups, (markup) => heads.get(markup) ?? null);
+  return markups
+    .filter((markup) => !heads.has(markup) && markup.type !== "unknown" && markup.type !== "redact")
+    .map((markup) => ({ markup, thread: threads.get(markup) ?? NO_THREAD }));
 }
 
-function addTo<Entry>(lists: Map<string, Entry[]>, id: string, entry: Entry, limit = Number.POSITIVE_INFINITY): void {
-  const list = lists.get(id) ?? [];
-  if (list.length < limit) list.push(entry);
-  lists.set(id, list);
+function belongingsOf({ markup: { id }, thread }: Listed): Belongings {
+  const [answers, members] = [thread.filter(isCommentReply), thread.filter((markup) => !isCommentReply(markup))];
+  const reactions = answers.filter((answer) => isReaction(answer) && answer.inReplyTo === id);
+  return {
+    replies: inTheirOrder(answers.filter((answer) => !isReaction(answer)).map(replyOf)),
+    reactions: reactions.slice(0, MAX_REACTIONS).map(reactionOf),
+    headsReplacement: members.some((member) => member.inReplyTo === id && isStruckForReplacement(member)),
+  };
 }
 
 /** As they were written: what people wrote apart from each other arrives at each of them in another order. */

@@ -73,6 +73,9 @@ test("answers to answers, and to members of a group, are told with the first mar
   expect(told()).toEqual(["first", "second", "third"]);
   adapter.deleteReply("first"); // what others answered to it stays
   expect(told()).toEqual(["second", "third"]);
+  store.update("second", { flags: { ...second.flags, locked: true } });
+  adapter.deleteReply("second");
+  expect([told(), store.get("third")?.inReplyTo]).toEqual([["second", "third"], "second"]);
 });
 
 test("replies stand in the order in which they were written, in whichever they arrived", () => {

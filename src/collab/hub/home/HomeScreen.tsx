@@ -71,13 +71,18 @@ function RecentFiles({ files, isDesktop }: RecentFilesProps) {
         </Blank>
       ) : (
         <ListTable columns={RECENT_COLUMNS}>
-          {files.map((item) => (
-            <ListRow key={item.id} name={item.name} icon="file" onOpen={() => tellFailure(openFromLibrary(item))}>
-              <td className="place">{placeOf(item, projects)}</td>
-              <td>{whenText(item.opened)}</td>
-              <td className="number">{sizeText(item.size)}</td>
-            </ListRow>
-          ))}
+          {files.map((item) => {
+            const place = placeOf(item, projects);
+            return (
+              <ListRow key={item.id} name={item.name} icon="file" onOpen={() => tellFailure(openFromLibrary(item))}>
+                <td className="place" title={place}>
+                  {place}
+                </td>
+                <td>{whenText(item.opened)}</td>
+                <td className="number">{sizeText(item.size)}</td>
+              </ListRow>
+            );
+          })}
         </ListTable>
       )}
     </HubSection>

@@ -1,10 +1,10 @@
 import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
+import { HubDialog } from "./HubDialog";
 
 /** Runs what a dialog is for. The dialog closes when that is done, and stays with the reason when it fails. */
 export function useDialogWork() {
@@ -57,7 +57,7 @@ export function PromptDialog({ title, label, hint, placeholder, action, initial 
     </DialogButtons>
   );
   return (
-    <DialogShell title={title} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
+    <HubDialog title={title} footer={buttons}>
       <form onSubmit={send}>
         <Field label={label} hint={hint} error={error}>
           <input
@@ -74,7 +74,7 @@ export function PromptDialog({ title, label, hint, placeholder, action, initial 
           />
         </Field>
       </form>
-    </DialogShell>
+    </HubDialog>
   );
 }
 
@@ -100,9 +100,9 @@ export function ConfirmDialog({ title, text, action, onDone }: ConfirmDialogProp
     </DialogButtons>
   );
   return (
-    <DialogShell title={title} onClose={closeHubDialog} isQuestion footer={buttons}>
+    <HubDialog title={title} isQuestion footer={buttons}>
       <p>{text}</p>
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }

@@ -65,11 +65,11 @@ afterEach(async () => {
   for (let drawing = frontDrawing(); drawing; drawing = frontDrawing()) await close(drawing.id);
 });
 
-const PLACE = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "application/pdf" };
-/** Other tests that run beside this one keep their drafts in the same database. */
+const PLACE = { space: PERSONAL, parentId: null, mime: "application/pdf" };
+/** Other tests that run beside this one keep the drafts of their plans in the same database. */
 const token = crypto.randomUUID();
-const ORIGINS: Record<string, () => Promise<unknown>> = {
-  async disk() {
+const ORIGINS: Record<string, (name: string) => Promise<unknown>> = {
+  async disk(name) {
     desktopHooks.save = (within) =>
       runSave(
         frontDrawing()!,
@@ -80,26 +80,26 @@ const ORIGINS: Record<string, () => Promise<unknown>> = {
         },
         within,
       );
-    await openBytes(plan.slice(), "plan.pdf", { token });
+    await openBytes(plan.slice(), name, { token });
   },
-  async "My documents"() {
-    await openFromLibrary(await library().addDrawing(PLACE, plan, writeXfdf([])));
+  async "My documents"(name) {
+    await openFromLibrary(await library().addDrawing({ ...PLACE, name }, plan, writeXfdf([])));
   },
-  async project() {
+  async project(name) {
     const address = "http://sessions.example";
     playInPage(new TestSessionServer(), address);
     setSessionServer(address);
     setProfile({ name: "Ann Lee", email: "ann@site.example" });
     const project = await projectsApi().create("Mill Lane", "Ann Lee");
     addSharedProject(project);
-    await openFromLibrary(await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([])));
+    await openFromLibrary(await library().addDrawing({ ...PLACE, name, space: project.id }, plan, writeXfdf([])));
   },
-  async account() {
+  async account(name) {
     hubStore.set({ accounts: [{ id: "box", service: "box", label: "Box", mode: "test", connected: "2026-01-01" }] });
-    await openFromAccount("box", null, "7", "plan.pdf");
+    await openFromAccount("box", null, "7", name);
   },
-  async session() {
-    await openBytes(plan.slice(), "plan.pdf");
+  async session(name) {
+    await openBytes(plan.slice(), name);
     liveSessionHooks.savingOf = () => ({ status: "open", pending: 1 });
   },
 };
@@ -154,7 +154,7 @@ test.each<[string, Promised]>([
 ])(
   "%s: what the header says is so",
   async (origin, promised) => {
-    await ORIGINS[origin]!();
+    await ORIGINS[origin]!(`${origin} ${token}.pdf`);
     await screen.adapter.settleBackgroundWork("reading");
     const drawing = frontDrawing()!;
     const said = async () => {
@@ -165,8 +165,7 @@ test.each<[string, Promised]>([
     };
     written = [];
     draw(drawing, "a");
-    // A session that is slow to answer gets a draft, too.
-    expect((await said()).filter((place) => origin !== "session" || place !== "draft")).toEqual(promised.rest);
+    expect(await said()).toEqual(promised.rest);
     draw(drawing, "b");
     await saveMarkups();
     expect((await said()).filter((place) => place !== "draft")).toEqual(promised.save);

@@ -2,9 +2,9 @@ import "./projects.css";
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { shortenName } from "@app/model/wording";
 import { Button } from "@app/widgets/button/Button";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
+import { HubDialog } from "../../hub/shared/HubDialog";
 import { FOLDER_ACCESS_CHOICES, setFolderAccess } from "../projectModel";
 import { useProjectChanges } from "./MembersDialog";
 import { useProject } from "./projectDialogs";
@@ -29,12 +29,7 @@ export function FolderAccessDialog({ arg: { projectId, folder } }: { readonly ar
     </>
   );
   return (
-    <DialogShell
-      title={`Access to ${shortenName(folder.name)}`}
-      onClose={closeHubDialog}
-      outlivesDrawing
-      footer={buttons}
-    >
+    <HubDialog title={`Access to ${shortenName(folder.name)}`} footer={buttons}>
       {others.length === 0 && <Empty text="Invite people first; the owner always has full access." />}
       <ul className="member-rows">
         {others.map(({ email, name, folders = {} }) => (
@@ -57,6 +52,6 @@ export function FolderAccessDialog({ arg: { projectId, folder } }: { readonly ar
         ))}
       </ul>
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }

@@ -5,12 +5,12 @@ import { shortenName } from "@app/model/wording";
 import { copyText } from "@app/state/copyText";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
+import { HubDialog } from "../../hub/shared/HubDialog";
 import { isShared } from "../../library/shared-spaces/sharedProjects";
 import { updateProject } from "../../library/store/libraryLists";
 import { formatJoinCode, normaliseEmail, splitEmailList } from "../../namesAndJoinCodes";
@@ -66,13 +66,7 @@ export function MembersDialog({ arg: id }: { readonly arg: string }) {
     </>
   );
   return (
-    <DialogShell
-      title={`Members of ${shortenName(project.name)}`}
-      onClose={closeHubDialog}
-      outlivesDrawing
-      wide
-      footer={buttons}
-    >
+    <HubDialog title={`Members of ${shortenName(project.name)}`} wide footer={buttons}>
       {error && <Notice tone="error" text={error} />}
       {can(project, email, "invite") && <InviteForm project={project} change={change} onError={setError} />}
       <InvitationBar project={project} />
@@ -89,7 +83,7 @@ export function MembersDialog({ arg: id }: { readonly arg: string }) {
           <MemberRow key={member.email} project={project} member={member} email={email} change={change} />
         ))}
       </ul>
-    </DialogShell>
+    </HubDialog>
   );
 }
 

@@ -2,12 +2,12 @@ import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
 import { copyText } from "@app/state/copyText";
 import { Button } from "@app/widgets/button/Button";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useState } from "react";
+import { HubDialog } from "../../hub/shared/HubDialog";
 import { fetchSenderKey } from "../../signing-requests/client/signingRequests";
 
 interface KeyReceivers {
@@ -41,13 +41,7 @@ export function SenderKeyDialog({ arg: { session, emails } }: { readonly arg: Ke
     </DialogButtons>
   );
   return (
-    <DialogShell
-      title="Give a sender key"
-      onClose={closeHubDialog}
-      outlivesDrawing
-      holdsBackdrop={isBusy}
-      footer={buttons}
-    >
+    <HubDialog title="Give a sender key" holdsBackdrop={isBusy} footer={buttons}>
       <Field label="For" hint={WHAT_FOR}>
         <Choice
           label="For"
@@ -58,7 +52,7 @@ export function SenderKeyDialog({ arg: { session, emails } }: { readonly arg: Ke
         />
       </Field>
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }
 
@@ -78,10 +72,10 @@ function NewSenderKey({ senderKey, email }: { readonly senderKey: string; readon
   );
   const note = `Shown once. Pass it to ${email} yourself, by phone or chat, not by e-mail. They paste it under Request signatures.`;
   return (
-    <DialogShell title="Give a sender key" onClose={closeHubDialog} outlivesDrawing holdsBackdrop footer={buttons}>
+    <HubDialog title="Give a sender key" holdsBackdrop footer={buttons}>
       <Field label="Sender key" hint={note}>
         <input className="input" readOnly value={senderKey} onFocus={({ target }) => target.select()} />
       </Field>
-    </DialogShell>
+    </HubDialog>
   );
 }

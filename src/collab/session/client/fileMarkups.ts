@@ -27,6 +27,8 @@ export class FirstOffers {
   readonly #state: LiveSessionState;
   readonly #connection: SessionConnection;
   #goOn = () => {};
+  /** Nobody waits for it once more for each drawing. */
+  #isSilent = false;
 
   constructor(api: SessionServerApi, session: string) {
     const nothing = () => {};
@@ -46,12 +48,14 @@ export class FirstOffers {
 
   /** Never fails: the session starts all the same. */
   async offer(docId: string, bytes: Uint8Array): Promise<void> {
+    if (this.#isSilent) return;
     const markups = await markupsOfFile(bytes).catch((error) => {
       console.warn("The markups of a drawing could not be read for its session:", error);
       return [];
     });
     if (markups.length === 0) return;
     await this.#until(() => this.#state.takesChanges);
+    this.#isSilent = !this.#state.takesChanges;
     this.#state.offer(docId, markups);
     await this.#until(() => this.#state.isAnswered);
   }

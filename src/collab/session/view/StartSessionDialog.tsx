@@ -8,12 +8,12 @@ import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
+import { HubDialog } from "../../hub/shared/HubDialog";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { checkItemName, formatJoinCode, sameName, splitEmailList } from "../../namesAndJoinCodes";
 import { joinSession, sessionServer } from "./joinSession";
@@ -82,13 +82,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
     </DialogButtons>
   );
   return (
-    <DialogShell
-      title="Start a session"
-      onClose={closeHubDialog}
-      outlivesDrawing
-      holdsBackdrop={isBusy}
-      footer={buttons}
-    >
+    <HubDialog title="Start a session" holdsBackdrop={isBusy} footer={buttons}>
       {error && <Notice tone="error" text={error} />}
       <Field label="Name">
         <input
@@ -149,7 +143,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
         </div>
         <RecentFiles disabled={isBusy} onPick={(item) => add([drawingOfLibrary(item)])} />
       </section>
-    </DialogShell>
+    </HubDialog>
   );
 }
 

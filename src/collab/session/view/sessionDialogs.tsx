@@ -1,9 +1,9 @@
 import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow } from "@app/widgets/field/choices";
 import { useState } from "react";
 import { dialogOpener, type HubDialogViews } from "../../hub/shared/dialogViews";
+import { HubDialog } from "../../hub/shared/HubDialog";
 import { PromptDialog } from "../../hub/shared/prompts";
 import { itemNameProblem } from "../../namesAndJoinCodes";
 import { currentLiveClient, liveStore } from "../client/liveStore";
@@ -82,7 +82,7 @@ function PermissionsDialog({ arg }: { readonly arg: string }) {
     </DialogButtons>
   );
   return (
-    <DialogShell title={`What ${attendee.name} can do`} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
+    <HubDialog title={`What ${attendee.name} can do`} footer={buttons}>
       <div>
         {SESSION_PERMISSIONS.map(({ id, label }) => (
           <CheckRow
@@ -93,6 +93,6 @@ function PermissionsDialog({ arg }: { readonly arg: string }) {
           />
         ))}
       </div>
-    </DialogShell>
+    </HubDialog>
   );
 }

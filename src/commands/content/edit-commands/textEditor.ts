@@ -105,7 +105,7 @@ type WrittenText = Pick<TextEditorState, "page" | "caret"> & { readonly text: st
 /** Opens the text field on what was just written there, if the page tells of it. */
 export async function openWrittenText(drawing: Drawing, written: WrittenText): Promise<void> {
   const { page, text } = written;
-  await openContentHandle();
+  await openContentHandle().catch(() => {}); // the person may have gone to another drawing, and the text is written
   if (frontDrawing() !== drawing) return;
   const away = ({ bounds }: TextBlock) => pointDistance(rectCentre(bounds), rectCentre(written.box));
   const texts = (pageObjectsFor(page) ?? []).filter((object): object is TextBlock => object.kind === "text");

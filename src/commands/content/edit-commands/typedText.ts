@@ -47,10 +47,14 @@ export async function commitTextEdit(typed: TypedText, caret?: number): Promise<
   if (!editing) return false;
   if (caret === undefined) return commit(editing, typed);
   const release = holdKeys();
-  const isDone = await commit(editing, typed, caret);
-  for (let frame = 0; frame < MOST_FRAMES && !document.activeElement?.matches(TEXT_FIELD); frame++) await afterPaint();
-  release();
-  return isDone;
+  try {
+    const isDone = await commit(editing, typed, caret);
+    for (let frame = 0; frame < MOST_FRAMES && !document.activeElement?.matches(TEXT_FIELD); frame++)
+      await afterPaint();
+    return isDone;
+  } finally {
+    release();
+  }
 }
 
 async function commit(editing: TextEditorState, typed: TypedText, caret?: number): Promise<boolean> {

@@ -60,6 +60,7 @@ export async function runRedactionCheck(
   if (run !== runs) return;
   redactionCheckStore.set({ running: false, result });
   if (redactionCheckStore.get().open) return;
+  closeRedactionCheck();
   const show = async () => {
     if (!(await activate(inputs.drawing.id)) || run !== runs) return;
     last = inputs;
@@ -115,9 +116,9 @@ export function saveCheckReport(): void {
 
 export async function saveCheckReportPdf(): Promise<void> {
   const { result, name } = redactionCheckStore.get();
+  const drawing = last?.drawing ?? null; // the dialog may close meanwhile
   if (!result) return;
   const report = await checkReportPdf(result, name, new Date());
-  const lock = last?.drawing.lock;
-  const bytes = lock ? await sess().lockBytes(report, lock) : report; // it quotes the drawing
-  downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", last?.drawing ?? null);
+  const bytes = drawing?.lock ? await sess().lockBytes(report, drawing.lock) : report; // it quotes the drawing
+  downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", drawing);
 }

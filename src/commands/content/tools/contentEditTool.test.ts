@@ -15,10 +15,10 @@ vi.mock("../contentHandle", () => ({
 
 test("a click that slips chooses a line, at every zoom; only a drag moves it", async () => {
   const tool = new ContentEditTool();
-  const at = (x: number) => ({ page: 0, pdf: { x, y: 0 }, shift: false, view: null }) as unknown as ViewerPointer;
   const drag = (by: number, unitsPerPixel: number) => {
+    const view = { zoom: 1 / unitsPerPixel };
+    const at = (x: number) => ({ page: 0, pdf: { x, y: 0 }, shift: false, view }) as unknown as ViewerPointer;
     pageEditStore.set({ selected: null, path: null, busy: null });
-    tool.overlay(0, unitsPerPixel);
     tool.pointerDown(at(10));
     tool.pointerMove(at(10 + by));
     tool.pointerUp();

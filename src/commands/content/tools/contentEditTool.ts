@@ -6,7 +6,7 @@ import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformVector } from "@quorvel/core/geometry/matrix";
 import { pointDistance, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
-import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { moveRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
@@ -23,6 +23,8 @@ interface Drag {
   readonly page: PageIndex;
   readonly from: Point;
   readonly to: Point;
+  /** How many pixels a unit of the page has. */
+  readonly zoom: number;
 }
 
 type Gesture =
@@ -36,7 +38,6 @@ type Gesture =
   | (Drag & { readonly kind: "lines"; readonly line: PathObject; readonly group: readonly PathObject[] })
   | (Drag & {
       readonly kind: "box";
-      readonly zoom: number;
       /** Nobody knew yet what is on the page. */
       readonly isEarly: boolean;
     });
@@ -79,6 +80,8 @@ function edit(label: string, command: (commands: EditCommands) => unknown): void
 
 const zoomOf = ({ view }: ViewerPointer) => view?.zoom || 1;
 const movement = ({ from, to }: Drag) => subtractPoints(to, from);
+const hasMoved = ({ from, to, zoom }: Drag) =>
+  pointDistance(from, to) > Math.max(CLICK_SLIP.units, CLICK_SLIP.pixels / zoom);
 
 /** Chooses, moves, resizes and deletes the texts, pictures and lines of a page, and opens its texts. */
 export class ContentEditTool extends PageTool {
@@ -86,7 +89,6 @@ export class ContentEditTool extends PageTool {
   #gesture: Gesture | null = null;
   #hovered: Hovered | null = null;
   #hoveredLine: Hovered | null = null;
-  #unitsPerPixel = 1;
 
   override activate(context: ToolContext): void {
     super.activate(context);
@@ -119,8 +121,8 @@ export class ContentEditTool extends PageTool {
   pointerDown(pointer: ViewerPointer): void {
     const { page, pdf, shift } = pointer;
     if (page === null || !pdf || pageEditStore.get().busy) return;
-    const drag = { page, from: pdf, to: pdf };
     const zoom = zoomOf(pointer);
+    const drag = { page, from: pdf, to: pdf, zoom };
     const { selected, path } = pageEditStore.get();
     const handle = handleUnder(page, pdf, zoom);
     if (selected && handle) {
@@ -143,7 +145,7 @@ export class ContentEditTool extends PageTool {
     }
     this.#gesture = line
       ? { ...drag, kind: "lines", line, group: isChosen ? chosen : [line] }
-      : { ...drag, kind: "box", zoom, isEarly: pageObjectsFor(page) === null };
+      : { ...drag, kind: "box", isEarly: pageObjectsFor(page) === null };
     pageEditStore.set({ selected: null, path: null });
     this.redraw(page);
   }
@@ -194,13 +196,13 @@ export class ContentEditTool extends PageTool {
         return;
       case "lines": {
         const { group, line } = gesture;
-        if (this.#hasMoved(gesture)) edit("Move line", ({ moveLines }) => moveLines(page, group, movement(gesture)));
+        if (hasMoved(gesture)) edit("Move line", ({ moveLines }) => moveLines(page, group, movement(gesture)));
         else chooseLines(page, [line]);
         return;
       }
       case "handle": {
         const { object } = gesture;
-        if (!this.#hasMoved(gesture)) return;
+        if (!hasMoved(gesture)) return;
         const box = boxAfter(gesture);
         if (object.kind === "image") edit("Resize image", ({ resizeImage }) => resizeImage(page, object, box));
         else edit("Text box width", ({ setTextWidth }) => setTextWidth(object, lineRoom(object, box)));
@@ -208,27 +210,22 @@ export class ContentEditTool extends PageTool {
       }
       case "object": {
         const { object } = gesture;
-        if (this.#hasMoved(gesture)) edit("Move", ({ moveObject }) => moveObject(page, object, movement(gesture)));
+        if (hasMoved(gesture)) edit("Move", ({ moveObject }) => moveObject(page, object, movement(gesture)));
         else pageEditStore.set({ selected: { page, object } });
       }
     }
   }
 
-  #hasMoved({ from, to }: Drag): boolean {
-    return pointDistance(from, to) > Math.max(CLICK_SLIP.units, CLICK_SLIP.pixels * this.#unitsPerPixel);
-  }
-
   async #endBox(gesture: Gesture & { kind: "box" }): Promise<void> {
     const { page, from, to, zoom, isEarly } = gesture;
-    const box = rectFromTwoPoints(from, to);
-    const isTap = Math.hypot(rectWidth(box), rectHeight(box)) < CLICK_SLIP.pixels * this.#unitsPerPixel;
+    const isTap = pointDistance(from, to) < CLICK_SLIP.pixels / zoom;
     const isListed = pagePathsFor(page) !== null;
     if (isTap && isListed && !isEarly) return; // there was nothing at the press
     if (!isListed && !(await loadPagePaths(page))) return;
     const { selected, path, editing } = pageEditStore.get();
     if (!this.context || this.#gesture || selected || path || editing) return; // the person has gone on meanwhile
     if (!isTap) {
-      chooseLinesIn(page, box);
+      chooseLinesIn(page, rectFromTwoPoints(from, to));
       return;
     }
     const object = isEarly ? objectUnder(page, from, zoom) : null;
@@ -271,7 +268,6 @@ export class ContentEditTool extends PageTool {
   // What it draws over a page
 
   overlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
-    this.#unitsPerPixel = unitsPerPixel;
     const objects = pageObjectsFor(page);
     if (!objects) return [];
     const { selected, path, editing } = pageEditStore.get();

@@ -1,7 +1,7 @@
 /** Where the tools find what they take hold of. Boxes are in page units, y upwards. */
 import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
 import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
-import { normaliseRotation, turnPoint } from "@quorvel/core/geometry/page";
+import { nearestQuarter, normaliseRotation, turnPoint, turnRect } from "@quorvel/core/geometry/page";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectCentre, rectContainsPoint, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { ContentObject } from "../redaction-marks/pageEditStore";
@@ -35,11 +35,7 @@ export function handlesOf(object: ContentObject): readonly (readonly [BoxHandle,
 
 /** The quarter turn on the page that is nearest to how an object's lines run. */
 export function textTurn(object: ContentObject): PageRotation {
-  return object.kind === "text" ? normaliseRotation(90 * Math.round(object.angle / 90)) : 0;
-}
-
-function turnRect({ x1, y1, x2, y2 }: Rect, turn: PageRotation): Rect {
-  return rectFromTwoPoints(turnPoint({ x: x1, y: y1 }, turn), turnPoint({ x: x2, y: y2 }, turn));
+  return object.kind === "text" ? nearestQuarter(object.angle) : 0;
 }
 
 /** The object's box after one of its handles moved. */

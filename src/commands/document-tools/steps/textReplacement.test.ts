@@ -32,6 +32,13 @@ test.each([
     ["My Sum area", "!"],
     "Found 1, changed 1",
   ],
+  ["three parts of a word", "BT /A 10 Tf 20 50 Td (To) Tj (t) Tj (al) Tj ET", ["Sum"], "Found 1, changed 1"],
+  [
+    "a text that ends one word and begins another",
+    "BT /A 10 Tf 20 50 Td (To) Tj (tal To) Tj (tal) Tj ET",
+    ["Sum Sum"],
+    "Found 2, changed 2",
+  ],
   [
     "parts drawn the other way round",
     "BT /A 10 Tf 37.6 50 Td (tal) Tj -10 0 Td (To) Tj ET",
@@ -66,6 +73,8 @@ test.each([
   const result = await replaceText(plan(content), change);
   expect(await textsOf(result.bytes)).toEqual(texts);
   if (note) expect(replacedText(result)).toBe(note);
+  const shown = await findText(plan(content), change);
+  expect(shown.reduce((sum, { count }) => sum + count, 0)).toBe(result.found);
 });
 
 test("room between two words is a blank", async () => {

@@ -22,6 +22,8 @@ const SAME_LINE = 0.3;
 const SAME_WORD = 0.2;
 const BLANK = 1;
 const SHOWN_REASON = 80;
+const SPLIT = "split across two text runs, cannot be changed";
+const UNREADABLE = "page content could not be read";
 
 export interface Wanted {
   readonly find: string;
@@ -118,27 +120,70 @@ function replaced(text: string, change: TextReplacement): string {
   return result + text.slice(end);
 }
 
-/** Two neighbours on a line, with matches that begin in the first and end in the second. */
-interface SplitMatch {
-  readonly runs: readonly [TextObject, TextObject];
-  /** What both say together, as people read it. */
+/** Matches in one text object, or in several on a line that matches go across. */
+interface TextWithMatches {
+  readonly runs: readonly TextObject[];
+  /** What they say together, as people read it. */
   readonly text: string;
   readonly starts: readonly number[];
-  readonly isJoinable: boolean;
+  /** One match across texts that can't become one. */
+  readonly isSplit: boolean;
 }
 
-function splitMatches(runs: readonly TextObject[], wanted: Wanted): SplitMatch[] {
-  return linesOf(runs).flatMap((line) =>
-    line.slice(1).flatMap((second, index): SplitMatch[] => {
-      const first = line[index];
-      const between = textBetween(first, second);
-      if (between === null) return [];
-      const text = first.text + between + second.text;
-      const [end, begin] = [first.text.length, first.text.length + between.length];
-      const starts = matchesIn(text, wanted).filter((start) => start < end && start + wanted.find.length > begin);
-      return starts.length > 0 ? [{ runs: [first, second], text, starts, isJoinable: areJoinable(first, second) }] : [];
-    }),
-  );
+/** All that is found on a page. Each match is in one of them alone. */
+function textsWithMatches(runs: readonly TextObject[], wanted: Wanted): TextWithMatches[] {
+  const hidden = runs.filter(({ invisible }) => invisible).map((run) => [run]);
+  return [...linesOf(runs).flatMap(neighboursOn), ...hidden].flatMap((line) => matchesOnLine(line, wanted));
+}
+
+function matchesOnLine(line: readonly TextObject[], wanted: Wanted): TextWithMatches[] {
+  const { text, places } = joined(line);
+  const split: TextWithMatches[] = [];
+  /** The places of texts that become one with the text before them. */
+  const joining = new Set<number>();
+  for (const start of matchesIn(text, wanted)) {
+    const end = start + wanted.find.length;
+    const first = places.findLastIndex((place) => place <= start);
+    const last = places.findLastIndex((place) => place < end);
+    const isWritten = start < places[first] + line[first].text.length && end <= places[last] + line[last].text.length;
+    if (first === last || !isWritten) continue; // within one text, or with a blank at its end that is only room
+    const runs = line.slice(first, last + 1);
+    if (runs.slice(1).every((run, index) => areJoinable(runs[index], run))) {
+      for (let place = first + 1; place <= last; place++) joining.add(place);
+    } else split.push({ runs, text: joined(runs).text, starts: [start - places[first]], isSplit: true });
+  }
+  const texts: TextObject[][] = [];
+  for (const [place, run] of line.entries()) {
+    if (joining.has(place)) texts.at(-1)!.push(run);
+    else texts.push([run]);
+  }
+  const whole = texts.map((runs): TextWithMatches => {
+    const { text: own } = joined(runs);
+    return { runs, text: own, starts: matchesIn(own, wanted), isSplit: false };
+  });
+  return [...whole.filter(({ starts }) => starts.length > 0), ...split];
+}
+
+/** The text of neighbours, and where each of them begins in it. */
+function joined(runs: readonly TextObject[]): { readonly text: string; readonly places: readonly number[] } {
+  let text = "";
+  const places = runs.map((run, index) => {
+    if (index > 0) text += textBetween(runs[index - 1], run) ?? "";
+    const place = text.length;
+    text += run.text;
+    return place;
+  });
+  return { text, places };
+}
+
+/** The parts of a line that have nothing to do with each other. */
+function neighboursOn(line: readonly TextObject[]): TextObject[][] {
+  const parts: TextObject[][] = [];
+  for (const [index, run] of line.entries()) {
+    if (index > 0 && textBetween(line[index - 1], run) !== null) parts.at(-1)!.push(run);
+    else parts.push([run]);
+  }
+  return parts;
 }
 
 /** From top to bottom, and from left to right. */
@@ -191,25 +236,16 @@ interface PageOutcome {
   readonly skips: readonly string[];
 }
 
-/** One text object that changes, or two that become one. */
-interface Edit {
-  readonly runs: readonly TextObject[];
-  readonly text: string;
-  readonly matches: number;
-}
-
 /** `room` is for how many matches more. */
 function changePage(document: PDFDocument, page: PageIndex, change: TextReplacement, room: number): PageOutcome {
-  let runs: readonly TextObject[];
-  try {
-    runs = textsOf(document, page);
-  } catch {
-    return { found: 0, changed: 0, substituted: 0, missing: [], skips: ["page content could not be read"] };
+  const runs = textsOf(document, page);
+  if (!runs) {
+    return { found: 0, changed: 0, substituted: 0, missing: [], skips: [UNREADABLE] };
   }
   const skips: string[] = [];
   const { edits, found } = editsOf(runs, change, { room, skips });
-  // Two texts that became one only by half spoil the page: then it is done again without them.
-  const failed = new Set<Edit>();
+  // Texts that became one only by half spoil the page: then it is done again without them.
+  const failed = new Set<TextWithMatches>();
   for (;;) {
     const before = contentOf(document, page);
     const outcome = applyEdits(document, page, { runs, edits: edits.filter((edit) => !failed.has(edit)), change });
@@ -220,8 +256,13 @@ function changePage(document: PDFDocument, page: PageIndex, change: TextReplacem
   }
 }
 
-function textsOf(document: PDFDocument, page: PageIndex): TextObject[] {
-  return listPageObjects(document, page).filter((object) => object.kind === "text");
+/** Null for a page that can't be read. */
+function textsOf(document: PDFDocument, page: PageIndex): TextObject[] | null {
+  try {
+    return listPageObjects(document, page).filter((object) => object.kind === "text");
+  } catch {
+    return null;
+  }
 }
 
 function editsOf(
@@ -229,34 +270,19 @@ function editsOf(
   change: TextReplacement,
   { room, skips }: { room: number; skips: string[] },
 ) {
-  const used = new Set<TextObject>();
-  const edits: Edit[] = [];
+  const edits: TextWithMatches[] = [];
   let found = 0;
-  for (const { runs: pair, text, starts, isJoinable } of splitMatches(runs, change)) {
-    if (isJoinable && !pair.some((run) => used.has(run))) {
-      for (const run of pair) used.add(run);
-      edits.push({ runs: pair, text, matches: matchesIn(text, change).length });
-    } else {
-      found += starts.length;
-      const matches = starts.length === 1 ? "match" : "matches";
-      skips.push(`${starts.length} ${matches} split across two text runs, cannot be changed`);
-    }
-  }
-  for (const run of runs) {
-    const matches = used.has(run) ? 0 : matchesIn(run.text, change).length;
-    if (matches > 0) edits.push({ runs: [run], text: run.text, matches });
-  }
-  const allowed: Edit[] = [];
-  for (const edit of edits) {
-    found += edit.matches;
+  for (const edit of textsWithMatches(runs, change)) {
+    found += edit.starts.length;
     if (found > room) {
       skips.push(`more than ${REPLACE_LIMITS.matches} matches, the rest left alone`);
       break;
     }
-    if (edit.runs[0].invisible) skips.push("hidden text layer of a scan left alone");
-    else allowed.push(edit);
+    if (edit.isSplit) skips.push(`1 match ${SPLIT}`);
+    else if (edit.runs[0].invisible) skips.push("hidden text layer of a scan left alone");
+    else edits.push(edit);
   }
-  return { edits: allowed, found };
+  return { edits, found };
 }
 
 function contentOf(document: PDFDocument, page: PageIndex) {
@@ -272,13 +298,13 @@ function contentOf(document: PDFDocument, page: PageIndex) {
   };
 }
 
-type Applied = Omit<PageOutcome, "found"> | { readonly failed: Edit; readonly why: string };
+type Applied = Omit<PageOutcome, "found"> | { readonly failed: TextWithMatches; readonly why: string };
 
 /** The last text comes first: what is changed moves everything behind it in the content. */
 function applyEdits(
   document: PDFDocument,
   page: PageIndex,
-  { runs, edits, change }: { runs: readonly TextObject[]; edits: readonly Edit[]; change: TextReplacement },
+  { runs, edits, change }: { runs: readonly TextObject[]; edits: readonly TextWithMatches[]; change: TextReplacement },
 ): Applied {
   const places = new Map(runs.map((run, place) => [run, place]));
   const parts = edits
@@ -286,8 +312,8 @@ function applyEdits(
     .sort((a, b) => places.get(b.run)! - places.get(a.run)!);
   const missing: string[] = [];
   const skips: string[] = [];
-  const begun = new Set<Edit>();
-  const givenUp = new Set<Edit>();
+  const begun = new Set<TextWithMatches>();
+  const givenUp = new Set<TextWithMatches>();
   let [changed, substituted] = [0, 0];
   for (const { edit, run, isFirst } of parts) {
     if (givenUp.has(edit)) continue;
@@ -301,7 +327,7 @@ function applyEdits(
       const text = replaced(edit.text, change);
       const result = replaceTextRun(document, page, run.id, text);
       begun.add(edit);
-      changed += edit.matches;
+      changed += edit.starts.length;
       if (result.substituted) substituted++;
       missing.push(...result.missing);
     } catch (error) {
@@ -315,7 +341,7 @@ function applyEdits(
   return { changed, substituted, missing, skips };
 }
 
-/** A place where the text was found, for people to look at. */
+/** A place where the text was found, for people to look at; or a page that couldn't be searched, with a count of 0. */
 export interface FoundText {
   readonly page: PageNumber;
   readonly context: string;
@@ -328,22 +354,15 @@ export async function findText(bytes: Uint8Array, wanted: Wanted): Promise<Found
   const document = await loadPdf(bytes);
   const rows: FoundText[] = [];
   let count = 0;
-  const add = (row: FoundText) => {
-    rows.push(row);
-    count += row.count;
-  };
   for (let page = 0; page < Math.min(document.getPageCount(), REPLACE_LIMITS.pages); page++) {
     if (count >= REPLACE_LIMITS.matches) break;
     await yieldToLoop();
     const runs = textsOf(document, page);
-    for (const { text } of runs) {
-      const starts = matchesIn(text, wanted);
-      if (starts.length > 0) add({ page: page + 1, context: around(text, starts[0], wanted), count: starts.length });
-    }
-    for (const { text, starts, isJoinable } of splitMatches(runs, wanted)) {
-      const context = around(text, starts[0], wanted);
-      const remark = isJoinable ? "" : " (split across two text runs, cannot be changed)";
-      add({ page: page + 1, context: context + remark, count: 1 });
+    if (!runs) rows.push({ page: page + 1, context: UNREADABLE, count: 0 });
+    for (const { text, starts, isSplit } of textsWithMatches(runs ?? [], wanted)) {
+      const context = around(text, starts[0], wanted) + (isSplit ? ` (${SPLIT})` : "");
+      rows.push({ page: page + 1, context, count: starts.length });
+      count += starts.length;
     }
   }
   return rows;

@@ -21,10 +21,8 @@ export async function print(options: PrintOptions): Promise<boolean> {
     const { bytes, sheets } = await buildPrint(options);
     const left = options.markups ? sess().hiddenMarkupCount(allMarkupsHidden(), toIndexes(printPages(options))) : 0;
     if (download) {
-      if (
-        !(await keepFile(await sess().lockBytes(bytes), `${drawingBaseName()} (print).pdf`, PDF_TYPE, frontDrawing()))
-      )
-        return;
+      const name = `${drawingBaseName()} (print).pdf`;
+      if (!(await keepFile(await sess().lockBytes(bytes), name, PDF_TYPE, frontDrawing()))) return;
     } else if (layout || paperByPdf === false || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
     if (layout?.kind === "booklet") showToast(`Booklet: ${countText(sheets ?? 0, "sheet")}, printed on both sides`);
     else if (layout) showToast("Poster sheets ready");

@@ -1,6 +1,6 @@
 import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
-import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
-import { normaliseRotation, turnPoint } from "@quorvel/core/geometry/page";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { nearestQuarter, turnPoint } from "@quorvel/core/geometry/page";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
@@ -49,7 +49,7 @@ export function checkMatchline(
   if (pointDistance(...fromLine) < MIN_LENGTH || pointDistance(...toLine) < MIN_LENGTH) {
     return refuse("Pick two different points on each matchline.");
   }
-  const turn = rotation ?? quarterTurn(directionOf(toLine) - directionOf(fromLine));
+  const turn = rotation ?? nearestQuarter(directionOf(toLine) - directionOf(fromLine));
   const turned = turnPoint(fromLine[0], turn);
   const offset = { x: toLine[0].x - turned.x, y: toLine[0].y - turned.y };
   return { ok: true, map: { rotation: turn, offset } };
@@ -67,10 +67,6 @@ function isLine(points: readonly (Point | null | undefined)[] | null | undefined
 /** Degrees. */
 function directionOf([start, end]: Matchline): number {
   return radToDeg(Math.atan2(end.y - start.y, end.x - start.x));
-}
-
-function quarterTurn(degrees: number): PageRotation {
-  return normaliseRotation(normaliseDegrees(Math.round(degrees / 90) * 90));
 }
 
 export function framePoint({ rotation, offset }: MatchlineMap, point: Point): Point {

@@ -58,11 +58,11 @@ async function previewOf({ options }: BatchStep, files: readonly BatchFile[] | n
   const problem = checkBatchFiles(searched);
   if (problem) throw new Error(problem);
   const rows: string[] = [];
-  let [total, withRows] = [0, 0];
+  let [total, withMatches] = [0, 0];
   for (const { name, load } of searched) {
     try {
       const found = await findText(await load(), wanted);
-      if (found.length > 0) withRows++;
+      if (found.some(({ count }) => count > 0)) withMatches++;
       for (const { page, count, context } of found) {
         total += count;
         rows.push(`${name}, page ${page}${count > 1 ? ` (${count})` : ""}: ${context}`);
@@ -72,5 +72,5 @@ async function previewOf({ options }: BatchStep, files: readonly BatchFile[] | n
     }
   }
   const matches = total === 1 ? "1 match" : `${total} matches`;
-  return { summary: `${matches} in ${withRows} of ${countText(searched.length, "file")}`, rows };
+  return { summary: `${matches} in ${withMatches} of ${countText(searched.length, "file")}`, rows };
 }

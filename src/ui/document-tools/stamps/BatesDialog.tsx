@@ -16,15 +16,14 @@ export function BatesDialog() {
   const [look, setLook] = useState(PLAIN_LOOK);
   const [pages, setPages] = useState(ALL_PAGES);
   const change = (patch: Partial<typeof numbering>) => setNumbering({ ...numbering, ...patch });
-  const spec = () =>
-    ({
-      kind: "Bates",
-      ...numbering,
-      position,
-      look: stampLook(look),
-      margins: stampMargins(12.7, 25.4),
-      pages,
-    }) as const;
+  const spec = {
+    kind: "Bates",
+    ...numbering,
+    position,
+    look: stampLook(look),
+    margins: stampMargins(12.7, 25.4),
+    pages,
+  } as const;
   const textField = (key: "prefix" | "suffix", label: string) => (
     <Field label={label}>
       <input
@@ -36,7 +35,7 @@ export function BatesDialog() {
     </Field>
   );
   return (
-    <StampShell kind="Bates" spec={spec}>
+    <StampShell spec={spec}>
       <div className="columns">
         {textField("prefix", "Prefix")}
         <Field label="Start">

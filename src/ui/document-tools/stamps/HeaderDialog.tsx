@@ -16,12 +16,15 @@ export function HeaderDialog() {
   const [vertical, setVertical] = useState(12.7);
   const [side, setSide] = useState(25.4);
   const [pages, setPages] = useState(ALL_PAGES);
-  const spec = () => {
-    const all = Object.fromEntries(STAMP_POSITIONS.map((position) => [position, texts[position] ?? ""]));
-    return { kind: "Header", texts: all, look: stampLook(look), margins: stampMargins(vertical, side), pages } as const;
-  };
+  const spec = {
+    kind: "Header",
+    texts: Object.fromEntries(STAMP_POSITIONS.map((position) => [position, texts[position] ?? ""])),
+    look: stampLook(look),
+    margins: stampMargins(vertical, side),
+    pages,
+  } as const;
   return (
-    <StampShell kind="Header" spec={spec}>
+    <StampShell spec={spec}>
       <div className="stamp-texts">
         {STAMP_POSITIONS.map((position) => (
           <input

@@ -30,16 +30,16 @@ export function WatermarkDialog() {
       setProblem((error as Error).message);
     }
   };
-  const spec = (): WatermarkSpec => ({
+  const spec: WatermarkSpec = {
     kind: "Watermark",
     ...(picture ? { image: picture.bytes, imageScale: width / 100 } : { text }),
     look: stampLook(look),
     rotation,
     behind: place === "behind",
     pages,
-  });
+  };
   return (
-    <StampShell kind="Watermark" spec={spec}>
+    <StampShell spec={spec}>
       <div className="line">
         {picture ? (
           <>

@@ -25,13 +25,13 @@ export async function stampedPages(kind: StampKind): Promise<readonly number[]> 
 
 /** What new stamps take away beside those that they replace. */
 export function lostStampsText({ kind, pages }: StampSpec, stamped: readonly number[]): string {
-  let chosen: readonly number[];
+  let chosen: ReadonlySet<number>;
   try {
-    chosen = stampPageList(pages ?? {}, pageCount(), stampLabels());
+    chosen = new Set(stampPageList(pages ?? {}, pageCount(), stampLabels()));
   } catch {
     return ""; // the range is still being typed
   }
-  const others = stamped.filter((page) => !chosen.includes(page)).length;
+  const others = stamped.filter((page) => !chosen.has(page)).length;
   return others > 0 ? `${STAMP_NAMES[kind]} on ${countText(others, "other sheet")} will be removed.` : "";
 }
 

@@ -123,19 +123,19 @@ export function PagesRow({ pages, onChange }: PagesRowProps) {
 }
 
 interface StampShellProps {
-  readonly kind: StampKind;
   /** The stamp as it is chosen now. */
-  readonly spec: () => StampSpec;
+  readonly spec: StampSpec;
   readonly children: ReactNode;
 }
 
 /** The frame of the three dialogs: it adds the stamp, and removes those that are there. */
-export function StampShell({ kind, spec, children }: StampShellProps) {
+export function StampShell({ spec, children }: StampShellProps) {
+  const { kind } = spec;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const stamped = useStampedPages(kind);
   const isThere = stamped.length > 0;
-  const lost = isThere ? lostStampsText(spec(), stamped) : "";
+  const lost = isThere ? lostStampsText(spec, stamped) : "";
   const closeWhenDone = (isDone: boolean) => {
     if (isDone) closeStampDialog();
   };
@@ -157,7 +157,7 @@ export function StampShell({ kind, spec, children }: StampShellProps) {
             kind="primary"
             disabled={isOff}
             busy={isBusy}
-            onClick={() => void addStampsCommand(spec(), guard.allow).then(closeWhenDone)}
+            onClick={() => void addStampsCommand(spec, guard.allow).then(closeWhenDone)}
           >
             {isThere ? "Update" : "Add"}
           </Button>

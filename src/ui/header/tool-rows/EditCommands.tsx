@@ -1,4 +1,4 @@
-import { groupSelection, ungroupSelection, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
+import { updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { CommandButton } from "@app/ui/menus/commands/CommandButton";
 import { useSelectedRows } from "@app/ui/panels/style/selectedRows";
@@ -18,8 +18,8 @@ export function EditCommands() {
       <i className="divider" />
       <CommandButton id="duplicate" icon="copy" disabled={isNone || isAnyLocked} />
       <CommandButton id="paste" icon="paste" disabled={!isReady} />
-      <BarButton icon="group" label="Group" disabled={selected.length < 2} onClick={groupSelection} />
-      <BarButton icon="ungroup" label="Ungroup" disabled={isNone} onClick={ungroupSelection} />
+      <CommandButton id="group" icon="group" disabled={selected.length < 2} />
+      <CommandButton id="ungroup" icon="ungroup" disabled={isNone} />
       <BarButton
         icon={areAllLocked ? "unlock" : "lock"}
         label={areAllLocked ? "Unlock" : "Lock"}

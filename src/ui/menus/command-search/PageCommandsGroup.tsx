@@ -1,8 +1,9 @@
+import { endBox } from "@app/commands/pages/cropLabelsSelection";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { attempt } from "../attempt";
-import { type PageCommand, type PageCommandId, pageCommand, stopCropping } from "../commands/pageCommands";
+import { type PageCommand, type PageCommandId, pageCommand } from "../commands/pageCommands";
 
 const BUTTONS: readonly PageCommandId[] = [
   ...(["insert", "insertFile", "insertFromClipboard", "insertWebPage", "replace", "extract"] as const),
@@ -42,7 +43,7 @@ export function usePageCommands(): PageCommands {
     const { insert, isIdle, run } = pageCommand(id);
     const row = { ...insert!, id, disabled: isIdle?.(pages, pageCount), run: () => run(pages) };
     if (id !== "crop") return row;
-    return { ...row, pressed: isCropping, run: isCropping ? stopCropping : row.run };
+    return { ...row, pressed: isCropping, run: isCropping ? endBox : row.run };
   };
   return { commands: BUTTONS.map(offer), further: FURTHER.map(offer), off: off || !isReady };
 }

@@ -37,7 +37,8 @@ export const editCommands = {
     shortcut: { label: "Copy", group: "Edit", keys: ["Ctrl+C"] },
     needs: ["sheet", "markups"],
     sheet: { label: "Copy", icon: "copy", key: "copy" },
-    run: () => (viewerStore.get().textSelection ? copySelectedText() : copyMarkups()),
+    // The menu over markups means those, whatever text is selected beside them.
+    run: (menu) => (!menu && viewerStore.get().textSelection ? copySelectedText() : copyMarkups()),
   },
   paste: {
     menu: "&Paste",

@@ -1,5 +1,5 @@
 import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDialog";
-import { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
+import { startBox } from "@app/commands/pages/cropLabelsSelection";
 import { insertFromClipboard } from "@app/commands/pages/insert-replace-extract/inserting";
 import { arePagesFirst, arePagesLast, movePages, rotatePages } from "@app/commands/pages/pageOrder";
 import type { IconName } from "@app/model/tool-registry/icons";
@@ -137,9 +137,6 @@ export function isPageCommandId(id: string): id is PageCommandId {
 export function pageCommand(id: PageCommandId): PageCommand {
   return pageCommands[id];
 }
-
-/** Crops no more, when that is what is being done. */
-export const stopCropping = endBox;
 
 function deletePages(pages: readonly PageNumber[]): void {
   if (pages.length < appStore.get().doc.pages.length) open("delete")(pages);

@@ -33,7 +33,7 @@ export function runCommand(id: string): void {
       showDrawing();
       if (formCommandHooks.run?.(id)) return; // a form that is being designed has some of them to itself
     }
-    attempt(command.shortcut?.label ?? commandLabel(command), () => command.run());
+    attempt(commandLabel(command), () => command.run());
   }
 }
 

@@ -1,13 +1,7 @@
-import {
-  deleteSelection,
-  duplicateSelection,
-  groupSelection,
-  updateSelectedMarkups,
-} from "@app/commands/markup-and-view/markups";
+import { deleteSelection, duplicateSelection, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import type { MarkupRow } from "@app/model/markupRow";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { commentOnSelection } from "@app/state/noteFocus";
-import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { CommandButton } from "@app/ui/menus/commands/CommandButton";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { type CSSProperties, memo, type Ref, useRef } from "react";
@@ -24,23 +18,19 @@ interface SelectionBarProps {
 
 /** What is done most often to the selected markups. */
 export function SelectionBar({ rows, style, ref }: SelectionBarProps) {
-  const { key: keyOf } = useShortcutHints();
   const mayEdit = callEngine("Markup popup", (adapter) => adapter.selectionMayEdit()) ?? false;
   return (
     <div ref={ref} className="pop float-bar" role="toolbar" aria-label="Selected markup" style={style}>
-      <BarButton icon="notes" label="Comment" onClick={commentOnSelection} />
-      {mayEdit && <EditButtons rows={rows} keyOf={keyOf} />}
+      <CommandButton id="comment" icon="notes" />
+      {mayEdit && <EditButtons rows={rows} />}
     </div>
   );
 }
 
-interface EditButtonsProps extends Pick<SelectionBarProps, "rows"> {
-  readonly keyOf: (command: string) => string | undefined;
-}
-
 /** The bar moves with the sheet, while thousands of rows may be selected. */
-const EditButtons = memo(function EditButtons({ rows, keyOf }: EditButtonsProps) {
+const EditButtons = memo(function EditButtons({ rows }: Pick<SelectionBarProps, "rows">) {
   const more = useRef<HTMLButtonElement>(null);
+  const { key: keyOf } = useShortcutHints();
   const areAllLocked = rows.every(({ locked }) => locked);
   const isAnyLocked = rows.some(({ locked }) => locked);
   const openMenu = () => {
@@ -49,13 +39,14 @@ const EditButtons = memo(function EditButtons({ rows, keyOf }: EditButtonsProps)
   };
   return (
     <>
-      <BarButton icon="palette" label="Style" onClick={() => runCommand("style")} />
+      <CommandButton id="style" icon="palette" />
       <BarButton
         icon={areAllLocked ? "unlock" : "lock"}
         label={areAllLocked ? "Unlock" : "Lock"}
         onClick={() => updateSelectedMarkups({ locked: !areAllLocked })}
       />
-      {isOfSeveralGroups(rows) && <BarButton icon="group" label="Group" onClick={groupSelection} />}
+      {isOfSeveralGroups(rows) && <CommandButton id="group" icon="group" />}
+      {/* The commands of these names go to selected fields while a form is being designed. */}
       <BarButton
         icon="copy"
         label="Duplicate"

@@ -155,6 +155,15 @@ test.each([
   expect([drawn, viewerStore.get().menu]).toEqual([{ locked }, null]);
 });
 
+test("the menu of markups copies them, though text is selected, too", () => {
+  const copyMarkups = vi.fn();
+  setCurrentAdapter(fakeAdapter({ engineHandles: () => ({}) as EngineHandles, copyMarkups }));
+  selectText(0, 0, 5);
+  viewerStore.set({ menu: { at: { x: 0, y: 0 }, target: { kind: "text" }, page: 0, pdf: null, linkId: null } });
+  runMenuAction("copy");
+  expect(copyMarkups).toHaveBeenCalledOnce();
+});
+
 test("entries of the menu rename and turn what is selected, and keep the last page", () => {
   const turnSelection = vi.fn(() => 1);
   const engineHandles = () => ({}) as EngineHandles;

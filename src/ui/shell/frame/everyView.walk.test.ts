@@ -1,13 +1,17 @@
+import { PERSONAL } from "@app/collab/library/store/libraryItems";
+import { library } from "@app/collab/library/store/opened";
+import { openLibrary } from "@app/collab/library/store/openLibrary";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { setInterfaceScale } from "@app/state/interface-options/interfaceOptions";
 import { setThemeMode } from "@app/state/theme/themeChanges";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { wait } from "@quorvel/core/events/wait";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import checker from "axe-core/axe.min.js?raw";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { showFrame } from "./testFrame";
-import { forEachView } from "./testViews";
+import { forEachView, standstill } from "./testViews";
 
 declare global {
   interface Window {
@@ -35,7 +39,7 @@ test("every dialog, panel and card can be read and reached in small windows and 
   timeout: 600_000,
 }, async () => {
   await openBytes(testDrawing(["Door 7", "", "Roof"]), "A drawing with a long name, as offices give them, rev C.pdf");
-  await wait(1000);
+  await keepInLibrary("Plan.pdf");
   const faults: string[] = [];
   const views: string[] = [];
   await forEachView(async (view, name) => {
@@ -43,7 +47,7 @@ test("every dialog, panel and card can be read and reached in small windows and 
     for (const [width, height, scale] of WINDOWS) {
       await page.viewport(width, height);
       setInterfaceScale(scale);
-      await wait(100);
+      await standstill(40);
       let found = faultsOf(view);
       // On a busy machine the view is still on its way to its new size.
       for (let tries = 0; tries < 20 && found.length > 0; tries++) {
@@ -63,6 +67,14 @@ test("every dialog, panel and card can be read and reached in small windows and 
   expect(faults).toEqual([]);
   expect(views.length).toBeGreaterThan(50);
 });
+
+/** The home area lists it among the recent files. */
+async function keepInLibrary(name: string): Promise<void> {
+  await openLibrary();
+  const place = { space: PERSONAL, parentId: null, name, mime: "application/pdf" };
+  const { id } = await library().addDrawing(place, testDrawing([""]), writeXfdf([]));
+  await library().markOpened(id);
+}
 
 /** What an accessibility checker says of colours, names and roles. */
 async function unreadable(view: HTMLElement): Promise<string[]> {

@@ -10,7 +10,9 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { wait } from "@quorvel/core/events/wait";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fetchViewsWhenIdle } from "./later";
 import { closeSaved, showFrame, soon } from "./testFrame";
+import { standstill } from "./testViews";
 
 /** They are about files, or the application. */
 const OUTLIVING = [
@@ -94,6 +96,7 @@ test("what is started on one drawing is done to no other, and its dialogs close 
     labels.add(label);
     return [`${path} > ${label}`];
   });
+  await fetchViewsWhenIdle([]);
   const faults: string[] = [];
   const seen = new Set<string>();
   for (const [index, key] of keys.entries()) {
@@ -105,9 +108,8 @@ test("what is started on one drawing is done to no other, and its dialogs close 
     const command = allCommands().find(({ path, label }) => `${path} > ${label}` === key);
     if (!command || command.disabled) continue;
     const before = factsOf(other);
-    const running = Promise.resolve(command.run()).catch(() => {}); // the person was told
-    await Promise.race([running, wait(100)]);
-    for (let tries = 0; tries < 30 && openDialogs().length === 0; tries++) await wait(10);
+    Promise.resolve(command.run()).catch(() => {}); // the person was told
+    await standstill();
     for (const title of openDialogs()) seen.add(title);
     await WAYS[index % 9 === 0 ? 2 : index % 2]!(other);
     await inTurn(() => {});

@@ -1,8 +1,10 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { allCommands } from "@app/ui/menus/testCommands";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
 import { userEvent } from "vitest/browser";
+import { fetchViewsWhenIdle } from "./later";
 
 /** They lie over all others. */
 const LAYERS = "dialog[open], .pop:popover-open";
@@ -10,9 +12,10 @@ const VIEWS = `${LAYERS}, .panel, .card, [role=dialog]`;
 /** They ask the browser for files, leave the page, or do their work without a view. */
 const WITHOUT_VIEW =
   /^(?:Open|Open as a set|Open set file|Open the sample plan|Load markups|Create PDF|Save|Download|Export (?:markups|measurement)|Markups summary|Work together|Print|Full screen|Close drawing|Exit)\b/;
-const SHOWN_WITHIN_MS = 300;
-/** A view comes with its code, then with what it reads of the drawing. */
-const SETTLED_MS = 400;
+/** What a command shows comes in steps, as it reads the drawing between them. */
+const STILL_MS = 120;
+/** Some views never stand still. */
+const MOST_WAITING_MS = 3000;
 
 /** The dialog or popup that is open, or else the panels and cards that show. */
 export function shownViews(): readonly HTMLElement[] {
@@ -30,19 +33,34 @@ export function viewName(view: Element): string {
  * ones are among them by themselves.
  */
 export async function forEachView(visit: (view: HTMLElement, name: string) => Promise<void>): Promise<void> {
+  await fetchViewsWhenIdle([]); // a dialog whose code comes late would lie over the next view
   const seen = new Set<string>();
   const fresh = () => shownViews().filter((view) => !seen.has(viewName(view)));
   for (const { label, kind, disabled, run } of allCommands()) {
     if (disabled || kind !== undefined || WITHOUT_VIEW.test(label)) continue;
     run();
-    for (let waited = 0; waited < SHOWN_WITHIN_MS && fresh().length === 0; waited += 50) await wait(50);
-    if (fresh().length > 0) await wait(SETTLED_MS);
+    await standstill();
     for (const view of fresh()) {
       seen.add(viewName(view));
       await visit(view, viewName(view));
     }
     await closeViews();
   }
+}
+
+/** Settles when nothing on the page has changed for so long. */
+export async function standstill(stillMs = STILL_MS): Promise<void> {
+  const begun = performance.now();
+  let changed = begun;
+  const observer = new MutationObserver(() => {
+    changed = performance.now();
+  });
+  observer.observe(document, { attributes: true, characterData: true, childList: true, subtree: true });
+  do {
+    await wait(stillMs / 4);
+    await idleMoment(MOST_WAITING_MS);
+  } while (performance.now() - changed < stillMs && performance.now() - begun < MOST_WAITING_MS);
+  observer.disconnect();
 }
 
 async function closeViews(): Promise<void> {

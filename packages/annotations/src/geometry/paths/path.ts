@@ -21,7 +21,6 @@ export function pathFromPoints(points: readonly Point[], closed: boolean): PathO
   return closed ? [...path, CLOSE_OP] : path;
 }
 
-/** The bounds of all end points and control points; null for a path without any. */
 export function mapPath(path: readonly PathOp[], map: (point: Point) => Point): PathOp[] {
   return path.map((step) => {
     if (step.op === "Z") return step;
@@ -33,6 +32,7 @@ export function mapPath(path: readonly PathOp[], map: (point: Point) => Point): 
   });
 }
 
+/** The bounds of all end points and control points; null for a path without any. */
 export function pathBounds(path: readonly PathOp[]): Rect | null {
   const points: Point[] = [];
   for (const step of path) {

@@ -1,5 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { degToRad, normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { degToRad } from "@quorvel/core/geometry/numbers";
+import { nearestQuarter } from "@quorvel/core/geometry/page";
 import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
 import { rectCorners } from "@quorvel/core/geometry/rect";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
@@ -60,7 +61,7 @@ export function legendTablePlacement(
   height: number,
   margin: number,
 ): TurnedBox {
-  const turn = normaliseDegrees(Math.round(rotation / 90) * 90);
+  const turn = nearestQuarter(rotation);
   const [bottomLeft, bottomRight, topRight, topLeft] = rectCorners(rect);
   const anchor = [topLeft, bottomLeft, bottomRight, topRight][turn / 90];
   const cos = Math.round(Math.cos(degToRad(turn)));

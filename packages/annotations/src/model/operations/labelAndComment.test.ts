@@ -23,6 +23,8 @@ test("label and comment are one text for others, and two here", () => {
   expect(told("10.43 sq m\rCheck it\rwith Bob")).toBe("Check it\nwith Bob");
   expect(told("Check it", "Too small")).toBe("Check it");
   expect(told("10.43 sq m", "Too small")).toBe("Too small"); // older files don't tell it
+  expect(withTextElsewhere(line("5 m"), "5 mm gap").data[comment]).toBe("5 mm gap");
+  expect(withTextElsewhere(line("5'"), "5' 6\"").data[comment]).toBeUndefined();
 });
 
 test("what another program wrote on its own measurement is its comment", () => {
@@ -31,11 +33,16 @@ test("what another program wrote on its own measurement is its comment", () => {
     return [contents, data[comment]];
   };
   expect(read("15.90 sq m\rCheck the wall")).toEqual(["15.90 sq m", "Check the wall"]);
+  const [words, measured] = ["15.90 sq m\rCheck", line("")];
+  const told = withCommentApart({ ...measured, contents: words, measure: { ...measured.measure!, label: words } });
+  expect(told.measure?.label).toBe("15.90 sq m"); // it is drawn once the markup is changed here
   expect(read("Too short")).toEqual(["Too short", "Too short"]);
   expect(labelAndComment(withCommentApart(line("Too short")))).toBe("Too short");
   expect(read("15.90 sq m")).toEqual(["15.90 sq m", undefined]);
   const own = { ...line("2.76 sq m net, 3.26 sq m gross"), data: { [MARKUP_DATA_KEYS.precision]: 2 } };
   expect(withCommentApart(own)).toBe(own);
+  const savedHere = line("2.76 sq m net, 3.26 sq m gross");
+  expect(withCommentApart(savedHere, false)).toBe(savedHere);
 });
 
 test.each([

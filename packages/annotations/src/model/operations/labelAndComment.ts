@@ -21,24 +21,36 @@ export function labelAndComment(markup: Annotation): string {
 
 /**
  * A markup with the text that another program gave it: what isn't the label is the comment. Where that holds none, the
- * comment of before stays, since older files don't have it in their text.
+ * comment of before stays, since older files don't have it in their text. Its label may have been another one.
  */
-export function withTextElsewhere(markup: Annotation, text: string): Annotation {
-  const [words, label] = [text, markup.contents].map((value) => normaliseLineBreaks(value).trim());
-  const comment = label && words.startsWith(label) ? words.slice(label.length).trim() : textParts(words).comment;
+export function withTextElsewhere(markup: Annotation, text: string, formerLabel = markup.contents): Annotation {
+  const [words, ...labels] = [text, formerLabel, markup.contents].map((value) => normaliseLineBreaks(value).trim());
+  const label = labels.find((known) => known && beginsWithLabel(words, known));
+  const comment = label ? words.slice(label.length).trim() : textParts(words).comment;
   return comment ? withComment(markup, comment) : markup;
 }
 
-/** A measurement that another program made, with what isn't its label as its comment. */
-export function withCommentApart(markup: Annotation): Annotation {
+/** "5 m" isn't the label of "5 mm wide", nor of "5 m 20 cm". */
+function beginsWithLabel(words: string, label: string): boolean {
+  const [line] = words.slice(label.length).split("\n", 1);
+  return words.startsWith(label) && !/^[\p{L}\p{N}]/u.test(line) && (!line || !isFigure(words.split("\n", 1)[0]));
+}
+
+/**
+ * A measurement that another program made, with what isn't its label as its comment. One that was saved here since can have
+ * a label of any words, but not of several lines.
+ */
+export function withCommentApart(markup: Annotation, isForeign = true): Annotation {
   const { comment: known, precision } = MARKUP_DATA_KEYS;
-  const { data } = markup;
+  const { data, measure, contents } = markup;
   // What was measured here has a precision of its own, and a label that may be any words.
   if (!carriesLabel(markup) || data[known] !== undefined || data[precision] !== undefined) return markup;
-  const { label, comment } = textParts(normaliseLineBreaks(markup.contents));
-  if (!comment) return markup;
+  const { label, comment } = textParts(normaliseLineBreaks(contents));
+  if (!comment || (!label && !isForeign)) return markup;
   const commented = withComment(markup, comment);
-  return label ? { ...commented, contents: label, richContents: null } : commented;
+  if (!label) return commented;
+  const labelled = measure?.label === contents ? { ...measure, label } : measure;
+  return { ...commented, contents: label, richContents: null, measure: labelled };
 }
 
 function withComment(markup: Annotation, comment: string): Annotation {

@@ -100,6 +100,12 @@ test.each<[name: string, markup: Annotation, edit: Edit, expected: object]>([
     ({ L }) => ({ L: L.with(2, L[2] - 30) }),
     { end: { x: 156, y: 56 }, contents: "1.86 m", measure: { label: "1.86 m" } },
   ],
+  [
+    "a measured line with another end, which the other program measured too",
+    { ...distance, data: { ...distance.data, "quorvel.comment": "Check" } } as Annotation,
+    ({ L }) => ({ L: L.with(2, L[2] - 30), Contents: text("1.86 m\rCheck it") }),
+    { contents: "1.86 m", measure: { label: "1.86 m" }, data: { "quorvel.comment": "Check it" } },
+  ],
   ["an area in another scale", room, () => ({ Measure: HALF_SIZE }), { contents: "72.18 sq m" }],
   [
     "an area moved with its hole",

@@ -4,6 +4,7 @@ import { attributeOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, StampMarkup } from "../../model/markupRecord";
 import { carriesLabel, withTextElsewhere } from "../../model/operations/labelAndComment";
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 import { readXfdfElement } from "../../xfdf/documents";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
@@ -83,12 +84,13 @@ function editedMarkup(
   const { box, rotation } = before as StampMarkup;
   const stamp = isFilled ? { ...markup, box, rotation } : markup;
   const margins = [numbersIn(written, "RD"), numbersIn(annotation, "RD")] as const;
-  const merged = mergedMarkup(stamp, { before, now, rects: [rect, present], margins, shown });
-  if (merged === markup) return markup;
-  const worded =
-    carriesLabel(markup) && now.contents !== before.contents
-      ? withTextElsewhere({ ...merged, contents: markup.contents }, now.contents)
-      : merged;
+  // The text of a measurement is label and comment in one, and its label is measured here.
+  const { contents, richContents } = markup;
+  const told = [before, now].map((read) => (carriesLabel(markup) ? { ...read, contents, richContents } : read));
+  const merged = mergedMarkup(stamp, { before: told[0], now: told[1], rects: [rect, present], margins, shown });
+  const isReworded = carriesLabel(markup) && normaliseLineBreaks(now.contents) !== normaliseLineBreaks(before.contents);
+  if (merged === markup && !isReworded) return markup;
+  const worded = isReworded ? withTextElsewhere(merged, now.contents, contents) : merged;
   return { ...worded, modifiedAt: now.modifiedAt ?? markup.modifiedAt };
 }
 

@@ -74,12 +74,7 @@ class ExpectedLooks extends FormerAnnotations {
     document: PDFDocument,
     private readonly asRead: ReadonlyMap<string, unknown>,
   ) {
-    super(
-      document,
-      [],
-      () => false,
-      () => "none",
-    );
+    super(document, [], () => false, { staying: () => "none", isUndone: () => false });
     this.#anyAnnotation = document.catalog;
   }
 

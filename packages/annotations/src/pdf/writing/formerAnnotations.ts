@@ -26,6 +26,13 @@ const PRIVATE_KEY = /^\/(?:Quorvel|QV)/;
  */
 export type StayingNotes = "all" | "none" | { readonly exceptBy: string };
 
+export interface ReviewNoteRules {
+  /** Told the status that the notes of a markup give it. */
+  staying(reviewed: MarkupEntry, told: ReviewStatus): StayingNotes;
+  /** Whether a note tells what was decided here and undone since. */
+  isUndone(note: MarkupEntry, reviewed: MarkupEntry): boolean;
+}
+
 /** The annotations that a file had before its markups are written into it. */
 export class FormerAnnotations {
   readonly #byId: ReadonlyMap<string, MarkupEntry>;
@@ -37,18 +44,23 @@ export class FormerAnnotations {
   readonly #toldOtherwise = new Set<string>();
   readonly #takenRefs = new Set<PDFRef>();
 
-  /** `notesOf` is told the status that the notes of a markup give it. */
   constructor(
     private readonly document: PDFDocument,
     entries: readonly MarkupEntry[],
     isReplaced: (entry: MarkupEntry) => boolean,
-    notesOf: (entry: MarkupEntry, status: ReviewStatus) => StayingNotes,
+    notes: ReviewNoteRules,
     private readonly isUntouched: (entry: MarkupEntry) => boolean = () => false,
   ) {
     this.#byId = new Map(entries.map((entry) => [entry.id, entry]));
     const replies = new ReplyTargets(entries);
-    const decisions = newestDecisions(entries, replies);
     const answered = new Set(entries.map((entry) => replies.reviewedBy(entry) && replies.parentOf(entry)));
+    const isUndone = (entry: MarkupEntry) => {
+      const reviewed = replies.reviewedBy(entry);
+      return reviewed !== null && !answered.has(entry) && notes.isUndone(entry, reviewed);
+    };
+    const undone = new Set(entries.filter(isUndone));
+    const standing = undone.size > 0 ? entries.filter((entry) => !undone.has(entry)) : entries;
+    const decisions = newestDecisions(standing, replies);
     const stays = (entry: MarkupEntry, staying: StayingNotes) =>
       typeof staying === "string"
         ? staying === "all"
@@ -56,8 +68,8 @@ export class FormerAnnotations {
     for (const entry of entries) {
       const reviewed = replies.reviewedBy(entry);
       // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
-      const isFree = !this.#notes.has(entry.annotation);
-      const staying = reviewed && notesOf(reviewed, decisions.get(reviewed.id)?.status ?? "open");
+      const isFree = !this.#notes.has(entry.annotation) && !undone.has(entry);
+      const staying = reviewed && notes.staying(reviewed, decisions.get(reviewed.id)?.status ?? "open");
       if (reviewed && isFree && staying && stays(entry, staying)) {
         this.#notes.set(entry.annotation, entry.page);
         (staying === "all" ? this.#told : this.#toldOtherwise).add(reviewed.id);

@@ -1,13 +1,14 @@
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { loadPdfAsIs, type PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
-import { decisionOn } from "../../model/reviewData";
+import { decisionOn, knowsDecision } from "../../model/reviewData";
 import { AppearanceFonts } from "../appearance-fonts/appearanceFonts";
 import { pdfFontFetcher } from "../appearance-fonts/fontFiles";
 import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
 import { writeLinkAnnotation } from "../links/linkAnnotation";
 import { isReadableMarkup } from "../reading/foreignMarkup";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
+import { decisionIn } from "../reading/reviewStatuses";
 import { AnnotationWriter } from "./annotationWriter";
 import { AppearanceWriter } from "./appearanceWriter";
 import { addOtherElements, writeOtherElements, writeViewports } from "./drawingEntries";
@@ -15,6 +16,7 @@ import { FormerAnnotations, type StayingNotes } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { pause } from "./pauses";
+import { reviewNoteId } from "./reviewNote";
 import { SavedLooks } from "./savedLooks";
 
 /** The file with the markups in it as annotations, in their stacking order, in place of those that it had before. */
@@ -63,15 +65,22 @@ export async function writeMarkupsInto(
     const markup = writtenById.get(id);
     return markup?.page === page && own === null && options.untouched?.(markup) === true;
   };
-  const notesOf = (entry: MarkupEntry, told: ReviewStatus): StayingNotes => {
+  const staying = (entry: MarkupEntry, told: ReviewStatus): StayingNotes => {
     const markup = writtenById.get(entry.id);
-    if (markup?.page !== entry.page || markup.inReplyTo !== null) return "none";
+    if (markup?.page !== entry.page) return "none";
+    if (markup.inReplyTo !== null) return "all"; // only other programs have a status for answers
     const status = options.status?.(markup) ?? told;
     const decision = status === told || isUntouched(entry) ? null : decisionOn(markup, status);
     return decision ? { exceptBy: decision.author } : "all";
   };
+  const isUndone = (note: MarkupEntry, reviewed: MarkupEntry) => {
+    const markup = writtenById.get(reviewed.id);
+    if (!markup || !options.status || isUntouched(reviewed)) return false;
+    const told = note.givenId.startsWith(reviewNoteId(markup)) ? decisionIn(note) : null;
+    return told !== null && told.status !== options.status(markup) && !knowsDecision(markup.data, told);
+  };
   await pause();
-  const former = new FormerAnnotations(document, entries, isReplaced, notesOf, isUntouched);
+  const former = new FormerAnnotations(document, entries, isReplaced, { staying, isUndone }, isUntouched);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
   await pause();
   const looks = await SavedLooks.for(document, annotated, former, options);

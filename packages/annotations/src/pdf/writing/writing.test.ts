@@ -241,6 +241,34 @@ describe("a file that has annotations", () => {
     expect(await statusNotes("rejected", "Eve")).toEqual([["Eve", "Rejected"]]);
   });
 
+  test("forgets a decision that was saved and then undone, and keeps all others", async () => {
+    const change = (status: ReviewStatus, author: string, second: number) => {
+      return { status, author, date: new Date(Date.UTC(2030, 0, 1, 10, 0, second, 250)).toISOString() };
+    };
+    const [eve, ann] = [change("accepted", "Eve", 1), change("rejected", "Ann", 5)];
+    let bytes = plain();
+    const save = async (...history: (typeof eve)[]) => {
+      const status = history.at(-1)?.status ?? "open";
+      const markup = square("a", { createdAt: 0, modifiedAt: 0, data: { "review.history": history } });
+      const update = (await markupsAsUpdate(bytes, [markup], { ...noFonts, status: () => status }))!;
+      bytes = joined(bytes, update);
+      const notes = entriesOf(await loadPdfAsIs(bytes), "T", "State").slice(1);
+      return [update.length > 0, ...notes.map((note) => note.join(" "))];
+    };
+    expect(await save(eve)).toEqual([true, "Eve Accepted"]);
+    expect(await save(eve, ann)).toEqual([true, "Eve Accepted", "Ann Rejected"]);
+    expect(await save(eve, ann)).toEqual([false, "Eve Accepted", "Ann Rejected"]);
+    expect(await save(eve)).toEqual([true, "Eve Accepted"]);
+    expect(await save()).toEqual([true]);
+  });
+
+  test("keeps what another program tells of the status of an answer", async () => {
+    const answer = "<< /Subtype /Text /NM (b) /IRT 10 0 R /Contents (Why?) /Rect [0 0 9 9] >>";
+    const file = plainFile({ ...FOREIGN, 12: answer, 14: FOREIGN[14].replace("10 0 R", "12 0 R") }, "/Root 1 0 R");
+    const document = await writeMarkupAnnotations(file, await markupsOf(file), { ...noFonts, status: () => "open" });
+    expect(entriesOf(document, "State").flat()).toContain("Accepted");
+  });
+
   test("carries layers and flags to changed and to copied markups", async () => {
     const flags = { ...square("a").flags, print: false };
     const markups = [square("a", { flags }), square("copy", { flags }), square("new", { flags })];

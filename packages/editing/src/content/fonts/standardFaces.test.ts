@@ -33,6 +33,7 @@ test("a face has one resource, found again by its mark", async () => {
 
 test.each([
   ["Helvetica", "Ä€Ωя", [0xc4, 0x80, 63, 63], "Ä€??", ["Ω", "я"]],
+  ["Helvetica", "ﬁ10⁴", [0x66, 0x69, 0x31, 0x30, 63], "fi10?", ["⁴"]],
   ["Symbol", "Ω", [0x57], "Ω", []],
   ["ZapfDingbats", "a", [63], "✟", ["a"]],
 ])("%s writes %s", (face, text, codes, shown, missing) => {

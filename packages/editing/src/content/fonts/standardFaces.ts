@@ -30,6 +30,8 @@ export interface EncodedText {
 const FACE = PDFName.of(FACE_KEY);
 const SYMBOLIC_FACES: readonly string[] = ["Symbol", "ZapfDingbats"];
 const QUESTION_MARK = 63;
+/** Raised, lowered and circled characters: written plainly, the power in "10⁴" would make another number. */
+const NEVER_PLAIN = /[\p{No}\p{Lm}]/u;
 
 /** The height of a line and where its baseline lies, as shares of the font size. */
 const LINE_HEIGHT = 1.15;
@@ -74,7 +76,8 @@ export function encodeForStandardFace(face: string, text: string): EncodedText {
 function inParts(text: string, encoding: ReturnType<typeof standardMetrics>["encoding"]): string[] {
   const isKnown = (character: string) => encoding.canEncodeUnicodeCodePoint(character.codePointAt(0)!);
   return Array.from(text).flatMap((character) => {
-    const parts = isKnown(character) ? [character] : Array.from(character.normalize("NFKC"));
+    if (isKnown(character) || NEVER_PLAIN.test(character)) return [character];
+    const parts = Array.from(character.normalize("NFKC"));
     return parts.every(isKnown) ? parts : [character];
   });
 }

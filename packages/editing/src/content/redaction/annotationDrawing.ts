@@ -11,6 +11,7 @@ import { flattenSegments, polygonRectOverlapArea, segmentRangeInRect } from "../
 import { type ContentItem, interpretContent, type PlacedPath } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { readStreamBytes } from "../stream/streamData";
+import { MOST_FORMS } from "./page-redaction/contentRedactor";
 import { glyphUnderAreas } from "./page-redaction/glyphsUnderAreas";
 
 const NO_ROTATE = 16;
@@ -25,6 +26,8 @@ const OUTLINES: ReadonlySet<string | null> = new Set(["Line", "Square", "Circle"
 /** What the annotations of a page show, as their own appearances draw it. */
 export class AnnotationDrawing {
   readonly #scope: ResourceScope;
+  /** Forms can draw one another without end. */
+  readonly #forms = { left: MOST_FORMS };
 
   constructor(
     document: PDFDocument,
@@ -51,7 +54,7 @@ export class AnnotationDrawing {
       const own = matrixEntry(look.dict);
       const placed = multiplyMatrices(own, appearancePlacement(box, boxEntry(look.dict, "BBox") ?? box, own));
       const matrix = turnBack ? multiplyMatrices(placed, turnBack) : placed;
-      return new DrawingSearch(subtype, areas).isUnder(look, this.#scope, matrix);
+      return new DrawingSearch(subtype, areas, this.#forms).isUnder(look, this.#scope, matrix);
     });
   }
 }
@@ -68,10 +71,11 @@ class DrawingSearch {
   constructor(
     private readonly subtype: string | null,
     private readonly areas: readonly Rect[],
+    private readonly forms: { left: number },
   ) {}
 
   isUnder(form: PDFStream, outer: ResourceScope, matrix: Matrix, depth = 0): boolean {
-    const bytes = depth < MAX_DEPTH ? readStreamBytes(form) : null;
+    const bytes = depth < MAX_DEPTH && this.forms.left-- > 0 ? readStreamBytes(form) : null;
     if (!bytes) return this.#isTouched(boxEntry(form.dict, "BBox"), matrix);
     const scope = outer.child(form);
     return interpretContent(parseContentStream(bytes), scope, { ctm: matrix }).some((item) =>

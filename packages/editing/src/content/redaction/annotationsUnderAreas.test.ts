@@ -3,7 +3,7 @@ import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
-import { testPage, testPdf } from "../../pages/testPdfs";
+import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { lookupEntry, pageByIndex } from "../stream/streamData";
 import { annotationUnderRedaction, type JudgedAnnotation, removeAnnotationsUnderAreas } from "./annotationsUnderAreas";
 
@@ -58,4 +58,17 @@ test("fields lose their widgets, and go with the last one", async () => {
   expect(String(lookupEntry(page, "Annots"))).toBe("[ 6 0 R ]");
   const form = lookupEntry(document.catalog, "AcroForm") as PDFDict;
   expect(String(lookupEntry(form, "Fields"))).toBe("[ 8 0 R ]");
+});
+
+test("an annotation whose forms draw one another without end goes if it lies under an area", async () => {
+  const form = (next: number, content: string) =>
+    testStream(content, `/Subtype /Form /BBox [0 0 90 90] /Resources << /XObject << /X ${next} 0 R >> >>`);
+  const levels = Object.fromEntries(
+    Array.from({ length: 10 }, (_, level) => [10 + level, form(11 + level, "/X Do ".repeat(10))]),
+  );
+  const stamp = "<< /Subtype /Stamp /Rect [0 0 90 90] /AP << /N 10 0 R >> >>";
+  const document = await loadPdf(testPdf({ 3: testPage("/Annots [5 0 R]"), 5: stamp, ...levels, 20: form(21, "") }));
+  const page = pageByIndex(document, 0);
+  expect(removeAnnotationsUnderAreas(document, page, [rectFromCoords(100, 0, 109, 9)]).count).toBe(0);
+  expect(removeAnnotationsUnderAreas(document, page, [rectFromCoords(1, 1, 9, 9)]).count).toBe(1);
 });

@@ -1,9 +1,7 @@
 /** What the modules that draw onto pages share: numbers, texts in the standard fonts, resources, and where content goes. */
 
 import type { Matrix, Size } from "@quorvel/core/geometry/geometry";
-import { invertMatrix } from "@quorvel/core/geometry/matrix";
-import { rotatedSize } from "@quorvel/core/geometry/page";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   PDFArray,
@@ -39,28 +37,9 @@ export function contentNumbers(values: readonly number[], decimals?: number): st
   return values.map((value) => contentNumber(value, decimals)).join(" ");
 }
 
-/** A page as it is shown: its size, and the matrix that takes a place on it to the page's own space. */
-export interface UprightPage extends Size {
-  readonly matrix: Matrix;
-}
-
-function uprightPage({ cropBox, rotation }: Pick<PageInfo, "cropBox" | "rotation">): UprightPage {
-  const { x1, y1, x2, y2 } = cropBox;
-  const matrices: Readonly<Record<PageInfo["rotation"], Matrix>> = {
-    0: [1, 0, 0, 1, x1, y1],
-    90: [0, 1, -1, 0, x2, y1],
-    180: [-1, 0, 0, -1, x2, y2],
-    270: [0, -1, 1, 0, x1, y2],
-  };
-  return {
-    ...rotatedSize({ width: rectWidth(cropBox), height: rectHeight(cropBox) }, rotation),
-    matrix: matrices[rotation],
-  };
-}
-
-/** The matrix that puts a page upright with its lower left corner at the origin. */
-export function uprightMatrix(page: Pick<PageInfo, "cropBox" | "rotation">): Matrix {
-  return invertMatrix(uprightPage(page).matrix);
+/** The matrix that puts a page upright with its lower left corner at the origin, in the page's own units. */
+export function uprightMatrix({ cropBox, rotation }: Pick<PageInfo, "cropBox" | "rotation">): Matrix {
+  return readerSpace({ cropBox, rotation, userUnit: 1 }).fromPage;
 }
 
 /** One of the fonts that every reader has. What it lacks is drawn as a question mark. */

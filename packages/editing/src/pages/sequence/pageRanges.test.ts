@@ -28,6 +28,7 @@ test("items are ambiguous that name one page by label and another by number", ()
   const labels = ["3", "1", "2"];
   expect(ambiguousRangeItems("1, 2-, x-3, 4", 3, labels)).toEqual(["1", "2-"]);
   expect(ambiguousRangeItems("3, 5", 3, ["1", "2", "5"])).toEqual([]);
+  expect(ambiguousRangeItems("1-2, 1-4", 4, ["i", "ii", "1", "2"])).toEqual(["1-2"]);
 });
 
 test.each([

@@ -38,10 +38,13 @@ class PageWords {
 
   /** The pages of two ends: both by their labels, or both by their numbers where one of them is no label. */
   ends(first: string, last: string): readonly [number, number] | null {
-    const words = [first, last].map((word) => word.toLowerCase());
-    const areNumbers = words.every((word) => DIGITS.test(word)) && !words.every((word) => this.#labelled.has(word));
-    const [from, to] = words.map((word) => (areNumbers ? this.#numbered(word) : this.page(word)));
+    const areNumbers = this.areNumbers([first, last]);
+    const [from, to] = [first, last].map((word) => (areNumbers ? this.#numbered(word) : this.page(word)));
     return from === undefined || to === undefined ? null : [from, to];
+  }
+
+  areNumbers(ends: readonly string[]): boolean {
+    return ends.every((word) => DIGITS.test(word)) && !ends.every((word) => this.#labelled.has(word));
   }
 
   /** The page of a label or else of a number. */
@@ -74,11 +77,14 @@ export function parsePageRange(text: string, pageCount: number, labels: readonly
   return { pages: [...pages].sort((a, b) => a - b), invalid };
 }
 
-/** The items whose words name another page as a label than as a number. */
+/** The items that are read as labels, and would name other pages as numbers. */
 export function ambiguousRangeItems(text: string, pageCount: number, labels: readonly string[]): string[] {
   const words = new PageWords(pageCount, labels);
   const items = itemsOf(text.slice(0, MAX_CHECKED_CHARACTERS), MAX_CHECKED_ITEMS);
-  return items.filter((item) => endsOf(item, words)?.some((end) => words.isAmbiguous(end)));
+  return items.filter((item) => {
+    const ends = endsOf(item, words);
+    return ends && !words.areNumbers(ends) && ends.some((end) => words.isAmbiguous(end));
+  });
 }
 
 /**
@@ -127,8 +133,7 @@ function spanOf(item: string, words: PageWords): readonly [number, number] | nul
   if (!ends) return null;
   const [from, to] = ends;
   const pages = from && to ? words.ends(from, to) : [words.page(from) ?? 0, words.page(to) ?? words.pageCount - 1];
-  if (!pages) return null;
-  return [Math.min(...pages), Math.max(...pages, 0)];
+  return pages && [Math.min(...pages), Math.max(...pages)];
 }
 
 /**
@@ -146,7 +151,8 @@ function endsOf(item: string, words: PageWords): readonly [string, string] | nul
   return null;
 }
 
-function runsOf(sorted: readonly number[]): [first: number, last: number][] {
+/** Neighbours among ascending numbers as one run each. */
+export function runsOf(sorted: readonly number[]): [first: number, last: number][] {
   const runs: [number, number][] = [];
   for (const page of sorted) {
     const run = runs.at(-1);

@@ -199,10 +199,14 @@ export class FormDesigner {
     }
   }
 
-  /** Throws a sentence where the name can't be given, which may be taken beside those in the file. */
-  change(name: string, { name: wanted, tooltip, flags, options }: FieldChange, taken: Iterable<string> = []): void {
+  /**
+   * Gives the full name that the field has from now on. Throws a sentence where it can't have the one that is wanted, which
+   * may be taken beside those in the file.
+   */
+  change(name: string, { name: wanted, tooltip, flags, options }: FieldChange, taken: Iterable<string> = []): string {
+    let newName = name;
     for (const field of this.#fields.get(name) ?? []) {
-      if (wanted !== undefined && wanted !== name) this.#rename(field, wanted, new Set(taken));
+      if (wanted !== undefined && wanted !== name) newName = this.#rename(field, wanted, new Set(taken));
       if (tooltip !== undefined) this.#set(field, "TU", textString(tooltip));
       if (flags) {
         let bits = numberIn(inherited(this.document, field, "Ff")) ?? 0;
@@ -214,9 +218,10 @@ export class FormDesigner {
       }
       if (options) this.#set(field, "Opt", this.document.context.obj(options.map(textString)));
     }
+    return newName;
   }
 
-  #rename(field: FileField, wanted: string, taken: ReadonlySet<string>): void {
+  #rename(field: FileField, wanted: string, taken: ReadonlySet<string>): string {
     const group = field.name.includes(".") ? field.name.slice(0, field.name.lastIndexOf(".") + 1) : "";
     const own = wanted.startsWith(group) ? wanted.slice(group.length) : wanted;
     if (!own.trim()) throw new Error("A field needs a name");
@@ -225,6 +230,7 @@ export class FormDesigner {
     if (taken.has(group + own)) throw new Error(`Another field was called "${group + own}" before: choose a new name`);
     this.#set(field, "T", textString(own));
     this.#renameInActions(field.name, group + own);
+    return group + own;
   }
 
   /** Totals go on with the field under its new name. */

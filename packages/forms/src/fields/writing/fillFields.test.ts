@@ -102,15 +102,23 @@ test("a certified form that is filled in stays certified", async () => {
   }
 });
 
-test("totals go on with a renamed field", async () => {
-  const bytes = testForm({
-    Area: { entries: "/FT /Tx" },
-    Total: { entries: "/FT /Tx", calculate: 'AFSimple_Calculate("SUM", new Array ("Area", "Rate"));' },
-  });
-  const renamed = await designForm(bytes, (designer) => designer.change("Area", { name: "Floor" }));
+test.each([
+  ["Area", "Floor", 'AFSimple_Calculate("SUM", new Array ("Area", "Rate"));', '("SUM", new Array ("Floor", "Rate"));'],
+  ["Area", '5" pipe', 'event.value = getField("Area").value', 'getField("5\\" pipe").value'],
+  ["site.Area", "site.Floor", "AFSimple_Calculate('SUM', 'Rate, site.Area')", "'Rate, site.Floor'"],
+  // A word that a value is compared with is no field.
+  [
+    "Area",
+    "Floor",
+    'if (getField("Area").value == "Area") event.value = "Area"',
+    '("Floor").value == "Area") event.value = "Area"',
+  ],
+])("totals go on with %s renamed to %s", async (name, newName, calculate, expected) => {
+  const bytes = testForm({ [name]: { entries: "/FT /Tx" }, Total: { entries: "/FT /Tx", calculate } });
+  const renamed = await designForm(bytes, (designer) => designer.change(name, { name: newName }));
   const [total] = fileFields(await loadPdfAsIs(renamed)).get("Total")!;
   const script = total.dict.lookup(PDFName.of("AA"), PDFDict).lookup(PDFName.of("C"), PDFDict).get(PDFName.of("JS"));
-  expect(decodedText(script)).toBe('AFSimple_Calculate("SUM", new Array ("Floor", "Rate"));');
+  expect(decodedText(script)).toContain(expected);
 });
 
 test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {
@@ -127,7 +135,7 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
   });
   const changed = await designForm(drawn, (designer) => {
     designer.add({ kind: "radio", page: 0, rect: box(0), group: "Choice 1" });
-    designer.change("Text 2", { name: "Client", flags: { required: true } });
+    expect(designer.change("Text 2", { name: "Client", flags: { required: true } })).toBe("Client");
     designer.change("Dropdown 1", { options: ["Łódź", "Oslo"] });
     designer.duplicate(["Dropdown 1"]);
     designer.remove(["Text 3", "List 1"]);

@@ -1,6 +1,7 @@
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
-import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
+import { nearestQuarter } from "@quorvel/core/geometry/page";
 import { addPoints, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
 
 export interface CaretPlacement {
@@ -22,5 +23,5 @@ export function caretPlacement(quads: readonly Quad[], direction?: string | null
 }
 
 function quarterTurn({ x, y }: Point): number {
-  return normaliseDegrees(90 * Math.round(radToDeg(Math.atan2(y, x)) / 90));
+  return nearestQuarter(radToDeg(Math.atan2(y, x)));
 }

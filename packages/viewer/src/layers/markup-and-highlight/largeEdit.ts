@@ -3,7 +3,7 @@ import { pointDistance } from "@quorvel/core/geometry/point";
 import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 
 /**
- * Thousands of markups on a canvas of their own. They are painted piece by piece, for a few milliseconds each frame, so
+ * Thousands of markups on a canvas of their own. They are painted one by one, for a few milliseconds each frame, so
  * that the pointer is never held up.
  */
 export class GradualPicture {
@@ -11,9 +11,9 @@ export class GradualPicture {
 
   constructor(
     readonly canvas: HTMLCanvasElement,
-    /** How many things there are to paint, and what paints those from one to another. */
+    /** How many things there are to paint, and what paints each. */
     private readonly count: number,
-    private readonly paint: (start: number, end: number) => void,
+    private readonly paint: (index: number) => void,
   ) {}
 
   get isDone(): boolean {
@@ -21,10 +21,7 @@ export class GradualPicture {
   }
 
   paintUntil(time: number): void {
-    while (!this.isDone && performance.now() < time) {
-      this.paint(this.#next, this.#next + 1); // a single one may take long
-      this.#next++;
-    }
+    while (!this.isDone && performance.now() < time) this.paint(this.#next++); // a single one may take long
   }
 }
 

@@ -498,10 +498,9 @@ export class MarkupCanvasLayer extends PageOverlays {
     const [a, b, c, d, e, f] = paint.matrix;
     const matrix: Matrix = [a, b, c, d, e + at.x, f + at.y];
     const apart: Paint = { ...paint, context, canvas, matrix, cull: null, area: pageArea(matrix, wholeCanvas(canvas)) };
-    return new GradualPicture(canvas, markups.length + overlay.length, (start, end) => {
-      this.#paintMarkups(apart, markups.slice(start, end));
-      const items = overlay.slice(Math.max(0, start - markups.length), Math.max(0, end - markups.length));
-      paintDrawingList(context, items, matrix, this.#images);
+    return new GradualPicture(canvas, markups.length + overlay.length, (index) => {
+      if (index < markups.length) this.#paintMarkups(apart, [markups[index]]);
+      else paintDrawingList(context, [overlay[index - markups.length]], matrix, this.#images);
     });
   }
 

@@ -7,13 +7,13 @@ import type { CloudAccount } from "@app/model/hub/accounts";
 import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useEffect, useState } from "react";
 import { type SentEnvelope, voidEnvelope } from "../../../cloud/eSignature";
 import { FolderList } from "../../shared/FolderList";
+import { HubDialog } from "../../shared/HubDialog";
 import { PromptDialog, useDialogWork } from "../../shared/prompts";
 
 /** Those that take files. */
@@ -62,7 +62,7 @@ export function CopyToAccountDialog({ arg: item }: { readonly arg: LibraryItem }
     </DialogButtons>
   );
   return (
-    <DialogShell title={`Copy ${shortenName(item.name)} to`} onClose={closeHubDialog} outlivesDrawing footer={buttons}>
+    <HubDialog title={`Copy ${shortenName(item.name)} to`} footer={buttons}>
       <Field label="Account">
         <Choice
           label="Account"
@@ -76,7 +76,7 @@ export function CopyToAccountDialog({ arg: item }: { readonly arg: LibraryItem }
       </Field>
       <FolderList label="Destination folder" path={path} onPath={setPath} list={list} />
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }
 

@@ -5,7 +5,6 @@ import type { Project } from "@app/model/hub/project";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
@@ -13,6 +12,7 @@ import { useCallback, useMemo, useState } from "react";
 import { itemNameProblem } from "../../../namesAndJoinCodes";
 import { hasMember } from "../../../projects/projectModel";
 import { FolderList } from "../../shared/FolderList";
+import { HubDialog } from "../../shared/HubDialog";
 import { ConfirmDialog, PromptDialog, useDialogWork } from "../../shared/prompts";
 import { folderRights, isFolderHidden } from "../folderRights";
 
@@ -92,12 +92,7 @@ export function MoveDialog({ arg: items }: { readonly arg: readonly LibraryItem[
     </DialogButtons>
   );
   return (
-    <DialogShell
-      title={items.length === 1 ? "Move to" : `Move ${items.length} items to`}
-      onClose={closeHubDialog}
-      outlivesDrawing
-      footer={buttons}
-    >
+    <HubDialog title={items.length === 1 ? "Move to" : `Move ${items.length} items to`} footer={buttons}>
       <Field label="Place">
         <Choice
           label="Place"
@@ -111,7 +106,7 @@ export function MoveDialog({ arg: items }: { readonly arg: readonly LibraryItem[
       </Field>
       <FolderList label="Destination folder" path={path} onPath={setPath} list={list} />
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }
 

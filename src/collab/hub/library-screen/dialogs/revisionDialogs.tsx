@@ -7,13 +7,13 @@ import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { Button } from "@app/widgets/button/Button";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
-import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
 import { Empty, Notice } from "@app/widgets/notices";
 import { ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { useState } from "react";
 import { revisionHistory } from "../../../projects/projectModel";
 import { whenText } from "../../../whenText";
+import { HubDialog } from "../../shared/HubDialog";
 import { useDialogWork } from "../../shared/prompts";
 import { checkIn } from "../checkIn";
 
@@ -37,13 +37,7 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
     </DialogButtons>
   );
   return (
-    <DialogShell
-      title={`Check in ${shortenName(item.name)}`}
-      onClose={closeHubDialog}
-      outlivesDrawing
-      holdsBackdrop={isBusy}
-      footer={buttons}
-    >
+    <HubDialog title={`Check in ${shortenName(item.name)}`} holdsBackdrop={isBusy} footer={buttons}>
       <Field label="New version (PDF)" hint="Leave empty to check in the current file with its markups.">
         <input
           type="file"
@@ -66,7 +60,7 @@ export function CheckInDialog({ arg }: { readonly arg: ProjectFile }) {
         />
       </Field>
       {error && <Notice tone="error" text={error} />}
-    </DialogShell>
+    </HubDialog>
   );
 }
 
@@ -89,13 +83,7 @@ export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: Pr
     </>
   );
   return (
-    <DialogShell
-      title={`Revisions of ${shortenName(item.name)}`}
-      onClose={closeHubDialog}
-      outlivesDrawing
-      wide
-      footer={buttons}
-    >
+    <HubDialog title={`Revisions of ${shortenName(item.name)}`} wide footer={buttons}>
       {error && <Notice tone="error" text={error} />}
       {revisions.length === 0 ? (
         <Empty text="No revisions yet. Check the file out and back in to start its history." />
@@ -123,7 +111,7 @@ export function RevisionsDialog({ arg: { projectId, item } }: { readonly arg: Pr
           ))}
         </ListTable>
       )}
-    </DialogShell>
+    </HubDialog>
   );
 }
 

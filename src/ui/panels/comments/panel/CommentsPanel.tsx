@@ -1,11 +1,6 @@
 import "./comments.css";
 import { markAllRead, useUnreadIds } from "@app/collab/session/client/forPanels";
-import {
-  deleteSelection,
-  groupSelection,
-  selectMarkups,
-  updateSelectedMarkups,
-} from "@app/commands/markup-and-view/markups";
+import { deleteSelection, selectMarkups, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import {
   COMMENT_SORTS,
@@ -23,7 +18,7 @@ import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
-import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { CommandButton } from "@app/ui/menus/commands/CommandButton";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { SearchField } from "@app/widgets/field/choices";
@@ -209,8 +204,8 @@ function PickedBar() {
         rows={REVIEW_STATUSES.map((status) => ({ id: status, label: REVIEW_STATUS_NAMES[status] }))}
         onPick={(status) => updateSelectedMarkups({ status })}
       />
-      <BarButton icon="palette" label="Style" disabled={isNone} onClick={() => runCommand("style")} />
-      <BarButton icon="group" label="Group" disabled={count < 2} onClick={groupSelection} />
+      <CommandButton id="style" icon="palette" disabled={isNone} />
+      <CommandButton id="group" icon="group" disabled={count < 2} />
       <BarButton icon="trash" label="Delete" disabled={isNone} onClick={deleteSelection} />
       <Button onClick={() => setMultiSelect(false)}>Done</Button>
     </div>

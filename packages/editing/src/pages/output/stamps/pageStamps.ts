@@ -41,8 +41,7 @@ export async function addStamps(
   for (const node of nodes) streams.remove(node, [spec.kind]);
   for (const [index, number] of chosen.entries()) {
     const node = nodes[number - 1];
-    const { width, height, toPage: matrix } = readerSpace(pages[number - 1]);
-    const upright = { width, height, matrix };
+    const sheet = readerSpace(pages[number - 1]);
     const resources = new PageResources(node);
     const prefix = resourcePrefix(spec.kind);
     const names: StampNames = {
@@ -51,10 +50,10 @@ export async function addStamps(
       picture: tools.picture ? resources.add("XObject", `${prefix}I`, tools.picture.ref) : "",
       form: (ref) => resources.add("XObject", `${prefix}T`, ref),
     };
-    const drawing = pageStampDrawing(spec, tools, names, upright, { page: number, count: pages.length, date }, index);
+    const drawing = pageStampDrawing(spec, tools, names, sheet, { page: number, count: pages.length, date }, index);
     if (!drawing) continue;
     const isBehind = spec.kind === "Watermark" && spec.behind === true;
-    streams.add(node, spec.kind, stampStream(spec, names, upright, drawing), isBehind);
+    streams.add(node, spec.kind, stampStream(spec, names, sheet, drawing), isBehind);
   }
   await tools.font.finish();
   collectGarbage(document);

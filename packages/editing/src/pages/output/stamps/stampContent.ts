@@ -1,6 +1,7 @@
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { LineFont } from "../lineFont";
-import { contentNumbers, turn, type UprightPage } from "../pageDrawing";
+import { contentNumbers, turn } from "../pageDrawing";
 import {
   clamped,
   type NormalLook,
@@ -39,7 +40,7 @@ export function pageStampDrawing(
   spec: StampSpec,
   tools: StampTools,
   names: StampNames,
-  page: UprightPage,
+  page: ReaderSpace,
   context: MacroContext,
   index: number,
 ): string {
@@ -66,9 +67,9 @@ export function pageStampDrawing(
 }
 
 /** The whole stream: readers that read a page aloud pass over what is marked like this. */
-export function stampStream({ kind }: StampSpec, names: StampNames, { matrix }: UprightPage, drawing: string): string {
+export function stampStream({ kind }: StampSpec, names: StampNames, { toPage }: ReaderSpace, drawing: string): string {
   const type = kind === "Watermark" ? "Watermark" : "Header";
-  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(matrix)} cm /${names.state} gs`;
+  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(toPage)} cm /${names.state} gs`;
   return `${start}\n${drawing}\nQ EMC`;
 }
 
@@ -76,7 +77,7 @@ function pictureOperators(
   { imageScale }: WatermarkSpec,
   picture: PDFImage,
   names: StampNames,
-  page: UprightPage,
+  page: ReaderSpace,
 ): string {
   const width = page.width * clamped(imageScale, 0.05, 1, 0.5);
   const height = (width * picture.height) / picture.width;
@@ -87,7 +88,7 @@ class TextLayout {
   constructor(
     private readonly tools: StampTools,
     private readonly names: StampNames,
-    private readonly page: UprightPage,
+    private readonly page: ReaderSpace,
   ) {}
 
   at(position: StampPosition, text: string, margins: StampMargins): string {

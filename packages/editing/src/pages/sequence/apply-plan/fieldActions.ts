@@ -23,10 +23,8 @@ const NAMING_ACTIONS: ReadonlyMap<string | null, string> = new Map([
   ["Hide", "T"],
 ]);
 
-/** A quoted text of a script, and the call whose first text says how it calculates. */
-const QUOTED = /(AFSimple_Calculate\s*\(\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
-/** Of "order.price, tax" these are "order" and "tax": only topmost fields get new names. */
-const TOP_NAMES = /(^|,\s*)([^.,]+)/g;
+/** A quoted text of a script, with the bracket or comma before it, or the call whose first text says how it calculates. */
+const QUOTED = /(AFSimple_Calculate\s*\(\s*|[([,]\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
 
 /**
  * Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. Gives the
@@ -52,8 +50,9 @@ export function renameInActions(fields: readonly PDFDict[], newNames: NewNames):
   for (const action of presses) {
     const key = action && NAMING_ACTIONS.get(nameEntry(action, "S"));
     const named = key && entryOf(action, key);
-    if (!named) continue;
-    action.set(PDFName.of(key), inNamed(named, newNames));
+    const renamed = named && inNamed(named, newNames);
+    if (!renamed || renamed === named) continue;
+    action.set(PDFName.of(key), renamed);
     changed.add(action);
   }
   return changed;
@@ -66,24 +65,33 @@ function scriptOf(action: PDFDict): string | null {
   return bytes && decodeTextString(bytes);
 }
 
+/** Fields are named in calls and lists. Elsewhere a text is a word, which a field's value is compared with for instance. */
 function inScript(script: string, newNames: NewNames): string {
-  return script.replace(QUOTED, (all, call: string | undefined, quote: string, text: string) =>
-    call ? all : quote + inText(text, newNames) + quote,
-  );
+  return script.replace(QUOTED, (all, before: string | undefined, quote: string, written: string) => {
+    if (!before || before.startsWith("AF")) return all;
+    const text = written.replace(/\\(.)/gs, "$1");
+    const renamed = inText(text, newNames);
+    return renamed === text ? all : before + quote + renamed.replace(/[\\"']/g, "\\$&") + quote;
+  });
 }
 
+/** Of "order.price, tax" the fields "order.price" and "tax" can have new names, and the group "order". */
 function inText(text: string, newNames: NewNames): string {
-  const renamed = (_: string, before: string, name: string) => before + (newNames.get(name) ?? name);
-  return newNames.get(text) ?? text.replace(TOP_NAMES, renamed);
+  const renamed = (name: string) => newNames.get(name) ?? name;
+  const parts = text.split(/(,\s*)/).map((name) => newNames.get(name) ?? name.replace(/^[^.]+/, renamed));
+  return newNames.get(text) ?? parts.join("");
 }
 
 /** One name or a list of them; fields that are referred to stay as they are. */
 function inNamed(value: PDFObject, newNames: NewNames): PDFObject {
   if (value instanceof PDFArray) {
+    const entries = value.asArray().map((entry) => inNamed(entry, newNames));
+    if (entries.every((entry, index) => entry === value.get(index))) return value;
     const list = value.clone();
-    for (const [index, entry] of value.asArray().entries()) list.set(index, inNamed(entry, newNames));
+    for (const [index, entry] of entries.entries()) list.set(index, entry);
     return list;
   }
   const text = stringText(value);
-  return text === null ? value : textString(inText(text, newNames));
+  const renamed = text && inText(text, newNames);
+  return !renamed || renamed === text ? value : textString(renamed);
 }

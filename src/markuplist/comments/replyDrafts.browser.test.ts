@@ -1,0 +1,24 @@
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { wait } from "@quorvel/core/events/wait";
+import { expect, test } from "vitest";
+import { commentPanelStore, setReplyDraft } from "./commentPanelStore";
+
+test("a reply that is begun while a drawing is still read leaves those of the last time there", async () => {
+  const token = crypto.randomUUID();
+  const open = async (readingMs: number) => {
+    setCurrentAdapter(fakeAdapter({ settleBackgroundWork: async () => void (await wait(readingMs)) }));
+    const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"], token });
+    await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  };
+  await open(0);
+  setReplyDraft("a", "First");
+  await wait(600);
+  await open(1000);
+  setReplyDraft("b", "Second");
+  await expect.poll(() => commentPanelStore.get().drafts, { timeout: 5000 }).toEqual({ a: "First", b: "Second" });
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
+});
